@@ -1,0 +1,26 @@
+/** Readers of single values: each gives the value when it has the required shape, and nothing otherwise. */
+
+export type JsonRecord = Record<string, unknown>;
+
+/** A JSON object; lists and null are none. */
+export function asRecord(value: unknown): JsonRecord | undefined {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : undefined;
+}
+
+/** A text of at most `maximum` UTF-16 units, as it stands: never trimmed, never cut. */
+export function asString(value: unknown, maximum: number): string | undefined {
+  return typeof value === 'string' && value.length <= maximum ? value : undefined;
+}
+
+export function asInteger(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isInteger(value) ? value : undefined;
+}
+
+export function asFiniteNumber(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+}
+
+export function asPositiveInteger(value: unknown): number | undefined {
+  const number = asInteger(value);
+  return number !== undefined && number >= 1 ? number : undefined;
+}

@@ -1,0 +1,19 @@
+// What a contract may use of its surroundings: the few facilities that every browser and every Node program share.
+declare const console: { warn(...values: unknown[]): void };
+declare class TextEncoder {
+  encode(text?: string): Uint8Array;
+}
+declare class URL {
+  constructor(address: string, base?: string);
+  readonly href: string;
+  readonly protocol: string;
+  readonly username: string;
+  readonly password: string;
+  readonly host: string;
+  readonly hostname: string;
+  readonly port: string;
+  readonly pathname: string;
+  readonly search: string;
+  readonly hash: string;
+}
+declare function structuredClone<T>(value: T): T;

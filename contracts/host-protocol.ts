@@ -1,0 +1,15 @@
+import { asRecord } from './common.ts';
+
+export const AGENT_HOST_PROTOCOL_VERSION = 2;
+/** Every POST, PATCH and DELETE of a client carries it with the protocol version as text. */
+export const HOST_PROTOCOL_HEADER = 'X-Orbanquel-Protocol';
+
+/** Whether a health document comes from a host that this build can work with. */
+export function compatibleHostHealth(value: unknown): boolean {
+  const health = asRecord(value);
+  return (
+    health?.role === 'agent-host' &&
+    health.protocolVersion === AGENT_HOST_PROTOCOL_VERSION &&
+    ['initializing', 'blocked', 'ready'].includes(String(health.dataState))
+  );
+}

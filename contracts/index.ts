@@ -1,0 +1,5 @@
+/** The contract surface for host code. `diagnostics`, `host-protocol`, `pi-rpc` and `run-feedback` are imported directly. */
+export * from './common.ts';
+export * from './diagnostic.ts';
+export * from './errors.ts';
+export * from './version.ts';

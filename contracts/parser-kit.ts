@@ -1,0 +1,190 @@
+import { asInteger, asRecord, asString, type JsonRecord } from './common.ts';
+import { type ContractDiagnostic, diagnostic, type ParseResult } from './diagnostic.ts';
+
+/**
+ * The kit with which every contract parser is written, so that a parser reads like the record that it checks: one line
+ * a member. `Findings` collects what is wrong, `Fields` reads the members of one record and knows where it lies.
+ *
+ *     export function parseMarkerStructured(value: unknown): ParseResult<Marker> {
+ *       return parse((findings) => {
+ *         const marker = record(value, 'marker', findings, { code: 'invalid_type', message: 'Marker must be an object.' });
+ *         const id = marker?.required('id', text(200), { code: 'missing_text_field', message: 'id is required.' });
+ *         const note = marker?.optional('note', text(500), { code: 'invalid_type', message: 'note must be a text.' });
+ *         return id === undefined ? undefined : { id, ...present({ note }) };
+ *       });
+ *     }
+ */
+
+/** Gives the value when it has the wanted form, else nothing. */
+export type Reader<T> = (value: unknown) => T | undefined;
+
+/** What to report when a value has another form. */
+export interface Fault {
+  code: string;
+  message: string;
+  /** Reported as the supported value. */
+  expected?: number | string;
+  /** Set to report the value that was found. */
+  received?: boolean;
+  /** Reports at the record itself instead of at its member. */
+  atRecord?: boolean;
+}
+
+/** Thrown by `Findings` that stop at the first error; never leaves `parseFirst`. */
+class Stop extends Error {}
+
+export class Findings {
+  readonly list: ContractDiagnostic[];
+  private readonly stopsAtFirst: boolean;
+
+  constructor(list: ContractDiagnostic[] = [], stopsAtFirst = false) {
+    this.list = list;
+    this.stopsAtFirst = stopsAtFirst;
+  }
+
+  add(finding: Parameters<typeof diagnostic>[0]): void {
+    this.list.push(diagnostic(finding));
+    if (this.stopsAtFirst && finding.severity !== 'warning') throw new Stop();
+  }
+
+  /** Reports `fault` at `path`, with the value that was found when the fault wants it. */
+  report(fault: Fault, path: string, value: unknown): undefined {
+    this.add({
+      code: fault.code,
+      path,
+      message: fault.message,
+      ...(fault.expected === undefined ? {} : { expected: fault.expected }),
+      ...(fault.received ? { received: value } : {}),
+    });
+    return undefined;
+  }
+
+  get hasError(): boolean {
+    return this.list.some((finding) => finding.severity === 'error');
+  }
+}
+
+/** Runs a parser that reports every finding. The value counts only when no error was found. */
+export function parse<T>(build: (findings: Findings) => T | undefined, list?: ContractDiagnostic[]): ParseResult<T> {
+  const findings = new Findings(list);
+  return result(build(findings), findings);
+}
+
+/** Runs a parser that ends at its first error. */
+export function parseFirst<T>(build: (findings: Findings) => T | undefined): ParseResult<T> {
+  const findings = new Findings([], true);
+  try {
+    return result(build(findings), findings);
+  } catch (error) {
+    if (error instanceof Stop) return result<T>(undefined, findings);
+    throw error;
+  }
+}
+
+function result<T>(value: T | undefined, findings: Findings): ParseResult<T> {
+  const isAccepted = value !== undefined && !findings.hasError;
+  return { ok: isAccepted, value: isAccepted ? value : undefined, diagnostics: findings.list };
+}
+
+/** The members of one JSON object, read under its path. Only own members count. */
+export class Fields {
+  readonly value: JsonRecord;
+  readonly path: string;
+  readonly findings: Findings;
+
+  constructor(value: JsonRecord, path: string, findings: Findings) {
+    this.value = value;
+    this.path = path;
+    this.findings = findings;
+  }
+
+  has(key: string): boolean {
+    return Object.hasOwn(this.value, key);
+  }
+
+  /** The member as it stands; absent and inherited members are undefined. */
+  raw(key: string): unknown {
+    return this.has(key) ? this.value[key] : undefined;
+  }
+
+  required<T>(key: string, read: Reader<T>, fault: Fault): T | undefined {
+    const found = read(this.raw(key));
+    return found === undefined ? this.fail(key, fault) : found;
+  }
+
+  /** An absent member gives nothing without a finding; null and undefined count as present. */
+  optional<T>(key: string, read: Reader<T>, fault: Fault): T | undefined {
+    return this.has(key) ? this.required(key, read, fault) : undefined;
+  }
+
+  fail(key: string, fault: Fault): undefined {
+    return this.findings.report(fault, fault.atRecord ? this.path : this.at(key), this.raw(key));
+  }
+
+  at(key: string): string {
+    return `${this.path}.${key}`;
+  }
+
+  /** Reports each member outside `allowed`, in the record's own order. */
+  refuseUnknown(allowed: readonly string[], fault: Fault | ((key: string) => Fault)): void {
+    for (const key of Object.keys(this.value)) {
+      if (!allowed.includes(key)) this.fail(key, typeof fault === 'function' ? fault(key) : fault);
+    }
+  }
+}
+
+/** The value as the fields of a JSON object, or the fault at its path. */
+export function record(value: unknown, path: string, findings: Findings, fault: Fault): Fields | undefined {
+  const found = asRecord(value);
+  return found ? new Fields(found, path, findings) : findings.report(fault, path, value);
+}
+
+/** Each element through `read` under its own path; nothing when any element gives nothing. */
+export function elements<T>(
+  list: readonly unknown[],
+  path: string,
+  read: (value: unknown, path: string, index: number) => T | undefined,
+): T[] | undefined {
+  const accepted: T[] = [];
+  list.forEach((value, index) => {
+    const found = read(value, `${path}[${index}]`, index);
+    if (found !== undefined) accepted.push(found);
+  });
+  return accepted.length === list.length ? accepted : undefined;
+}
+
+/** The members that have a value: optional members stay absent instead of being undefined. */
+export function present<T extends object>(members: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
+  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as never;
+}
+
+/** A text of 1 to `maximum` characters. */
+export function text(maximum: number): Reader<string> {
+  return (value) => asString(value, maximum) || undefined;
+}
+
+export function matching(pattern: RegExp, maximum: number): Reader<string> {
+  return (value) => {
+    const found = asString(value, maximum);
+    return found !== undefined && pattern.test(found) ? found : undefined;
+  };
+}
+
+export function oneOf<const T extends string | number | boolean>(values: readonly T[]): Reader<T> {
+  return (value) => (values.includes(value as T) ? (value as T) : undefined);
+}
+
+export function integer(minimum: number, maximum: number = Number.MAX_SAFE_INTEGER): Reader<number> {
+  return (value) => {
+    const found = asInteger(value);
+    return found !== undefined && found >= minimum && found <= maximum ? found : undefined;
+  };
+}
+
+export function boolean(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}
+
+export function list(value: unknown): unknown[] | undefined {
+  return Array.isArray(value) ? value : undefined;
+}
