@@ -1,0 +1,40 @@
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { ROOT, runTool, setup } from './setup.mjs';
+
+/** Builds into `dist/` what is older than its sources. */
+export async function build() {
+  runTool('typescript/bin/tsc', '-b');
+  await whenStale('modules', ['modules', 'contracts', 'scripts/build-modules.mjs'], async () => {
+    const { buildModules } = await import('./build-modules.mjs');
+    await buildModules();
+  });
+  await whenStale('web', ['web', 'contracts', 'package-lock.json'], async () => {
+    const { build: bundle } = await import('vite');
+    await bundle({ configFile: join(ROOT, 'web', 'vite.config.ts'), logLevel: 'warn' });
+  });
+}
+
+async function whenStale(name, sources, make) {
+  const stamp = join(ROOT, 'dist', '.types', `${name}.built`);
+  if (existsSync(stamp) && sources.every((source) => newest(join(ROOT, source)) < statSync(stamp).mtimeMs)) return;
+  const startedAt = new Date();
+  await make();
+  mkdirSync(join(ROOT, 'dist', '.types'), { recursive: true });
+  writeFileSync(stamp, `${startedAt.toISOString()}\n`);
+}
+
+/** The latest change below a path, bundled output aside. */
+function newest(path) {
+  const status = statSync(path);
+  if (!status.isDirectory()) return status.mtimeMs;
+  return readdirSync(path, { withFileTypes: true })
+    .filter((entry) => !entry.name.endsWith('.mjs') && entry.name !== 'extensions')
+    .reduce((latest, entry) => Math.max(latest, newest(join(path, entry.name))), status.mtimeMs);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  setup([]);
+  await build();
+}

@@ -1,0 +1,43 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { requirePrograms } from './programs.mjs';
+
+export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
+
+/** Brings a fresh clone to where it can be built and run; does nothing where all is in place. */
+export function setup(programs) {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`Node.js 20.19 or later is needed; this is ${process.versions.node}.`);
+    process.exit(1);
+  }
+  // npm writes this file at the end of each installation.
+  const installed = join(ROOT, 'node_modules', '.package-lock.json');
+  const lock = join(ROOT, 'package-lock.json');
+  if (
+    !existsSync(installed) ||
+    (statSync(installed).mtimeMs < statSync(lock).mtimeMs && !isInstalled(installed, lock))
+  ) {
+    console.log('Installing the libraries');
+    npm('ci', '--no-audit', '--no-fund');
+  }
+  requirePrograms(programs);
+}
+
+export function npm(...parameters) {
+  const isWindows = process.platform === 'win32';
+  execFileSync(isWindows ? 'npm.cmd' : 'npm', parameters, { cwd: ROOT, stdio: 'inherit', shell: isWindows });
+}
+
+/** Runs a program that a library brought, with this very Node.js. */
+export function runTool(script, ...parameters) {
+  execFileSync(process.execPath, [join(ROOT, 'node_modules', script), ...parameters], { cwd: ROOT, stdio: 'inherit' });
+}
+
+function isInstalled(installed, lock) {
+  const there = JSON.parse(readFileSync(installed, 'utf8')).packages;
+  const wanted = Object.entries(JSON.parse(readFileSync(lock, 'utf8')).packages).filter(([name]) => name !== '');
+  return wanted.every(([name, entry]) => entry.optional || there[name]?.version === entry.version);
+}
