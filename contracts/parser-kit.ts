@@ -33,7 +33,11 @@ export interface Fault {
 /** Thrown by `Findings` that stop at the first error; never leaves `parseFirst`. */
 class Stop extends Error {}
 
-export class Findings {
+/**
+ * `Miss` is what a reader gives after a finding: `undefined`, or `never` in a parser that has ended by then, so that its
+ * required members need no further test.
+ */
+export class Findings<Miss extends undefined = undefined> {
   readonly list: ContractDiagnostic[];
   private readonly stopsAtFirst: boolean;
 
@@ -48,7 +52,7 @@ export class Findings {
   }
 
   /** Reports `fault` at `path`, with the value that was found when the fault wants it. */
-  report(fault: Fault, path: string, value: unknown): undefined {
+  report(fault: Fault, path: string, value: unknown): Miss {
     this.add({
       code: fault.code,
       path,
@@ -56,7 +60,7 @@ export class Findings {
       ...(fault.expected === undefined ? {} : { expected: fault.expected }),
       ...(fault.received ? { received: value } : {}),
     });
-    return undefined;
+    return undefined as Miss;
   }
 
   get hasError(): boolean {
@@ -71,8 +75,8 @@ export function parse<T>(build: (findings: Findings) => T | undefined, list?: Co
 }
 
 /** Runs a parser that ends at its first error. */
-export function parseFirst<T>(build: (findings: Findings) => T | undefined): ParseResult<T> {
-  const findings = new Findings([], true);
+export function parseFirst<T>(build: (findings: Findings<never>) => T | undefined): ParseResult<T> {
+  const findings = new Findings<never>([], true);
   try {
     return result(build(findings), findings);
   } catch (error) {
@@ -81,18 +85,18 @@ export function parseFirst<T>(build: (findings: Findings) => T | undefined): Par
   }
 }
 
-function result<T>(value: T | undefined, findings: Findings): ParseResult<T> {
+function result<T>(value: T | undefined, findings: Findings<undefined>): ParseResult<T> {
   const isAccepted = value !== undefined && !findings.hasError;
   return { ok: isAccepted, value: isAccepted ? value : undefined, diagnostics: findings.list };
 }
 
 /** The members of one JSON object, read under its path. Only own members count. */
-export class Fields {
+export class Fields<Miss extends undefined = undefined> {
   readonly value: JsonRecord;
   readonly path: string;
-  readonly findings: Findings;
+  readonly findings: Findings<Miss>;
 
-  constructor(value: JsonRecord, path: string, findings: Findings) {
+  constructor(value: JsonRecord, path: string, findings: Findings<Miss>) {
     this.value = value;
     this.path = path;
     this.findings = findings;
@@ -107,7 +111,7 @@ export class Fields {
     return this.has(key) ? this.value[key] : undefined;
   }
 
-  required<T>(key: string, read: Reader<T>, fault: Fault): T | undefined {
+  required<T>(key: string, read: Reader<T>, fault: Fault): T | Miss {
     const found = read(this.raw(key));
     return found === undefined ? this.fail(key, fault) : found;
   }
@@ -117,7 +121,7 @@ export class Fields {
     return this.has(key) ? this.required(key, read, fault) : undefined;
   }
 
-  fail(key: string, fault: Fault): undefined {
+  fail(key: string, fault: Fault): Miss {
     return this.findings.report(fault, fault.atRecord ? this.path : this.at(key), this.raw(key));
   }
 
@@ -134,7 +138,12 @@ export class Fields {
 }
 
 /** The value as the fields of a JSON object, or the fault at its path. */
-export function record(value: unknown, path: string, findings: Findings, fault: Fault): Fields | undefined {
+export function record<Miss extends undefined>(
+  value: unknown,
+  path: string,
+  findings: Findings<Miss>,
+  fault: Fault,
+): Fields<Miss> | Miss {
   const found = asRecord(value);
   return found ? new Fields(found, path, findings) : findings.report(fault, path, value);
 }
