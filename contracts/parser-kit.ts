@@ -1,4 +1,4 @@
-import { asInteger, asRecord, asString, type JsonRecord } from './common.ts';
+import { asFiniteNumber, asInteger, asRecord, asString, type JsonRecord } from './common.ts';
 import { type ContractDiagnostic, diagnostic, type ParseResult } from './diagnostic.ts';
 
 /**
@@ -167,8 +167,13 @@ export function present<T extends object>(members: T): { [K in keyof T]?: Exclud
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as never;
 }
 
+/** The members when every one of them was accepted: how a parser that reports all findings ends. */
+export function complete<T extends object>(members: T): { [K in keyof T]: Exclude<T[K], undefined> } | undefined {
+  return Object.values(members).includes(undefined) ? undefined : (members as never);
+}
+
 /** A text of 1 to `maximum` characters. */
-export function text(maximum: number): Reader<string> {
+export function text(maximum: number = Number.POSITIVE_INFINITY): Reader<string> {
   return (value) => asString(value, maximum) || undefined;
 }
 
@@ -190,10 +195,36 @@ export function integer(minimum: number, maximum: number = Number.MAX_SAFE_INTEG
   };
 }
 
+/** Any text, also an empty one. */
+export function anyText(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+export function finite(minimum: number = -Infinity, maximum: number = Infinity): Reader<number> {
+  return (value) => {
+    const found = asFiniteNumber(value);
+    return found !== undefined && found >= minimum && found <= maximum ? found : undefined;
+  };
+}
+
 export function boolean(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }
 
 export function list(value: unknown): unknown[] | undefined {
   return Array.isArray(value) ? value : undefined;
+}
+
+/** A list of at most `maximum` elements, every one of them in the wanted form. */
+export function listOf<T>(read: Reader<T>, maximum: number = Number.POSITIVE_INFINITY): Reader<T[]> {
+  return (value) => {
+    if (!Array.isArray(value) || value.length > maximum) return undefined;
+    const found: T[] = [];
+    for (const element of value) {
+      const accepted = read(element);
+      if (accepted === undefined) return undefined;
+      found.push(accepted);
+    }
+    return found;
+  };
 }
