@@ -1,0 +1,75 @@
+import { createHash } from 'node:crypto';
+import { lstatSync, realpathSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
+import { asRecord } from '../../contracts/common.ts';
+import { Failure } from './failure.ts';
+import { readFirstLine } from './first-line.ts';
+import { isWithin, relativePosixPath } from './path.ts';
+import { containedFile } from './resource-path.ts';
+
+/** What the owner is derived from: a live session has this shape, and so has a conversation that is being deleted. */
+export interface ExecutionContext {
+  readonly sessionFile?: string | null;
+  readonly cwd: string;
+  readonly resolvedSessionPlan?: { readonly workspace: string } | null;
+}
+
+/** The identity under which a conversation's executions are kept: always proved from its history file. */
+export interface ExecutionOwner {
+  historyKey: string;
+  piSessionId: string;
+}
+
+const HEADER_LIMIT = 64 * 1024;
+
+export function executionOwner(context: ExecutionContext, sessionsDirectory: string): ExecutionOwner {
+  const { sessionFile, cwd, resolvedSessionPlan } = context;
+  if (!sessionFile?.endsWith('.jsonl')) throw new Failure('Execution owner requires a persisted Pi session');
+  const history = realpathSync(containedFile(sessionsDirectory, sessionFile));
+  const line = readFirstLine(history, HEADER_LIMIT);
+  if (!line) throw new Failure('Pi session header is not persisted or is too large');
+  const header = asRecord(JSON.parse(line.toString('utf8')));
+  const id = header?.id;
+  if (header?.type !== 'session' || typeof id !== 'string' || !id.trim() || typeof header.cwd !== 'string') {
+    throw new Failure('Invalid Pi session owner header');
+  }
+  const workspace = realpathSync(cwd);
+  if (
+    !resolvedSessionPlan ||
+    realpathSync(header.cwd) !== workspace ||
+    realpathSync(resolvedSessionPlan.workspace) !== workspace
+  ) {
+    throw new Failure('Pi session owner workspace mismatch');
+  }
+  return { historyKey: relativePosixPath(realpathSync(sessionsDirectory), history), piSessionId: id };
+}
+
+/** Names the owner's folder in every execution ledger. */
+export function executionOwnerKey({ historyKey, piSessionId }: ExecutionOwner): string {
+  return createHash('sha256').update(canonicalToolSchema({ historyKey, piSessionId }, 'data')).digest('hex');
+}
+
+/**
+ * Removes the owner's folder below every root. The key is derived anew from the history file and never taken from
+ * outside; a failure leaves the folders under this and the later roots in place.
+ */
+export async function removeExecutionMetadata(
+  roots: readonly string[],
+  context: ExecutionContext,
+  sessionsDirectory: string,
+): Promise<void> {
+  const key = executionOwnerKey(executionOwner(context, sessionsDirectory));
+  for (const root of roots) {
+    const directory = join(root, key);
+    const info = lstatSync(directory, { throwIfNoEntry: false });
+    if (!info) continue;
+    const isOwnFolder =
+      !info.isSymbolicLink() &&
+      isWithin(realpathSync(root), realpathSync(directory)) &&
+      statSync(directory).isDirectory();
+    if (!isOwnFolder) throw new Failure('Invocation metadata directory is invalid.');
+    await rm(realpathSync(directory), { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,322 @@
+import { randomUUID } from 'node:crypto';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  type Stats,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { asPositiveInteger, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { Failure, failureCode } from './failure.ts';
+import { processExited, systemBootId } from './process-existence.ts';
+
+/**
+ * The files that hold the system's state: each one JSON object, replaced whole. A reader sees the old or the new content
+ * and never a part, whatever happens to the writer; `<file>.bak` keeps the content before. Writers of one file exclude
+ * each other by a lease that ends with its process. Nobody waits for a lease: the second writer is refused at once.
+ */
+
+/** How a file is laid out: two spaces and a final line feed for people, or not one byte more than needed. */
+export type JsonForm = 'pretty' | 'compact';
+
+/** A held writer lease. Calling it gives it back; it never fails and may be called again. */
+export interface WriteLease {
+  (): void;
+  /** Fails with writer_busy when the lease was given back or has another holder by now. */
+  assertOwned(): void;
+}
+
+interface LeaseOwner {
+  file: string;
+  pid: number;
+  nonce: string;
+  /** Absent where the system has none, and in locks of earlier versions. */
+  bootId: string | undefined;
+}
+
+const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+const OLDER_OWNER_NAME = 'owner.json';
+/** How long a lock without a written owner stays the business of whoever may still be writing it. */
+const UNFINISHED_LOCK_MS = 10_000;
+
+/** Kept for the process and not for the module, which a process may load both from its source and from its build. */
+const HELD_LEASES = Symbol.for('orbanquel.held-writer-leases');
+const processState = globalThis as { [HELD_LEASES]?: Set<string> };
+processState[HELD_LEASES] ??= new Set();
+const heldNonces = processState[HELD_LEASES];
+
+const mutations = new Map<string, Promise<unknown>>();
+
+/** The file's object, or `fallback` when there is no file. Anything else that keeps it from being read is damage. */
+export function readJsonObject(file: string): JsonRecord;
+export function readJsonObject<Fallback>(file: string, fallback: Fallback): JsonRecord | Fallback;
+export function readJsonObject(file: string, ...fallback: unknown[]): unknown {
+  return readObject(file)?.value ?? (fallback.length > 0 ? fallback[0] : {});
+}
+
+function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefined {
+  let cause: unknown;
+  try {
+    const bytes = readFileSync(file);
+    const value = asRecord(JSON.parse(bytes.toString('utf8')));
+    if (value) return { bytes, value };
+  } catch (error) {
+    if (failureCode(error) === 'ENOENT') return undefined;
+    cause = error;
+  }
+  throw new Failure(`JSON metadata is corrupt: ${file}. Restore a verified backup before writing.`, {
+    code: 'metadata_corrupt',
+    status: 409,
+    cause,
+  });
+}
+
+/** Replaces the file once its present content stands in `<file>.bak`. A damaged file is left as it is and refused. */
+export function writeJsonAtomic(file: string, value: object, form: JsonForm = 'pretty'): void {
+  const text = form === 'compact' ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`;
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  const previous = readObject(file);
+  if (previous) keepBackup(file, previous.bytes);
+  replaceFileAtomic(file, text);
+}
+
+/**
+ * A file of our own is complete on the disk already and is never changed in place, so a second name for it is as good a
+ * copy and saves half the cost of a write. What a person made, links included, is copied.
+ */
+function keepBackup(file: string, content: Buffer): void {
+  const backup = `${file}.bak`;
+  const { mode } = lstatSync(file);
+  if ((mode & 0o170777) === 0o100600) {
+    const temporary = temporaryName(backup);
+    try {
+      linkSync(file, temporary);
+      renameSync(temporary, backup);
+      return;
+    } catch {
+      // Not every file system knows second names.
+    } finally {
+      // Also still there when both names meant the same file, for which the system renames nothing.
+      rmSync(temporary, { force: true });
+    }
+  }
+  replaceFileAtomic(backup, content);
+}
+
+/** Puts the content on the disk beside the target and then in its place; the target's folder must exist. */
+export function replaceFileAtomic(target: string, content: string | Uint8Array): void {
+  const temporary = temporaryName(target);
+  try {
+    const descriptor = openSync(temporary, 'wx', 0o600);
+    try {
+      writeFileSync(descriptor, content);
+      fsyncSync(descriptor);
+    } finally {
+      closeSync(descriptor);
+    }
+    renameSync(temporary, target);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Scans of metadata folders know left-over files by this form. */
+function temporaryName(target: string): string {
+  return `${target}.${randomUUID()}.tmp`;
+}
+
+/**
+ * Takes the lease of a path, which need not exist, or fails at once with writer_busy. A lease is taken over only when
+ * its holder is proved to be gone.
+ */
+export function acquireWriteLease(target: string): WriteLease {
+  const lock = `${target}.orbanquel-lock`;
+  mkdirSync(dirname(lock), { recursive: true, mode: 0o700 });
+  if (!createLock(lock) && !(reclaimStaleLease(lock) && createLock(lock))) throw contended(lock);
+
+  const nonce = randomUUID();
+  const file = join(lock, `owner.${nonce}.json`);
+  try {
+    const owner = { pid: process.pid, nonce, createdAt: new Date().toISOString(), bootId: systemBootId() };
+    writeFileSync(file, JSON.stringify(owner), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    // Another taker held the lock for abandoned while its owner was not yet written.
+    if (failureCode(error) === 'ENOENT') throw contended(lock);
+    rmSync(file, { force: true });
+    removeLock(lock);
+    throw error;
+  }
+  if (readLease(lock)?.nonce !== nonce) {
+    removeLeaseOwner(lock, file);
+    throw contended(lock);
+  }
+  heldNonces.add(nonce);
+
+  const release = () => {
+    if (readLease(lock)?.nonce === nonce) removeLeaseOwner(lock, file);
+    heldNonces.delete(nonce);
+  };
+  const assertOwned = () => {
+    const owner = readLease(lock);
+    if (owner?.nonce !== nonce || owner.pid !== process.pid) throw busy(`Writer lease generation changed: ${lock}`);
+  };
+  return Object.assign(release, { assertOwned });
+}
+
+/** Passes while no host, or this process, holds the agent directory. */
+export function assertHostWriter(agentDirectory: string): void {
+  const lock = join(agentDirectory, 'host.orbanquel-lock');
+  if (existsSync(lock) && readLease(lock)?.pid !== process.pid) {
+    throw busy('Another Host owns this Agent directory, or its owner cannot be verified');
+  }
+}
+
+/** Runs `execute` alone among all writers of the file: after those of this process, and refused beside another's. */
+export function mutateJson<Result>(file: string, execute: () => Promise<Result> | Result): Promise<Result> {
+  const key = resolve(file);
+  const step = (mutations.get(key) ?? Promise.resolve()).then(async () => {
+    assertHostWriter(dirname(key));
+    const release = acquireWriteLease(key);
+    try {
+      return await execute();
+    } finally {
+      release();
+    }
+  });
+  // The next step only waits for this one; its failure belongs to this caller.
+  const tail = step.then(
+    () => undefined,
+    () => undefined,
+  );
+  mutations.set(key, tail);
+  void tail.then(() => {
+    if (mutations.get(key) === tail) mutations.delete(key);
+  });
+  return step;
+}
+
+function createLock(lock: string): boolean {
+  try {
+    mkdirSync(lock, { mode: 0o700 });
+    return true;
+  } catch (error) {
+    if (failureCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+}
+
+/** The owner of a lock that is exactly as a holder leaves it. Everything else can't be verified and gives nothing. */
+function readLease(lock: string): LeaseOwner | undefined {
+  try {
+    if (!lstatSync(lock).isDirectory()) return undefined;
+    const [name, ...others] = readdirSync(lock);
+    if (name === undefined || others.length > 0) return undefined;
+    const file = join(lock, name);
+    if (!lstatSync(file).isFile()) return undefined;
+    const owner = asRecord(JSON.parse(readFileSync(file, 'utf8')));
+    const pid = asPositiveInteger(owner?.pid);
+    const nonce = owner?.nonce;
+    if (pid === undefined || typeof nonce !== 'string' || !NONCE_PATTERN.test(nonce)) return undefined;
+    if (name !== `owner.${nonce}.json` && name !== OLDER_OWNER_NAME) return undefined;
+    return { file, pid, nonce, bootId: typeof owner?.bootId === 'string' ? owner.bootId : undefined };
+  } catch {
+    return undefined;
+  }
+}
+
+function isGone(owner: LeaseOwner): boolean {
+  const currentBoot = systemBootId();
+  if (owner.bootId !== undefined && currentBoot !== undefined && owner.bootId !== currentBoot) return true;
+  // In a container every start has the same process id.
+  if (owner.pid === process.pid) return !heldNonces.has(owner.nonce);
+  return processExited(owner.pid);
+}
+
+/** Removes a lock whose holder is gone. Of several contenders only the one that removes the owner file succeeds. */
+function reclaimStaleLease(lock: string): boolean {
+  const owner = readLease(lock);
+  if (!owner) return reclaimUnfinishedLock(lock);
+  if (!isGone(owner)) return false;
+  const file = join(lock, `owner.${owner.nonce}.json`);
+  if (owner.file !== file && !moveToOwnName(lock, owner, file)) return false;
+  return removeLeaseOwner(lock, file);
+}
+
+/** The older name says nothing about the generation, so what lies there is read again once it has moved. */
+function moveToOwnName(lock: string, { file: older, pid, nonce }: LeaseOwner, file: string): boolean {
+  try {
+    renameSync(older, file);
+  } catch {
+    return false;
+  }
+  const moved = readLease(lock);
+  if (moved?.nonce === nonce && moved.pid === pid) return true;
+  try {
+    renameSync(file, older);
+  } catch {
+    // Another contender has taken it; it stays theirs.
+  }
+  return false;
+}
+
+/** A full disk or a sudden end leaves a lock without an owner file, or with an empty one. */
+function reclaimUnfinishedLock(lock: string): boolean {
+  try {
+    const info = lstatSync(lock);
+    const names = readdirSync(lock);
+    if (!info.isDirectory() || !isSettled(info) || names.length > 1) return false;
+    for (const file of names.map((name) => join(lock, name))) {
+      const owner = lstatSync(file);
+      if (!owner.isFile() || owner.size > 0 || !isSettled(owner)) return false;
+      unlinkSync(file);
+    }
+    return removeLock(lock);
+  } catch {
+    return false;
+  }
+}
+
+function isSettled(info: Stats): boolean {
+  return Date.now() - info.mtimeMs >= UNFINISHED_LOCK_MS;
+}
+
+/** A failed removal of the owner file means that the folder may belong to a new holder by now: it is left alone. */
+function removeLeaseOwner(lock: string, file: string): boolean {
+  try {
+    unlinkSync(file);
+  } catch {
+    return false;
+  }
+  return removeLock(lock);
+}
+
+function removeLock(lock: string): boolean {
+  try {
+    rmdirSync(lock);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function contended(lock: string): Failure {
+  return busy(
+    `Another writer owns ${lock}, or its owner cannot be verified. Stop its processes and inspect the lock before retrying.`,
+  );
+}
+
+function busy(message: string): Failure {
+  return new Failure(message, { code: 'writer_busy', status: 409 });
+}
