@@ -1,0 +1,90 @@
+import { existsSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import { verifyChecksumFile } from './util/asset-integrity.ts';
+import { isWithin } from './util/path.ts';
+
+/** Gives the enabled modules' data assets as verified directories. Nothing is cached: every answer is checked afresh. */
+
+export interface AssetDeclaration {
+  id: string;
+  kind: string;
+  /** Relative to the module's package. */
+  path: string;
+  required?: boolean;
+  integrityFile?: string;
+}
+
+/** What the resolver reads of a registered module. */
+export interface AssetModule {
+  manifest: { id: string; version: string; contributes: { assets: readonly AssetDeclaration[] } };
+  packageRoot: string;
+  origin: 'builtin' | 'installed' | 'external';
+}
+
+export interface AssetRegistry {
+  enabled(): Iterable<AssetModule>;
+}
+
+export interface ResolvedAsset extends AssetDeclaration {
+  moduleId: string;
+  moduleVersion: string;
+  moduleOrigin: AssetModule['origin'];
+  resolvedPath: string;
+}
+
+export class AssetResolver {
+  /** Why declarations were left out: of two with the same id the first one counts. */
+  errors: string[] = [];
+  private readonly index = new Map<string, { declaration: AssetDeclaration; module: AssetModule }>();
+  /** Directories that a person put in the place of declared ones, by asset id. */
+  private overrides: ReadonlyMap<string, string>;
+
+  constructor(registry: AssetRegistry, overrides: ReadonlyMap<string, string> = new Map()) {
+    this.overrides = overrides;
+    this.reload(registry);
+  }
+
+  reload(registry: AssetRegistry, overrides = this.overrides): this {
+    this.index.clear();
+    this.errors = [];
+    this.overrides = overrides;
+    for (const module of registry.enabled()) {
+      for (const declaration of module.manifest.contributes.assets) {
+        if (this.index.has(declaration.id)) this.errors.push(`Duplicate asset id: ${declaration.id}`);
+        else this.index.set(declaration.id, { declaration, module });
+      }
+    }
+    return this;
+  }
+
+  resolve(id: string): ResolvedAsset | undefined {
+    const found = this.index.get(id);
+    if (!found) return undefined;
+    const { declaration, module } = found;
+    const override = this.overrides.get(id);
+    const resolvedPath = override === undefined ? resolve(module.packageRoot, declaration.path) : resolve(override);
+    if (override === undefined && !isWithin(module.packageRoot, resolvedPath)) {
+      throw new Error(`Asset path escapes package root: ${id}`);
+    }
+    if (!existsSync(resolvedPath)) {
+      if (declaration.required === false) return undefined;
+      throw new Error(`Required asset is missing: ${id}`);
+    }
+    if (declaration.integrityFile) {
+      const list =
+        override === undefined
+          ? resolve(module.packageRoot, declaration.integrityFile)
+          : join(resolvedPath, basename(declaration.integrityFile));
+      if ((override === undefined && !isWithin(module.packageRoot, list)) || !existsSync(list))
+        throw new Error(`Asset integrity file is missing: ${id}`);
+      verifyChecksumFile(resolvedPath, list);
+    }
+    return {
+      ...declaration,
+      moduleId: module.manifest.id,
+      moduleVersion: module.manifest.version,
+      moduleOrigin: module.origin,
+      resolvedPath,
+    };
+  }
+}

@@ -1,0 +1,42 @@
+import { Failure } from './util/failure.ts';
+
+/**
+ * Counts the operations that may change something, and holds new ones off while an update is prepared: the host stops
+ * for an update only when nothing is half done.
+ */
+export class UpdatePreparation {
+  private activeOperations = 0;
+  private token: string | undefined;
+
+  /** Gives the action that ends the operation; only its first call counts. */
+  beginOperation(): () => void {
+    if (this.token !== undefined) throw new Failure('Host is preparing an update', { status: 503 });
+    this.activeOperations += 1;
+    let isRunning = true;
+    return () => {
+      if (isRunning) this.activeOperations -= 1;
+      isRunning = false;
+    };
+  }
+
+  /** Holds new operations off under `token`, then verifies; a failure opens the host again. */
+  async prepare(token: string, verify: () => Promise<void>): Promise<void> {
+    if (this.token !== undefined || this.activeOperations > 0) throw new Failure('Host is busy', { code: 'host_busy' });
+    this.token = token;
+    try {
+      await verify();
+      this.assertPrepared(token);
+    } catch (error) {
+      this.cancel(token);
+      throw error;
+    }
+  }
+
+  assertPrepared(token: string): void {
+    if (this.token !== token) throw new Error('Update preparation was cancelled');
+  }
+
+  cancel(token: string): void {
+    if (this.token === token) this.token = undefined;
+  }
+}

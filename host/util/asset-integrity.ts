@@ -1,0 +1,50 @@
+import { createHash } from 'node:crypto';
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { isWithin } from './path.ts';
+
+const BLOCK_BYTES = 64 * 1024;
+const ENTRY = /^([0-9a-f]{64})\s+\*?(.+)$/i;
+
+/** Reads through one fixed block, so that the size of the file never matters. */
+export function sha256File(path: string): string {
+  const digest = createHash('sha256');
+  const block = Buffer.allocUnsafe(BLOCK_BYTES);
+  const file = openSync(path, 'r');
+  try {
+    for (let length = readSync(file, block); length > 0; length = readSync(file, block)) {
+      digest.update(block.subarray(0, length));
+    }
+  } finally {
+    closeSync(file);
+  }
+  return digest.digest('hex');
+}
+
+/**
+ * Checks every file that the integrity file names (in the form that `sha256sum` writes) and gives their number. Files
+ * that it does not name are not looked at.
+ */
+export function verifyChecksumFile(assetRoot: string, integrityFile: string): number {
+  const root = resolve(assetRoot);
+  const list = resolve(integrityFile);
+  if (!isWithin(root, list) || !isFile(list)) throw new Error(`Asset integrity file is missing: ${list}`);
+  const lines = readFileSync(list, 'utf8')
+    .split(/\r?\n/)
+    .filter((line) => line.trim() !== '');
+  if (lines.length === 0) throw new Error(`Asset integrity file is empty: ${list}`);
+  for (const line of lines) {
+    const [, digest, name] = ENTRY.exec(line) ?? [];
+    if (!digest || !name) throw new Error(`Invalid asset integrity entry: ${line}`);
+    const target = resolve(dirname(list), name);
+    if (!isWithin(root, target) || !isFile(target)) {
+      throw new Error(`Asset integrity target is missing or unsafe: ${name}`);
+    }
+    if (sha256File(target) !== digest.toLowerCase()) throw new Error(`Asset integrity mismatch: ${name}`);
+  }
+  return lines.length;
+}
+
+export function isFile(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+}
