@@ -1,0 +1,54 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { fileURLToPath } from 'node:url';
+
+const ROOT = fileURLToPath(new URL('../../', import.meta.url));
+
+const PRELUDE = `
+  import { runnerImport } from 'vite';
+  const load = async (file) => (await runnerImport('./' + file, { configFile: false, logLevel: 'silent' })).module;
+  const say = (value) => process.stdout.write(JSON.stringify(value) + '\\n');
+`;
+
+export interface SourceProgram {
+  readonly child: ChildProcessByStdio<null, Readable, null>;
+  /** The next value that the program says; fails when it ends without one. */
+  heard(): Promise<unknown>;
+  /** Ends it as a crash would, and waits until it is gone. */
+  kill(): Promise<void>;
+}
+
+/**
+ * Starts a Node program of its own, for what only a second process can show. Its script is the body of a module in which
+ * `await load('host/util/json-storage.ts')` gives a source file and `say(value)` reaches `heard()`. `shell` runs before it.
+ */
+export function startSourceProgram(script: string, options: { args?: string[]; shell?: string } = {}): SourceProgram {
+  const program = [process.execPath, '--input-type=module', '-e', PRELUDE + script, '--', ...(options.args ?? [])];
+  const [command, ...args] = options.shell
+    ? ['bash', '-c', `${options.shell}; exec "$@"`, 'bash', ...program]
+    : program;
+  const child = spawn(command ?? process.execPath, args, { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'] });
+  const exited = new Promise<void>((done) => child.once('exit', () => done()));
+  const lines = readLines(child.stdout);
+  return {
+    child,
+    async heard() {
+      const { done, value } = await lines.next();
+      if (done) throw new Error('The program ended without a word.');
+      return JSON.parse(value);
+    },
+    async kill() {
+      child.kill('SIGKILL');
+      await exited;
+    },
+  };
+}
+
+async function* readLines(stream: Readable): AsyncGenerator<string, undefined> {
+  let text = '';
+  for await (const chunk of stream.setEncoding('utf8')) {
+    const lines = (text + chunk).split('\n');
+    text = lines.pop() ?? '';
+    yield* lines;
+  }
+}
