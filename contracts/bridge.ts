@@ -75,12 +75,8 @@ export function parsePiWebBridgeEnvelopeStructured(value: unknown): ParseResult<
       );
     }
     const capabilities = envelope.has('capabilities')
-      ? parseRuntimeCapabilities(envelope.raw('capabilities'))
-      : undefined;
-    if (capabilities && !capabilities.value) {
-      findings.list.push(...capabilities.diagnostics);
-      return undefined;
-    }
+      ? findings.adopt(parseRuntimeCapabilities(envelope.raw('capabilities')))
+      : runtimeCapabilities();
     const parsedTools = tools.map((tool, index) => parseTool(tool, `envelope.tools[${index}]`, findings));
     if (model && !isModel(model)) return undefined;
     return {
@@ -89,7 +85,7 @@ export function parsePiWebBridgeEnvelopeStructured(value: unknown): ParseResult<
       model,
       thinkingLevel,
       tools: parsedTools,
-      capabilities: capabilities?.value ?? runtimeCapabilities(),
+      capabilities,
     };
   });
 }

@@ -1,6 +1,11 @@
+// biome-ignore-all assist/source/organizeImports: foundations first, then the capabilities in the order of their making
 /** The contract surface for host code. `diagnostics`, `host-protocol`, `pi-rpc` and `run-feedback` are imported directly. */
-export * from './canonical-json.ts';
-export * from './common.ts';
 export * from './diagnostic.ts';
-export * from './errors.ts';
 export * from './version.ts';
+export * from './common.ts';
+export * from './errors.ts';
+export * from './session.ts';
+export * from './geo-interaction.ts';
+export * from './bridge.ts';
+export * from './capabilities.ts';
+export * from './attachments.ts';

@@ -30,6 +30,11 @@ export interface Fault {
   atRecord?: boolean;
 }
 
+/** A fault that needs no more than its text. */
+export function fault(code: string, message: string): Fault {
+  return { code, message };
+}
+
 /** Thrown by `Findings` that stop at the first error; never leaves `parseFirst`. */
 class Stop extends Error {}
 
@@ -60,6 +65,14 @@ export class Findings<Miss extends undefined = undefined> {
       ...(fault.expected === undefined ? {} : { expected: fault.expected }),
       ...(fault.received ? { received: value } : {}),
     });
+    return undefined as Miss;
+  }
+
+  /** The value that another parser accepted, or its findings as this parser's own. */
+  adopt<T>(other: ParseResult<T>): T | Miss {
+    for (const finding of other.diagnostics) this.list.push(finding);
+    if (other.ok && other.value !== undefined) return other.value;
+    if (this.stopsAtFirst) throw new Stop();
     return undefined as Miss;
   }
 
@@ -195,6 +208,14 @@ export function integer(minimum: number, maximum: number = Number.MAX_SAFE_INTEG
   };
 }
 
+const DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,3})?(?:Z|[+-]\d\d:\d\d)$/;
+
+/** An ISO 8601 date-time with an explicit zone. */
+export function dateTime(value: unknown): string | undefined {
+  const found = matching(DATE_TIME, 64)(value);
+  return found !== undefined && !Number.isNaN(Date.parse(found)) ? found : undefined;
+}
+
 /** Any text, also an empty one. */
 export function anyText(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined;
@@ -227,4 +248,14 @@ export function listOf<T>(read: Reader<T>, maximum: number = Number.POSITIVE_INF
     }
     return found;
   };
+}
+
+/** The size of a value's compact JSON text in UTF-8; nothing for a value that has none. */
+export function jsonBytes(value: unknown): number | undefined {
+  try {
+    const json: string | undefined = JSON.stringify(value);
+    return json === undefined ? undefined : new TextEncoder().encode(json).length;
+  } catch {
+    return undefined;
+  }
 }

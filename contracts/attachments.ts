@@ -1,0 +1,39 @@
+/** The tail of a prompt that tells the agent which uploaded files belong to the turn. */
+
+export const ATTACHMENT_CONTEXT_BEGIN = '<!-- orbanquel-attachment-context -->';
+export const ATTACHMENT_CONTEXT_END = '<!-- /orbanquel-attachment-context -->';
+
+interface PromptAttachment {
+  name: string;
+  /** From the workspace directory, with forward slashes. */
+  relativePath: string;
+  mimeType: string;
+  size: number;
+}
+
+/** Empty without attachments. The path lines are read back to match a message with its files. */
+export function buildAttachmentContext(attachments: readonly PromptAttachment[]): string {
+  if (attachments.length === 0) return '';
+  const lines = [
+    '本轮用户消息包含以下会话附件。文件均位于当前任务工作目录内：',
+    ...attachments.flatMap(({ name, relativePath, mimeType, size }, index) => [
+      `${index + 1}. ${name}`,
+      `   相对路径：${relativePath}`,
+      `   类型：${mimeType}`,
+      `   大小：${readableSize(size)}`,
+    ]),
+    '请根据用户请求读取所需附件。不要假定尚未读取的文件内容。',
+  ];
+  return `\n\n${ATTACHMENT_CONTEXT_BEGIN}\n${lines.join('\n')}\n${ATTACHMENT_CONTEXT_END}`;
+}
+
+/** The message as the user wrote it, without the block that ends it. */
+export function stripAttachmentContext(message: string): string {
+  const begin = message.endsWith(ATTACHMENT_CONTEXT_END) ? message.lastIndexOf(`\n\n${ATTACHMENT_CONTEXT_BEGIN}`) : -1;
+  return (begin < 0 ? message : message.slice(0, begin)).trimEnd();
+}
+
+function readableSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KiB` : `${(bytes / 1024 ** 2).toFixed(1)} MiB`;
+}

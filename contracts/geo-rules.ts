@@ -1,0 +1,27 @@
+import { finite, listOf, matching, type Reader } from './parser-kit.ts';
+
+/** What every geo record means by an identifier, a position and a box. */
+
+/** Sources, layers and visualizations. */
+export const SOURCE_ID_RE = /^[A-Za-z][A-Za-z0-9_-]{0,63}$/;
+export const sourceId = matching(SOURCE_ID_RE, 64);
+
+/** Longitude and latitude in WGS84. */
+export type GeoPosition = [longitude: number, latitude: number];
+/** West, south, east and north in WGS84; a box across the antimeridian cannot be expressed. */
+export type GeoBounds = [west: number, south: number, east: number, north: number];
+
+const numbers = listOf(finite(), 4);
+
+export const position: Reader<GeoPosition> = (value) => {
+  const [longitude, latitude, ...rest] = numbers(value) ?? [];
+  if (longitude === undefined || latitude === undefined || rest.length > 0) return undefined;
+  return Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90 ? [longitude, latitude] : undefined;
+};
+
+export const bounds: Reader<GeoBounds> = (value) => {
+  const [west, south, east, north] = numbers(value) ?? [];
+  if (west === undefined || south === undefined || east === undefined || north === undefined) return undefined;
+  const isOnEarth = west >= -180 && south >= -90 && east <= 180 && north <= 90;
+  return isOnEarth && west < east && south < north ? [west, south, east, north] : undefined;
+};
