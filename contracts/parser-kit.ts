@@ -208,6 +208,16 @@ export function integer(minimum: number, maximum: number = Number.MAX_SAFE_INTEG
   };
 }
 
+/** A SHA-256 in lower-case hexadecimal digits. */
+export const digest = matching(/^[0-9a-f]{64}$/, 64);
+
+/** A path of at most 1,000 characters, with forward slashes, that can't leave the folder it is read from. */
+export function relativePath(value: unknown): string | undefined {
+  const path = text(1_000)(value);
+  if (path === undefined || /^[A-Za-z]:|[\\\0]/.test(path)) return undefined;
+  return path.split('/').some((segment) => segment === '' || segment === '.' || segment === '..') ? undefined : path;
+}
+
 const DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,3})?(?:Z|[+-]\d\d:\d\d)$/;
 
 /** An ISO 8601 date-time with an explicit zone. */
