@@ -1,4 +1,4 @@
-import { finite, listOf, matching, type Reader } from './parser-kit.ts';
+import { finite, listOf, matching, pair, type Reader } from './parser-kit.ts';
 
 /** What every geo record means by an identifier, a position and a box. */
 
@@ -11,16 +11,13 @@ export type GeoPosition = [longitude: number, latitude: number];
 /** West, south, east and north in WGS84; a box across the antimeridian cannot be expressed. */
 export type GeoBounds = [west: number, south: number, east: number, north: number];
 
-const numbers = listOf(finite(), 4);
-
 export const position: Reader<GeoPosition> = (value) => {
-  const [longitude, latitude, ...rest] = numbers(value) ?? [];
-  if (longitude === undefined || latitude === undefined || rest.length > 0) return undefined;
+  const [longitude = Number.NaN, latitude = Number.NaN] = pair(value) ?? [];
   return Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90 ? [longitude, latitude] : undefined;
 };
 
 export const bounds: Reader<GeoBounds> = (value) => {
-  const [west, south, east, north] = numbers(value) ?? [];
+  const [west, south, east, north] = listOf(finite(), 4)(value) ?? [];
   if (west === undefined || south === undefined || east === undefined || north === undefined) return undefined;
   const isOnEarth = west >= -180 && south >= -90 && east <= 180 && north <= 90;
   return isOnEarth && west < east && south < north ? [west, south, east, north] : undefined;

@@ -197,7 +197,7 @@ export function matching(pattern: RegExp, maximum: number): Reader<string> {
   };
 }
 
-export function oneOf<const T extends string | number | boolean>(values: readonly T[]): Reader<T> {
+export function oneOf<const T extends string | number | boolean | null>(values: readonly T[]): Reader<T> {
   return (value) => (values.includes(value as T) ? (value as T) : undefined);
 }
 
@@ -257,6 +257,37 @@ export function listOf<T>(read: Reader<T>, maximum: number = Number.POSITIVE_INF
       found.push(accepted);
     }
     return found;
+  };
+}
+
+/** Exactly two finite numbers. */
+export function pair(value: unknown): [number, number] | undefined {
+  const [first, second, ...rest] = listOf(finite(), 2)(value) ?? [];
+  return first === undefined || second === undefined || rest.length > 0 ? undefined : [first, second];
+}
+
+type Readers<T> = { [K in keyof T]: Reader<T[K]> };
+
+/**
+ * A record with exactly these members, each in its form and rebuilt in this order; those of `optional` may be absent.
+ * For parsers that only accept or refuse, without findings.
+ */
+export function shape<Required extends object, Optional extends object = Record<never, never>>(
+  required: Readers<Required>,
+  optional?: Readers<Optional>,
+): Reader<Required & Partial<Optional>> {
+  const members = new Map<string, Reader<unknown>>(Object.entries({ ...required, ...optional }));
+  return (value) => {
+    const found = asRecord(value);
+    if (!found || Object.keys(found).some((key) => !members.has(key))) return undefined;
+    const accepted: JsonRecord = {};
+    for (const [key, read] of members) {
+      const isPresent = Object.hasOwn(found, key);
+      const member = isPresent ? read(found[key]) : undefined;
+      if (member !== undefined) accepted[key] = member;
+      else if (isPresent || Object.hasOwn(required, key)) return undefined;
+    }
+    return accepted as Required & Partial<Optional>;
   };
 }
 

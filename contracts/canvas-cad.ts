@@ -1,0 +1,82 @@
+import { boolean, digest, finite, integer, listOf, matching, oneOf, pair, relativePath, shape } from './parser-kit.ts';
+
+/** What the CAD canvas shows, where it looks and what is selected in it. */
+
+export const CAD_CANVAS_ADAPTER_ID = 'com.orbanquel.canvas.cad';
+export const CAD_CANVAS_KIND = 'cad';
+export const CAD_CANVAS_MAX_HANDLES = 500;
+export const CAD_CANVAS_MAX_LAYERS = 100;
+const MAX_SELECTED = 10_000_000;
+
+export type CadCanvasUnits = 'm' | 'mm' | null;
+
+/** One DXF revision in the workspace. */
+export interface CadCanvasPayload {
+  format: 'dxf';
+  path: string;
+  sha256: string;
+  units: CadCanvasUnits;
+  layerCount?: number;
+  entityCount?: number;
+  /** A picture of the revision. */
+  preview?: string;
+}
+
+export interface CadCanvasTarget {
+  kind: 'viewport';
+  center: [x: number, y: number];
+  zoom: number;
+  units: CadCanvasUnits;
+}
+
+export interface CadCanvasSelection {
+  kind: 'cad-selection';
+  handles: string[];
+  layers: string[];
+  /** All selected entities, of which `handles` lists the first when `truncated` is set. */
+  count: number;
+  truncated: boolean;
+  /** The drawing revision that the selection belongs to. */
+  drawingSha256?: string;
+}
+
+const units = oneOf(['m', 'mm', null]);
+const handle = matching(/^[0-9A-F]{1,16}$/, 16);
+const layerName = matching(/^[^<>/\\":;?*|,=\0-\x1f]+$/, 255);
+
+const payload = shape(
+  { format: oneOf(['dxf']), path: relativePath, sha256: digest, units },
+  { layerCount: integer(0), entityCount: integer(0), preview: relativePath },
+);
+const target = shape({
+  kind: oneOf(['viewport']),
+  center: pair,
+  zoom: finite(Number.MIN_VALUE),
+  units,
+});
+const selection = shape(
+  {
+    kind: oneOf(['cad-selection']),
+    handles: listOf(handle, CAD_CANVAS_MAX_HANDLES),
+    layers: listOf(layerName, CAD_CANVAS_MAX_LAYERS),
+    count: integer(0, MAX_SELECTED),
+    truncated: boolean,
+  },
+  { drawingSha256: digest },
+);
+
+export function parseCadCanvasPayload(value: unknown): CadCanvasPayload | undefined {
+  return payload(value);
+}
+
+export function parseCadCanvasTarget(value: unknown): CadCanvasTarget | undefined {
+  return target(value);
+}
+
+export function parseCadCanvasSelection(value: unknown): CadCanvasSelection | undefined {
+  const selected = selection(value);
+  if (!selected || new Set(selected.handles).size < selected.handles.length) return undefined;
+  const listed = selected.handles.length;
+  const isCounted = selected.truncated ? selected.count >= listed : selected.count === listed;
+  return isCounted ? selected : undefined;
+}
