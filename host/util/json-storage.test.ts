@@ -26,19 +26,21 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 describe('a file', () => {
   test('is whole after its writer was killed at any moment, and its backup holds the version before', async () => {
-    const file = join(folder, 'state.json');
-    for (let round = 0; round < 6; round += 1) {
-      const writer = startSourceProgram(
-        `${STORAGE} const padding = 'x'.repeat(300_000); let version = storage.readJsonObject(path).version ?? 0;
-        for (;;) { version += 1; storage.writeJsonAtomic(path, { version, padding }); if (version % 3 === 0) say(version); }`,
-        { args: [file] },
-      );
-      await writer.heard();
-      await delay(Math.random() * 10);
-      await writer.kill();
-      const version = Number(readJsonObject(file).version);
-      expect([version, version - 1]).toContain(readJsonObject(`${file}.bak`).version);
-    }
+    const killWriters = async (file: string) => {
+      for (let round = 0; round < 3; round += 1) {
+        const writer = startSourceProgram(
+          `${STORAGE} const padding = 'x'.repeat(300_000); let version = storage.readJsonObject(path).version ?? 0;
+          for (;;) { version += 1; storage.writeJsonAtomic(path, { version, padding }); if (version % 3 === 0) say(version); }`,
+          { args: [file] },
+        );
+        await writer.heard();
+        await delay(Math.random() * 10);
+        await writer.kill();
+        const version = Number(readJsonObject(file).version);
+        expect([version, version - 1]).toContain(readJsonObject(`${file}.bak`).version);
+      }
+    };
+    await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((name) => killWriters(join(folder, name))));
   });
 
   test('keeps its previous bytes in the backup, also those that a person typed', () => {
