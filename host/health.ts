@@ -1,0 +1,54 @@
+import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
+
+/** What everybody who looks for a host reads first. */
+export interface HostHealth {
+  status: 'ok';
+  product: string;
+  role: 'agent-host';
+  protocolVersion: number;
+  dataState: string;
+  migration: { dataState: string };
+  liveSessionCount: number;
+  lanUrl: string;
+  tailscaleUrl?: string;
+  platform: string;
+  cad: { status: 'unknown' | 'ok' | 'unavailable'; version?: string; reason?: string };
+}
+
+export interface CadHealth {
+  ok: boolean;
+  version?: string | undefined;
+  reason?: string | undefined;
+}
+
+export function hostHealth(state: {
+  migration: { dataState: string };
+  liveSessionCount: number;
+  lanUrl: string;
+  tailscaleUrl: string;
+  /** Absent while the engine is still being asked. */
+  cad: CadHealth | undefined;
+}): HostHealth {
+  return {
+    status: 'ok',
+    product: 'Orbanquel Agent',
+    role: 'agent-host',
+    protocolVersion: AGENT_HOST_PROTOCOL_VERSION,
+    dataState: state.migration.dataState,
+    migration: state.migration,
+    liveSessionCount: state.liveSessionCount,
+    lanUrl: state.lanUrl,
+    ...(state.tailscaleUrl && { tailscaleUrl: state.tailscaleUrl }),
+    platform: process.platform,
+    cad: cadStatus(state.cad),
+  };
+}
+
+function cadStatus(cad: CadHealth | undefined): HostHealth['cad'] {
+  if (!cad) return { status: 'unknown' };
+  return {
+    status: cad.ok ? 'ok' : 'unavailable',
+    ...(cad.version && { version: cad.version }),
+    ...(!cad.ok && cad.reason && { reason: cad.reason }),
+  };
+}

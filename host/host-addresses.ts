@@ -1,0 +1,47 @@
+import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
+
+/** Under which addresses the bound host is reached: by people, and by the extensions of its own agent processes. */
+export interface HostAddresses {
+  /** Base address for the host's own child processes. */
+  endpoint: string;
+  lanUrl: string;
+  /** Empty when this machine has no address in that network. */
+  tailscaleUrl: string;
+}
+
+type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
+
+const LOOPBACK = ['127.0.0.1', '::1', 'localhost'];
+/** Addresses to listen on everywhere, and where a process of this machine finds such a host. */
+const WILDCARDS = new Map([
+  ['0.0.0.0', '127.0.0.1'],
+  ['::', '::1'],
+]);
+/** Where a machine's own network usually hangs; anything else may be a virtual machine's or a tunnel's. */
+const LIKELY_INTERFACES = ['en0', 'en1', 'wlan0', 'eth0'];
+const UNLIKELY_INTERFACE = /^(bridge|utun|lo)/;
+
+export function hostAddresses(host: string, port: number, interfaces: Interfaces = networkInterfaces()): HostAddresses {
+  const endpoint = address(WILDCARDS.get(host) ?? host, port);
+  if (LOOPBACK.includes(host)) return { endpoint, lanUrl: endpoint, tailscaleUrl: '' };
+  const outward = Object.keys(interfaces).map((name) => ({ name, addresses: outwardAddresses(interfaces[name]) }));
+  const likely = LIKELY_INTERFACES.map((name) => outwardAddresses(interfaces[name])[0]).find(Boolean);
+  const other = outward.find(({ name, addresses }) => !UNLIKELY_INTERFACE.test(name) && addresses.length > 0);
+  const tailscale = outward
+    .flatMap(({ addresses }) => addresses)
+    .filter((found) => found.startsWith('100.'))
+    .at(-1);
+  return {
+    endpoint,
+    lanUrl: address(likely ?? other?.addresses[0] ?? 'localhost', port),
+    tailscaleUrl: tailscale === undefined ? '' : address(tailscale, port),
+  };
+}
+
+function outwardAddresses(addresses: NetworkInterfaceInfo[] = []): string[] {
+  return addresses.filter(({ family, internal }) => family === 'IPv4' && !internal).map((found) => found.address);
+}
+
+function address(host: string, port: number): string {
+  return `http://${host.includes(':') ? `[${host}]` : host}:${port}`;
+}

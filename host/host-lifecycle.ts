@@ -1,0 +1,176 @@
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
+import type { HostAddresses } from './host-addresses.ts';
+import type { WebSocketEndpoint } from './http/websocket.ts';
+import type { UpdatePreparation } from './update-preparation.ts';
+import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
+import { failureCode } from './util/failure.ts';
+import { acquireWriteLease, type WriteLease } from './util/json-storage.ts';
+import { processExited } from './util/process-existence.ts';
+
+const PORT_ATTEMPTS = 10;
+const PARENT_WATCH_MS = 1_000;
+const FORCED_EXIT_MS = 2_500;
+
+export type StopReason = 'SIGINT' | 'SIGTERM' | 'uncaughtException' | 'desktop_stop' | 'parent_exit';
+
+export interface LifecycleOptions {
+  server: Server;
+  host: string;
+  port: number;
+  printsReadyLine: boolean;
+  agentDir: string;
+  webDirectory: string;
+  /** Not a number, or 0, for a host that outlives whoever started it. */
+  parentPid: number;
+  preparation: UpdatePreparation;
+  sessions: ReadonlyMap<string, { pid?: number | null }>;
+  /** What runs programs of its own, beside the conversations. */
+  capabilities: readonly { readonly activeCount: number; terminateAll(): Promise<void> }[];
+  conversations: { shutdown(): Promise<void> };
+  /** Brings the stored data into the state that this version works on. */
+  initializeData(): Promise<void>;
+  /** Learns the port and tells where the host is now found. */
+  locate(port: number): HostAddresses;
+  afterStart(addresses: HostAddresses): void;
+  webSocket: Pick<WebSocketEndpoint, 'close' | 'terminateClients'>;
+}
+
+/** From the first signal handler to the last exit: how this process starts to serve, and how it stops in order. */
+export class HostLifecycle {
+  /** Set once a stop began; nothing takes it back. */
+  isStopping = false;
+  private readonly options: LifecycleOptions;
+  private lease: WriteLease | undefined;
+
+  constructor(options: LifecycleOptions) {
+    this.options = options;
+  }
+
+  installProcessHandlers(): void {
+    process.on('SIGINT', () => this.shutdown('SIGINT'));
+    process.on('SIGTERM', () => this.shutdown('SIGTERM'));
+    process.on('exit', () => {
+      for (const { pid } of this.options.sessions.values()) signal(pid, 'SIGTERM');
+      this.lease?.();
+    });
+    process.on('uncaughtException', (error) => {
+      console.error(error);
+      process.exitCode = 1;
+      this.shutdown('uncaughtException');
+    });
+    process.on('unhandledRejection', (reason) => {
+      logHostError('unhandled_rejection', reason);
+      console.error(reason);
+    });
+    this.watchParent();
+  }
+
+  private watchParent(): void {
+    const { parentPid } = this.options;
+    if (!(parentPid > 0)) return;
+    const watch = setInterval(() => {
+      if (signal(parentPid, 0) && !processExited(parentPid)) return;
+      clearInterval(watch);
+      this.shutdown('parent_exit');
+    }, PARENT_WATCH_MS);
+    watch.unref();
+  }
+
+  /**
+   * Must throw at once for a port that is none: only an uncaught failure ends the process, a rejected promise would
+   * leave a host that serves nothing.
+   */
+  listen(port = this.options.port, attempts = PORT_ATTEMPTS): void {
+    const { server, host } = this.options;
+    this.takeWriterLease();
+    const onError = (error: Error) => {
+      server.removeListener('listening', onListening);
+      if (failureCode(error) === 'EADDRINUSE' && attempts > 0) {
+        console.log(`[Brelk] Port ${port} in use, trying ${port + 1}...`);
+        return this.listen(port + 1, attempts - 1);
+      }
+      console.error(`[Brelk] Failed to start: ${error.message}`);
+      process.exit(1);
+    };
+    const onListening = () => {
+      server.removeListener('error', onError);
+      // From here on an error concerns one connection that could not be accepted.
+      server.on('error', (error) => logHostError('accept_failed', error));
+      this.announce((server.address() as AddressInfo).port);
+    };
+    server.once('error', onError).once('listening', onListening);
+    server.listen(port, host);
+  }
+
+  private announce(port: number): void {
+    const { host, webDirectory, printsReadyLine } = this.options;
+    logHostEvent('info', 'host_ready', { port, platform: process.platform });
+    const addresses = this.options.locate(port);
+    const tailscale = addresses.tailscaleUrl && `  •  Tailscale: ${addresses.tailscaleUrl}`;
+    console.log(`[Brelk] Server running on ${addresses.lanUrl}${tailscale}`);
+    console.log(`[Brelk] Workbench at / from ${webDirectory}`);
+    if (printsReadyLine) {
+      const protocolVersion = AGENT_HOST_PROTOCOL_VERSION;
+      const line = { type: 'orbanquel-agent-host-ready', port, host, protocolVersion, pid: process.pid };
+      process.stdout.write(`${JSON.stringify(line)}\n`);
+    }
+    this.options.afterStart(addresses);
+  }
+
+  /** Only one host writes an agent directory. A second one serves on, and everything that would write refuses. */
+  private takeWriterLease(): void {
+    if (this.lease) return;
+    try {
+      this.lease = acquireWriteLease(`${this.options.agentDir}/host`);
+    } catch (error) {
+      logHostError('host_writer_unavailable', error);
+      return;
+    }
+    this.options.server.once('close', () => {
+      if (this.options.sessions.size === 0 && this.options.capabilities.every((work) => work.activeCount === 0)) {
+        this.lease?.();
+      }
+    });
+    const endOperation = this.options.preparation.beginOperation();
+    this.options
+      .initializeData()
+      .catch((error) => logHostError('workspace_migration_failed', error))
+      .finally(endOperation);
+  }
+
+  /** Runs once. The process ends when everything that the host started has stopped, or when it has waited long enough. */
+  async shutdown(reason: StopReason): Promise<void> {
+    if (this.isStopping) return;
+    this.isStopping = true;
+    const { sessions, capabilities, conversations, webSocket } = this.options;
+    console.log(`\n[Brelk] Shutting down (${reason}); terminating ${sessions.size} Pi session(s)...`);
+    logHostEvent('info', 'host_shutdown', { signal: reason, sessions: sessions.size });
+    webSocket.close();
+    try {
+      await Promise.all([...capabilities.map((work) => work.terminateAll()), conversations.shutdown()]);
+    } catch (error) {
+      console.error('[Brelk] Shutdown could not confirm process exit:', error);
+      process.exitCode = 1;
+    }
+    this.exit();
+  }
+
+  private exit(): void {
+    setTimeout(() => process.exit(), FORCED_EXIT_MS).unref();
+    this.options.server.close(() => process.exit());
+    // The server counts these connections too, and a workbench never closes its own.
+    this.options.webSocket.terminateClients();
+  }
+}
+
+/** Whether the signal could be sent. */
+function signal(pid: number | null | undefined, name: NodeJS.Signals | 0): boolean {
+  if (!pid) return false;
+  try {
+    return process.kill(pid, name);
+  } catch {
+    return false;
+  }
+}

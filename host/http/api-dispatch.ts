@@ -1,0 +1,98 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { AGENT_HOST_PROTOCOL_VERSION, HOST_PROTOCOL_HEADER } from '../../contracts/host-protocol.ts';
+import type { UpdatePreparation } from '../update-preparation.ts';
+import { failureCode } from '../util/failure.ts';
+import { errorStatus, messageOf, writeFailure, writeJson } from './answers.ts';
+import { hasLocalHostName, isAllowedApiOrigin } from './origin.ts';
+import type { ServerRouter } from './router.ts';
+
+const PROTOCOL_METHODS = ['POST', 'PATCH', 'DELETE'];
+const ALLOWED_METHODS = 'GET, POST, PATCH, DELETE, OPTIONS';
+/** What stays open while the data is not known to be sound: it is how a person finds out why, and mends it. */
+const DIAGNOSTIC_PATH =
+  /^\/api\/(health$|migration|workspaces\/[^/]+\/(migration|runtime-diagnostics|runtime-recovery)(\/resolve)?$)/;
+
+/** Serves files of live conversations; gives nothing, at once, for a path that is not its own. */
+export type ResourceRoute = (req: IncomingMessage, res: ServerResponse, path: string) => Promise<void> | undefined;
+
+export interface ApiDispatchOptions {
+  preparation: UpdatePreparation;
+  migration: { assertSystemReady(): void; status(): object };
+  isLoginRequired: () => boolean;
+  resources: readonly ResourceRoute[];
+  router: ServerRouter;
+}
+
+/** The gates that every API request passes, in a fixed order, before its route runs. Answers every request. */
+export function createApiDispatch(options: ApiDispatchOptions) {
+  const { preparation, migration, isLoginRequired, resources, router } = options;
+
+  return async function handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL): Promise<void> {
+    const path = url.pathname;
+    const isHealth = path === '/api/health';
+    if (!isHealth) {
+      try {
+        preparation.beginOperation()();
+      } catch (error) {
+        return writeJson(res, 503, { error: messageOf(error), code: 'update_preparing' });
+      }
+    }
+
+    const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalHostName(req));
+    if (!isAllowed) return writeJson(res, 403, { error: 'Origin not allowed' });
+    if (req.method === 'OPTIONS') {
+      res.writeHead(200);
+      res.end();
+      return;
+    }
+
+    const needsProtocol = PROTOCOL_METHODS.includes(req.method ?? '') && !path.startsWith('/api/internal/');
+    if (needsProtocol && req.headers[HOST_PROTOCOL_HEADER.toLowerCase()] !== String(AGENT_HOST_PROTOCOL_VERSION)) {
+      return writeJson(res, 426, {
+        code: 'unsupported_client',
+        error: 'Client protocol is incompatible. Upgrade or restart the client.',
+        expectedProtocolVersion: AGENT_HOST_PROTOCOL_VERSION,
+      });
+    }
+
+    // Commands are refused one by one: a few of them must run before the data is ready.
+    if (path !== '/api/rpc' && !DIAGNOSTIC_PATH.test(path)) {
+      try {
+        migration.assertSystemReady();
+      } catch (error) {
+        return writeJson(res, 503, {
+          code: 'system_not_ready',
+          error: messageOf(error),
+          migration: migration.status(),
+        });
+      }
+    }
+
+    try {
+      for (const serve of resources) {
+        const answer = serve(req, res, path);
+        if (answer) return await answer;
+      }
+    } catch (error) {
+      const isMissing = ['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '');
+      return writeFailure(res, error, isMissing ? 404 : errorStatus(error));
+    }
+
+    try {
+      if (!(await router.dispatch(req, res, url))) writeJson(res, 404, { error: 'Not found' });
+    } catch (error) {
+      writeFailure(res, error);
+    }
+  };
+}
+
+function setCorsForAllowedOrigin(req: IncomingMessage, res: ServerResponse): boolean {
+  if (!isAllowedApiOrigin(req)) return false;
+  if (req.headers.origin !== undefined) {
+    res.setHeader('Access-Control-Allow-Origin', req.headers.origin);
+    res.setHeader('Vary', 'Origin');
+    res.setHeader('Access-Control-Allow-Methods', ALLOWED_METHODS);
+    res.setHeader('Access-Control-Allow-Headers', `Content-Type, ${HOST_PROTOCOL_HEADER}`);
+  }
+  return true;
+}

@@ -1,0 +1,131 @@
+import { createHash, createHmac, randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { equalSecrets } from '../util/equal-secrets.ts';
+import { parseCookies } from './cookies.ts';
+
+export const SESSION_COOKIE_NAME = 'brelk_session';
+export const SESSION_TTL_SECONDS = 12 * 60 * 60;
+export const SESSION_REFRESH_THRESHOLD_SECONDS = 6 * 60 * 60;
+const COOKIE_ATTRIBUTES = '; Path=/; HttpOnly; SameSite=Lax';
+
+export interface AuthVerdict {
+  ok: boolean;
+  via: 'disabled' | 'basic' | 'cookie' | 'none';
+  /** Seconds since the epoch; only for a cookie. */
+  expiresAt?: number;
+}
+
+export interface Credentials {
+  user: string;
+  pass: string;
+  /** Empty until the first token needs one. */
+  cookieSecret: string;
+}
+
+/**
+ * The login: user and password, or the signed cookie that their first use gives. The host keeps no table of logins; a
+ * cookie proves itself, survives a restart, and is void as soon as user, password or secret change.
+ */
+export class Authentication {
+  isEnabled: boolean;
+  private readonly credentials: Credentials;
+  private readonly saveCookieSecret: (secret: string) => boolean;
+
+  constructor(credentials: Credentials, isEnabled: boolean, saveCookieSecret: (secret: string) => boolean) {
+    this.credentials = { ...credentials };
+    this.isEnabled = isEnabled;
+    this.saveCookieSecret = saveCookieSecret;
+  }
+
+  checkAuth(req: IncomingMessage): AuthVerdict {
+    if (!this.isEnabled) return { ok: true, via: 'disabled' };
+    if (this.checkBasicAuth(req)) return { ok: true, via: 'basic' };
+    const { valid, expiresAt } = this.verifySessionToken(sessionCookie(req));
+    return valid ? { ok: true, via: 'cookie', expiresAt } : { ok: false, via: 'none' };
+  }
+
+  checkBasicAuth(req: IncomingMessage): boolean {
+    if (!this.isEnabled) return true;
+    const header = req.headers.authorization;
+    if (!header?.startsWith('Basic ')) return false;
+    const given = Buffer.from(header.slice('Basic '.length), 'base64').toString('utf8');
+    const separator = given.indexOf(':');
+    if (separator < 0) return false;
+    const isUser = equalSecrets(given.slice(0, separator), this.credentials.user);
+    return equalSecrets(given.slice(separator + 1), this.credentials.pass) && isUser;
+  }
+
+  issueSessionToken(expiresAt = nowInSeconds() + SESSION_TTL_SECONDS): string {
+    return `v1.${expiresAt}.${this.signature(expiresAt)}`;
+  }
+
+  verifySessionToken(token: string): { valid: boolean; expiresAt: number } {
+    const [version, expiry, signature, ...rest] = token.split('.');
+    const expiresAt = /^\d{1,15}$/.test(expiry ?? '') ? Number(expiry) : 0;
+    const isValid =
+      version === 'v1' &&
+      signature !== undefined &&
+      rest.length === 0 &&
+      expiresAt > nowInSeconds() &&
+      equalSecrets(signature, this.signature(expiresAt));
+    return isValid ? { valid: true, expiresAt } : { valid: false, expiresAt: 0 };
+  }
+
+  /** Gives the first login a cookie, and renews one that has less than half of its life left. */
+  maybeSetSessionCookie(req: IncomingMessage, res: ServerResponse, verdict: AuthVerdict): void {
+    if (!verdict.ok || verdict.via === 'disabled') return;
+    const expiresAt = verdict.expiresAt ?? this.verifySessionToken(sessionCookie(req)).expiresAt;
+    if (expiresAt - nowInSeconds() >= SESSION_REFRESH_THRESHOLD_SECONDS) return;
+    const isSecure = isForwardedHttps(req);
+    res.setHeader('Set-Cookie', buildSessionCookie(this.issueSessionToken(), { isSecure }));
+  }
+
+  private signature(expiresAt: number): string {
+    const { user, pass } = this.credentials;
+    const fingerprint = createHash('sha256').update(`${user}\n${pass}`).digest('hex');
+    return createHmac('sha256', this.cookieSecret()).update(`v1.${expiresAt}.${fingerprint}`).digest('base64url');
+  }
+
+  private cookieSecret(): string {
+    if (!this.credentials.cookieSecret) {
+      this.credentials.cookieSecret = randomBytes(32).toString('hex');
+      if (!this.saveCookieSecret(this.credentials.cookieSecret)) {
+        console.warn(
+          'brelk: could not persist brelk.cookieSecret to settings.json; session cookies will not survive a server restart (every restart will log all devices out). Set BRELK_COOKIE_SECRET to work around this.',
+        );
+      }
+    }
+    return this.credentials.cookieSecret;
+  }
+}
+
+export function buildSessionCookie(token: string, form: { isSecure?: boolean; isCleared?: boolean } = {}): string {
+  if (form.isCleared) return `${SESSION_COOKIE_NAME}=${COOKIE_ATTRIBUTES}; Max-Age=0`;
+  return `${SESSION_COOKIE_NAME}=${token}${COOKIE_ATTRIBUTES}${form.isSecure ? '; Secure' : ''}`;
+}
+
+export function sendAuthRequired(req: IncomingMessage, res: ServerResponse): void {
+  if (sessionCookie(req)) res.setHeader('Set-Cookie', buildSessionCookie('', { isCleared: true }));
+  res.writeHead(401, {
+    'WWW-Authenticate': 'Basic realm="Brelk"',
+    'Content-Type': 'application/json',
+    'Cache-Control': 'no-store',
+  });
+  res.end(JSON.stringify({ error: 'Unauthorized' }));
+}
+
+export function isForwardedHttps(req: IncomingMessage): boolean {
+  return (
+    String(req.headers['x-forwarded-proto'] ?? '')
+      .split(',', 1)[0]
+      ?.trim() === 'https'
+  );
+}
+
+function sessionCookie(req: IncomingMessage): string {
+  return parseCookies(req.headers.cookie).get(SESSION_COOKIE_NAME) ?? '';
+}
+
+function nowInSeconds(): number {
+  return Math.floor(Date.now() / 1000);
+}

@@ -1,0 +1,101 @@
+import { Failure } from '../util/failure.ts';
+
+interface Entry<Outcome> {
+  fingerprint: string;
+  outcome: Promise<Outcome>;
+  isPending: boolean;
+  /** Whether it is still open if the command took effect. */
+  isUnknown: boolean;
+  settledAt: number;
+}
+
+export interface LedgerOptions<Outcome> {
+  capacity: number;
+  /** How long a known outcome is repeated. */
+  lifeMs: number;
+  isUnknown(outcome: Outcome): boolean;
+  now?: () => number;
+}
+
+/**
+ * Runs each command once per key, however often it is asked for, and gives every caller the same outcome. A pending or
+ * unknown outcome is never dropped: a repetition could otherwise do the work a second time.
+ */
+export class RpcCommandLedger<Outcome> {
+  private readonly entries = new Map<string, Entry<Outcome>>();
+  private readonly options: LedgerOptions<Outcome>;
+  private readonly now: () => number;
+
+  constructor(options: LedgerOptions<Outcome>) {
+    this.options = options;
+    this.now = options.now ?? Date.now;
+  }
+
+  async run(key: string, execute: () => Promise<Outcome>, fingerprint: string): Promise<Outcome> {
+    this.prune();
+    const known = this.entries.get(key);
+    if (known) {
+      if (known.fingerprint === fingerprint) return known.outcome;
+      throw new Failure('Command ID payload conflict', { code: 'command_conflict' });
+    }
+    if (this.entries.size >= this.options.capacity) this.evictOldest();
+
+    const entry: Entry<Outcome> = {
+      fingerprint,
+      // The entry stands before the command starts: a repetition that arrives meanwhile has to find it.
+      outcome: Promise.resolve().then(execute),
+      isPending: true,
+      isUnknown: false,
+      settledAt: 0,
+    };
+    this.entries.set(key, entry);
+    entry.outcome.then(
+      (outcome) => this.close(entry, this.options.isUnknown(outcome)),
+      () => this.close(entry, true),
+    );
+    return entry.outcome;
+  }
+
+  /** Puts a late answer in the place of the outcome that stood for it. */
+  settle(key: string, outcome: Outcome): void {
+    const entry = this.entries.get(key);
+    if (!entry || entry.isPending) return;
+    entry.outcome = Promise.resolve(outcome);
+    this.close(entry, this.options.isUnknown(outcome));
+  }
+
+  /** Lets the unknown outcomes of keys that begin with `prefix` age out: nobody is left who could still settle them. */
+  release(prefix: string): void {
+    for (const [key, entry] of this.entries) {
+      if (!key.startsWith(prefix)) continue;
+      if (entry.isPending) entry.outcome.catch(() => {}).finally(() => this.close(entry, false));
+      else if (entry.isUnknown) this.close(entry, false);
+    }
+  }
+
+  private close(entry: Entry<Outcome>, isUnknown: boolean): void {
+    entry.isPending = false;
+    entry.isUnknown = isUnknown;
+    entry.settledAt = this.now();
+  }
+
+  private prune(): void {
+    const oldest = this.now() - this.options.lifeMs;
+    for (const [key, entry] of this.entries) {
+      if (isSettled(entry) && entry.settledAt < oldest) this.entries.delete(key);
+    }
+  }
+
+  private evictOldest(): void {
+    for (const [key, entry] of this.entries) {
+      if (!isSettled(entry)) continue;
+      this.entries.delete(key);
+      return;
+    }
+    throw new Failure('Command ledger capacity reached', { code: 'command_capacity' });
+  }
+}
+
+function isSettled(entry: Entry<unknown>): boolean {
+  return !entry.isPending && !entry.isUnknown;
+}

@@ -1,0 +1,181 @@
+import { createServer } from 'node:http';
+import { noCadEngine, noConversations, noInventory, noWork } from './absent-services.ts';
+import {
+  ARGS,
+  AUTH_CONFIGURED,
+  BRELK_SETTINGS,
+  DESKTOP_MODE,
+  PI_AGENT_DIR,
+  PI_EXECUTABLE,
+  PYTHON_EXECUTABLE,
+  saveBrelkSetting,
+  WEB_CLIENT_DIR,
+} from './config.ts';
+import { desktopMessageChannel } from './desktop-messages.ts';
+import { type CadHealth, hostHealth } from './health.ts';
+import { type HostAddresses, hostAddresses } from './host-addresses.ts';
+import { HostLifecycle } from './host-lifecycle.ts';
+import { errorMessage, errorStatus, writeJson } from './http/answers.ts';
+import { createApiDispatch } from './http/api-dispatch.ts';
+import { createApiRouter } from './http/api-routes.ts';
+import { Authentication } from './http/authentication.ts';
+import { hasLocalHostName, isAllowedApiOrigin } from './http/origin.ts';
+import { readBody } from './http/request-body.ts';
+import { createRequestEntry } from './http/request-entry.ts';
+import { attachWebSocketHandler } from './http/websocket.ts';
+import { renderReportPdf } from './reports/report-pdf.ts';
+import { RpcDispatch } from './rpc-handlers/rpc-dispatch.ts';
+import { locatePython } from './runtime-resolver.ts';
+import { LiveSessionManager } from './sessions/live-session-manager.ts';
+import { inspectPiRuntime } from './sessions/pi-runtime.ts';
+import { forEachService, INTERNAL_SERVICE_PATHS, SESSION_SERVICES } from './sessions/session-services.ts';
+import { validateHostAccess } from './settings.ts';
+import { UpdatePreparation } from './update-preparation.ts';
+import { logHostEvent } from './util/diagnostic-log.ts';
+import { Failure } from './util/failure.ts';
+import { openNativeTarget } from './util/host-platform.ts';
+
+/**
+ * Where the host is put together: every service is built here, once, and handed what it works with. A service that
+ * lands takes the place of its absentee, in a row of its own.
+ */
+
+// The agent runtime tells its version while Python is being asked where it is.
+const piRuntime = inspectPiRuntime(PI_EXECUTABLE);
+piRuntime.catch(() => {}); // `startCli` awaits it and reports the failure.
+const python = await locatePython(PYTHON_EXECUTABLE);
+
+let addresses: HostAddresses = { endpoint: '', lanUrl: '', tailscaleUrl: '' };
+let cadHealth: CadHealth | undefined;
+
+// --- Services, in the order in which they need each other ---
+
+const preparation = new UpdatePreparation();
+const sessions = new LiveSessionManager({ endpoints: forEachService(() => '') });
+const spatial = noWork;
+const video = noWork;
+const cad = noCadEngine;
+const migration = noInventory(PI_AGENT_DIR);
+const conversations = noConversations;
+
+cad.health().then(
+  (health) => {
+    cadHealth = health;
+  },
+  (error) => {
+    cadHealth = { ok: false, reason: errorMessage(error) };
+  },
+);
+
+// --- Commands and routes ---
+
+const rpc = new RpcDispatch({
+  handlers: [],
+  preparation,
+  assertSystemReady: () => migration.assertSystemReady(),
+  assertCurrentSession(sessionId) {
+    const session = sessions.get(sessionId);
+    const conversationId = session?.metadata().conversationId;
+    if (conversationId && conversations.live(conversationId) === session) return;
+    throw new Failure('The live conversation binding is no longer current.', {
+      code: 'conversation_not_active',
+      status: 409,
+    });
+  },
+});
+
+const router = createApiRouter({
+  beginOperation: (url) => (url.pathname === '/api/health' ? undefined : preparation.beginOperation()),
+  health: () =>
+    hostHealth({
+      migration: migration.status(),
+      liveSessionCount: sessions.sessions.size,
+      ...addresses,
+      cad: cadHealth,
+    }),
+  json: writeJson,
+  readBody,
+  errorMessage,
+  errorStatus,
+  handleRpc: (body) => rpc.handleRpcCommand(body),
+  renderReportPdf,
+});
+
+// --- The server ---
+
+const authentication = new Authentication(
+  BRELK_SETTINGS,
+  AUTH_CONFIGURED && BRELK_SETTINGS.authEnabled !== false,
+  (secret) => saveBrelkSetting('cookieSecret', secret),
+);
+
+const server = createServer(
+  // A page of the citation list names its citations in its address.
+  { maxHeaderSize: 64 * 1024 },
+  createRequestEntry({
+    webDirectory: WEB_CLIENT_DIR,
+    authentication,
+    servicePaths: INTERNAL_SERVICE_PATHS,
+    handleApiRoute: createApiDispatch({
+      preparation,
+      migration,
+      isLoginRequired: () => authentication.isEnabled,
+      resources: [],
+      router,
+    }),
+  }),
+);
+
+const webSocket = attachWebSocketHandler({
+  server,
+  sessions,
+  isAllowedOrigin: (req) => isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalHostName(req)),
+  isLoggedIn: (req) => authentication.checkAuth(req).ok,
+});
+
+const lifecycle = new HostLifecycle({
+  server,
+  host: BRELK_SETTINGS.host,
+  port: BRELK_SETTINGS.port,
+  printsReadyLine: DESKTOP_MODE || ARGS['ready-json'] === true,
+  agentDir: PI_AGENT_DIR,
+  webDirectory: WEB_CLIENT_DIR,
+  parentPid: Number(ARGS['parent-pid'] ?? process.env.BRELK_PARENT_PID),
+  preparation,
+  sessions: sessions.sessions,
+  capabilities: [spatial, video, cad],
+  conversations,
+  initializeData: () => migration.initialize(),
+  locate(port) {
+    addresses = hostAddresses(BRELK_SETTINGS.host, port);
+    for (const service of SESSION_SERVICES) sessions.runtime.endpoints[service] = addresses.endpoint;
+    return addresses;
+  },
+  afterStart({ lanUrl }) {
+    // A machine without a browser still serves others.
+    if (ARGS.open) openNativeTarget(lanUrl).catch(() => {});
+  },
+  webSocket,
+});
+
+/** Starts to serve, or ends with a failure before any port is open. */
+export async function startCli(): Promise<void> {
+  validateHostAccess(BRELK_SETTINGS);
+  if (DESKTOP_MODE) {
+    desktopMessageChannel()?.onMessage(({ type }) => {
+      if (type === 'orbanquel-agent-host-stop') lifecycle.shutdown('desktop_stop');
+    });
+  }
+  const { command, version } = await piRuntime;
+  sessions.setPiVersion(version);
+  console.log(`[Brelk] Pi runtime: ${command} ${version}`);
+  if (!python) {
+    logHostEvent('error', 'python_missing', { command: PYTHON_EXECUTABLE.command });
+    console.error(
+      `[Brelk] Python 3 was not found as '${PYTHON_EXECUTABLE.command}': no conversation can start without it`,
+    );
+  }
+  lifecycle.installProcessHandlers();
+  // Outside this promise, so that a port that is none becomes an uncaught failure, which ends the process.
+  queueMicrotask(() => lifecycle.listen());
+}

@@ -1,0 +1,60 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
+import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+
+/** The agent runtime pi is a program of its own: the host works only with versions that it is known to understand. */
+
+export const MAX_PI_VERSION_EXCLUSIVE = '0.85.0';
+const PROBE_TIMEOUT_MS = 30_000;
+/** Makes the executable of the desktop runtime run a script as plain Node.js does. */
+const PLAIN_SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
+
+export interface PiVersion {
+  major: number;
+  minor: number;
+  patch: number;
+  raw: string;
+}
+
+export function parsePiVersion(value: unknown): PiVersion | undefined {
+  const raw = String(value ?? '').trim();
+  const [, major, minor, patch] = /^(\d+)\.(\d+)\.(\d+)(?:[-+].*)?$/.exec(raw) ?? [];
+  return patch === undefined ? undefined : { major: Number(major), minor: Number(minor), patch: Number(patch), raw };
+}
+
+export function assertSupportedPiVersion(value: unknown): string {
+  const version = parsePiVersion(value);
+  if (!version) throw new Error(`Cannot parse Pi version: ${String(value ?? '').trim() || '<empty>'}`);
+  if (compare(version, PI_RUNTIME_MINIMUM) < 0 || compare(version, MAX_PI_VERSION_EXCLUSIVE) >= 0) {
+    throw new Error(
+      `Unsupported Pi version ${version.raw}; expected >=${PI_RUNTIME_MINIMUM} <${MAX_PI_VERSION_EXCLUSIVE}`,
+    );
+  }
+  return version.raw;
+}
+
+/** Asks pi for its version; fails when it can't be run or lies outside the window. */
+export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ command: string; version: string }> {
+  const parameters = [...pi.args, '--version'];
+  let output: string;
+  try {
+    const options = { env: piProcessEnv(), timeout: PROBE_TIMEOUT_MS, killSignal: 'SIGKILL' } as const;
+    output = (await promisify(execFile)(pi.command, parameters, options)).stdout;
+  } catch (error) {
+    const line = [pi.command, ...parameters].join(' ');
+    throw new Error(`Cannot execute Pi CLI '${line}': ${error instanceof Error ? error.message : error}`);
+  }
+  return { command: [pi.command, ...pi.args].join(' '), version: assertSupportedPiVersion(output) };
+}
+
+/** The environment of an agent process: the host's own with `extra` over it. */
+export function piProcessEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
+  const plainScript = process.env.BRELK_DESKTOP === '1' ? { [PLAIN_SCRIPT_SWITCH]: '1' } : {};
+  return { ...process.env, ...plainScript, ...extra };
+}
+
+function compare(version: PiVersion, limit: string): number {
+  const [major = 0, minor = 0, patch = 0] = limit.split('.').map(Number);
+  return version.major - major || version.minor - minor || version.patch - patch;
+}

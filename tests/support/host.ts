@@ -1,0 +1,203 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/**
+ * Starts the real Agent Host in a home of its own, on a free port. Whatever a test does, the host and everything that it
+ * started are gone at the end of the test file, and so are the homes.
+ *
+ *     const host = await startHost();
+ *     const answer = await host.request('/api/rpc', { method: 'POST', body: { type: 'get_auth' } });
+ *     await host.stop();                             // only where a test needs the end or the exit status
+ *     const next = await startHost({ home: host.home });   // the same data again
+ */
+
+const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+const START_TIMEOUT_MS = 60_000;
+const STOP_TIMEOUT_MS = 15_000;
+/** Every process below a host inherits it, also one that left its parent and its process group. */
+const MARKER = 'ORBANQUEL_TEST_RUN';
+const RUN_ID = `${process.pid}-${Date.now()}`;
+
+export interface HostOptions {
+  /** Of an earlier host, to start again on the same data. */
+  home?: string;
+  /** Over the test's own environment; undefined removes a variable. */
+  env?: Record<string, string | undefined>;
+  parameters?: string[];
+}
+
+export interface TestHost {
+  home: string;
+  port: number;
+  /** "http://127.0.0.1:<port>" */
+  url: string;
+  process: ChildProcess;
+  /** Everything that it printed so far. */
+  output(): string;
+  /** The entries of its diagnostic log. */
+  log(): Record<string, unknown>[];
+  /** Sends a body as JSON and carries the protocol header. */
+  request(path: string, init?: HostRequest): Promise<Response>;
+  /** Ends it in order and gives its exit status, or the signal that ended it. */
+  stop(): Promise<number | string>;
+}
+
+export interface HostRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: unknown;
+}
+
+const homes = new Set<string>();
+process.on('exit', endEverything);
+if (process.env.VITEST) {
+  const { afterAll } = await import('vitest');
+  afterAll(endEverything);
+}
+
+export async function startHost(options: HostOptions = {}): Promise<TestHost> {
+  const host = launchHost(options);
+  const line = await host.printed(/^\{"type":"orbanquel-agent-host-ready".*$/m);
+  const { port } = JSON.parse(line) as { port: number };
+  const url = `http://127.0.0.1:${port}`;
+  return {
+    ...host,
+    port,
+    url,
+    request(path, { method = 'GET', headers = {}, body } = {}) {
+      const json = body === undefined ? {} : { body: JSON.stringify(body) };
+      return fetch(`${url}${path}`, { method, headers: { 'X-Orbanquel-Protocol': '2', ...headers }, ...json });
+    },
+  };
+}
+
+/** For a host that may refuse to start: nothing is awaited but what the test asks for. */
+export function launchHost(options: HostOptions = {}) {
+  const home = options.home ?? mkdtempSync(join(tmpdir(), 'orbanquel-host-'));
+  homes.add(home);
+  const environment: NodeJS.ProcessEnv = {
+    ...withoutHostVariables(process.env),
+    HOME: home,
+    BRELK_USER_DATA_DIR: join(home, 'data'),
+    BRELK_RUNTIME_COORDINATION_DIR: join(home, 'coordination'),
+    PI_CODING_AGENT_DIR: join(home, 'agent'),
+    [MARKER]: RUN_ID,
+    ...options.env,
+  };
+  for (const name of Object.keys(environment)) if (environment[name] === undefined) delete environment[name];
+  for (const name of ['data', 'coordination', 'agent']) mkdirSync(join(home, name), { recursive: true });
+
+  // The host ends by itself when this process is killed.
+  const parameters = ['--port', '0', '--ready-json', '--parent-pid', String(process.pid)];
+  const child = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), ...parameters, ...(options.parameters ?? [])], {
+    cwd: home,
+    env: environment,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  let output = '';
+  const listeners = new Set<() => void>();
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+      for (const listener of listeners) listener();
+    });
+  }
+  const ended = new Promise<number | string>((resolve, reject) => {
+    child.on('error', reject);
+    child.on('close', (code, signal) => resolve(code ?? signal ?? 'unknown'));
+  });
+
+  return {
+    home,
+    process: child,
+    output: () => output,
+    log: () => readLog(join(environment.BRELK_USER_DATA_DIR ?? home, 'logs', 'runtime.jsonl')),
+    /** The first output that matches. */
+    printed(pattern: RegExp): Promise<string> {
+      const found = new Promise<string>((resolve) => {
+        const look = () => {
+          const match = pattern.exec(output);
+          if (match) resolve(match[0]);
+        };
+        listeners.add(look);
+        look();
+      });
+      const isOver = ended.then((status): never => {
+        throw new Error(`The host ended with ${status}:\n${output}`);
+      });
+      return within(START_TIMEOUT_MS, Promise.race([found, isOver]), () => `No ${pattern} from the host:\n${output}`);
+    },
+    ended: () => within(STOP_TIMEOUT_MS, ended, () => `The host does not end:\n${output}`),
+    stop() {
+      child.kill('SIGTERM');
+      return this.ended();
+    },
+  };
+}
+
+/** Waits until `look` gives something, and fails with `what` when that takes too long. */
+export async function eventually<T>(
+  what: string,
+  look: () => T | Promise<T>,
+  timeoutMs = 15_000,
+): Promise<NonNullable<T>> {
+  const deadline = Date.now() + timeoutMs;
+  for (;;) {
+    const found = await look();
+    if (found) return found;
+    if (Date.now() > deadline) throw new Error(`Never happened: ${what}`);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
+
+/** The processes that were started by this test run's hosts and are still there. Linux only; elsewhere none is found. */
+export function processesLeft(): number[] {
+  if (process.platform !== 'linux') return [];
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => pid > 0 && pid !== process.pid && environmentOf(pid).includes(`${MARKER}=${RUN_ID}\0`));
+}
+
+function endEverything(): void {
+  for (const pid of processesLeft()) {
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch {
+      // Ended by itself meanwhile.
+    }
+  }
+  for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  homes.clear();
+}
+
+function environmentOf(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, 'latin1');
+  } catch {
+    return '';
+  }
+}
+
+function withoutHostVariables(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(
+    Object.entries(environment).filter(([name]) => !/^(BRELK_|PI_CODING_|XDG_CONFIG_HOME)/.test(name)),
+  );
+}
+
+function readLog(file: string): Record<string, unknown>[] {
+  return readFileSync(file, 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+}
+
+function within<T>(timeoutMs: number, promise: Promise<T>, message: () => string): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message())), timeoutMs);
+  });
+  return Promise.race([promise, timeout]).finally(() => clearTimeout(timer));
+}
