@@ -13,6 +13,7 @@ import {
   record,
   text,
 } from './parser-kit.ts';
+import { acceptRevision, type RevisionAcceptance } from './revision.ts';
 import { BRIDGE_ENVELOPE_SCHEMA_VERSION } from './version.ts';
 
 /**
@@ -153,23 +154,9 @@ export function latestPiWebBridgeEnvelope(entries: readonly unknown[]): PiWebBri
   return latestPiWebBridgeEnvelopeStructured(entries).value;
 }
 
-export type RevisionAcceptance = { accepted: true } | { accepted: false; diagnostic: ContractDiagnostic };
-
 export function acceptBridgeRevision(
   previous: number | PiWebBridgeEnvelope | null | undefined,
   next: PiWebBridgeEnvelope,
 ): RevisionAcceptance {
-  const current = typeof previous === 'object' ? previous?.revision : previous;
-  if (current === undefined || next.revision > current) return { accepted: true };
-  return {
-    accepted: false,
-    diagnostic: diagnostic({
-      code: 'revision_regression',
-      path: 'envelope.revision',
-      message: `Incoming bridge revision ${next.revision} is not greater than current ${current}.`,
-      severity: 'warning',
-      expected: current + 1,
-      received: next.revision,
-    }),
-  };
+  return acceptRevision('bridge', typeof previous === 'object' ? previous?.revision : previous, next.revision);
 }
