@@ -5,6 +5,8 @@ export * from './version.ts';
 export * from './common.ts';
 export * from './errors.ts';
 export * from './session.ts';
+export * from './geo.ts';
+export * from './geo-layers.ts';
 export * from './geo-interaction.ts';
 export * from './citation.ts';
 export * from './bridge.ts';
