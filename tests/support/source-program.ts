@@ -14,6 +14,7 @@ export interface SourceProgram {
   readonly child: ChildProcessByStdio<null, Readable, null>;
   /** The next value that the program says; fails when it ends without one. */
   heard(): Promise<unknown>;
+  readonly exited: Promise<void>;
   /** Ends it as a crash would, and waits until it is gone. */
   kill(): Promise<void>;
 }
@@ -32,6 +33,7 @@ export function startSourceProgram(script: string, options: { args?: string[]; s
   const lines = readLines(child.stdout);
   return {
     child,
+    exited,
     async heard() {
       const { done, value } = await lines.next();
       if (done) throw new Error('The program ended without a word.');
