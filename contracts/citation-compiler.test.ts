@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest';
+import type { CitationEnvelope, CitationLocator, Evidence, SourceVersion } from './citation.ts';
+import {
+  citationIdsInText,
+  citationLocatorText,
+  compileCitations,
+  exportCitationBibliography,
+  exportCitationMarkdown,
+  replaceCitationMarkers,
+} from './citation-compiler.ts';
+
+function source(id: string, more: Partial<SourceVersion> = {}): SourceVersion {
+  const content = { kind: 'inline', sha256: '0123456789abcdef' } as const;
+  return { sourceVersionId: id, sourceKey: id, title: `Title ${id}`, acquiredAt: 'now', content, ...more };
+}
+
+function evidence(
+  evidenceId: string,
+  sourceVersionId: string,
+  locator: CitationLocator = { kind: 'source' },
+): Evidence {
+  return { evidenceId, sourceVersionId, locator, contentKind: 'excerpt' };
+}
+
+const metadata = { author: ['Li', 'Wu'], issuer: 'MoT', issuedAt: '2024', url: 'https://a', bibliographicType: 'S' };
+const envelope: CitationEnvelope = {
+  protocol: 're-zuriziza',
+  version: '3.0',
+  sources: [source('plain'), source('full', { title: 'A {b}\n\\c', metadata })],
+  evidence: [
+    evidence('p1', 'plain'),
+    evidence('f1', 'full', { kind: 'document', page: 2, lineStart: 5, lineEnd: 5 }),
+    evidence('f2', 'full', { kind: 'table', sheet: 's', rowStart: 5, rowEnd: 5 }),
+    evidence('lost', 'gone'),
+  ],
+};
+
+test('markers count outside code only, each id once and several to a marker', () => {
+  const text = '`[[cite:no]]`[[cite:a , b\n,c]] ```\n[[cite:no]]\n``` [[cite:a]] [[cite: no]] [[cite:x`y`z]]';
+  expect(citationIdsInText(text)).toEqual(['a', 'b', 'c']);
+  expect(replaceCitationMarkers(text, (ids) => `<${ids.join('+')}>`)).toBe(
+    '`[[cite:no]]`<a+b+c> ```\n[[cite:no]]\n``` <a> [[cite: no]] [[cite:x`y`z]]',
+  );
+});
+
+test('sources are numbered by their first citation, and an unknown id is told', () => {
+  const text = 'One [[cite:f2]] two [[cite:p1,f1]] three [[cite:lost,unknown]]. \n';
+  const { markdown, numbers, unavailableIds, references } = compileCitations(text, envelope);
+  expect([...numbers]).toEqual([
+    ['f2', 1],
+    ['p1', 2],
+    ['f1', 1],
+  ]);
+  expect(references.map((reference) => reference.evidence.length)).toEqual([2, 1]);
+  expect(unavailableIds).toEqual(['lost', 'unknown']);
+  expect(markdown).toBe(`${text.trimEnd()}
+
+<!-- brelk:references:start -->
+## 参考文献
+
+1. Li，Wu. A {b}\n\\c[S]. 2024，版本 01234567，s · 数据行 5（原文摘录），第 2 页 · 行 5–5（原文摘录），https://a.
+2. 佚名. Title plain[Z]. 版本 01234567，整份来源（原文摘录）.
+<!-- brelk:references:end -->`);
+  expect(compileCitations(markdown, envelope).markdown).toBe(markdown);
+  expect(compileCitations('[[cite:p1]]', envelope, 'plain').markdown).toContain(
+    '1. Title plain（整份来源（原文摘录））',
+  );
+  expect(exportCitationMarkdown(text, envelope)).toMatch(/^One \[1\] two \[2\]\[1\] three \[引用不可用\]\.\n\n<!--/);
+});
+
+test('only the block that ends the text is replaced: what stands after an older one is kept', () => {
+  const block = compileCitations('[[cite:p1]]', envelope).markdown.slice('[[cite:p1]]'.length);
+  const text = `Old${block}\n\nNew text`;
+  expect(compileCitations(text, envelope).markdown).toBe(text);
+  expect(compileCitations(text + block, envelope).markdown).toBe(text);
+});
+
+test('a bibliography lists every source in the form of its format', () => {
+  expect(JSON.parse(exportCitationBibliography(envelope, 'csl-json'))[0]).toEqual({
+    id: 'plain',
+    type: 'document',
+    title: 'Title plain',
+    note: '整份来源（原文摘录）',
+  });
+  const [, ris] = exportCitationBibliography(envelope, 'ris').split('\n\n');
+  expect(ris?.split('\n')).toEqual([
+    'TY  - GEN',
+    'ID  - full',
+    'TI  - A {b} \\c',
+    'AU  - Li',
+    'AU  - Wu',
+    'UR  - https://a',
+    'PB  - MoT',
+    'PY  - 2024',
+    'N1  - 第 2 页 · 行 5–5（原文摘录）；s · 数据行 5（原文摘录）',
+    'ER  - ',
+  ]);
+  expect(exportCitationBibliography({ ...envelope, sources: [source('x')] }, 'bibtex')).toBe(
+    '@misc{x,\n  title = {Title x},\n  author = {},\n  year = {},\n  number = {},\n  edition = {},\n  url = {},\n  note = {}\n}',
+  );
+  expect(exportCitationBibliography(envelope, 'bibtex')).toContain('title = {A \\{b\\} \\\\c}');
+  expect(exportCitationBibliography({ ...envelope, sources: [] }, 'csl-json')).toBe('[]');
+});
+
+test.each<[CitationLocator, string]>([
+  [{ kind: 'result', field: 'delay' }, '结果字段 delay'],
+  [{ kind: 'document', printedPage: 'iv', section: '2.1', nodeId: 'n' }, '印刷页 iv · 2.1'],
+  [{ kind: 'table', rowStart: 5, rowEnd: 6, columns: ['a', 'b'] }, '数据行 5–6 · a、b'],
+])('the locator %j reads %s', (locator, expected) => {
+  expect(citationLocatorText(locator)).toBe(expected);
+});

@@ -1,0 +1,260 @@
+import {
+  CITATION_CONTENT_LABELS,
+  type CitationEnvelope,
+  type CitationLocator,
+  type Evidence,
+  type SourceVersion,
+} from './citation.ts';
+
+/** Turns the citation markers of a Markdown text into numbered references, and citations into bibliographies. */
+
+/** `[[cite:` ids `]]`; several ids stand between commas. */
+export const CITATION_MARKER_RE = /\[\[cite:[\w.:-]+(?:\s*,\s*[\w.:-]+)*\]\]/g;
+
+const REFERENCES_START = '<!-- brelk:references:start -->';
+const REFERENCES_END = '<!-- brelk:references:end -->';
+
+/** Fenced blocks and code spans, in which a marker is only text. */
+const CODE = /(```[\s\S]*?```|`[^`]*`)/;
+
+export interface CitationEntry {
+  source: SourceVersion;
+  evidence: Evidence;
+}
+
+/** A cited source with its number and its cited items, in the order of their first citation. */
+export interface CitationReference {
+  source: SourceVersion;
+  number: number;
+  evidence: Evidence[];
+}
+
+export interface CompiledCitations {
+  markdown: string;
+  numbers: Map<string, number>;
+  references: CitationReference[];
+  citationMap: Map<string, { sourceVersionId: string; evidenceId: string; number: number }>;
+  /** Cited ids that have no evidence, in the order of their first citation. */
+  unavailableIds: string[];
+}
+
+export type CitationProfile = 'gbt7714-numeric' | 'plain';
+export type BibliographyFormat = 'csl-json' | 'ris' | 'bibtex';
+
+export function replaceCitationMarkers(text: string, replace: (ids: string[]) => string): string {
+  return text
+    .split(CODE)
+    .map((part, index) =>
+      index % 2 === 1 ? part : part.replace(CITATION_MARKER_RE, (marker) => replace(idsOf(marker))),
+    )
+    .join('');
+}
+
+/** The cited ids, each once, in the order of their first citation. */
+export function citationIdsInText(text: string): string[] {
+  const prose = text.split(CODE).filter((_, index) => index % 2 === 0);
+  return [...new Set(prose.flatMap((part) => (part.match(CITATION_MARKER_RE) ?? []).flatMap(idsOf)))];
+}
+
+function idsOf(marker: string): string[] {
+  return marker
+    .slice('[[cite:'.length, -']]'.length)
+    .split(',')
+    .map((id) => id.trim());
+}
+
+export function citationEvidenceIndex(envelope: CitationEnvelope): Map<string, CitationEntry> {
+  const sources = new Map(envelope.sources.map((source) => [source.sourceVersionId, source]));
+  const index = new Map<string, CitationEntry>();
+  for (const evidence of envelope.evidence) {
+    const source = sources.get(evidence.sourceVersionId);
+    if (source) index.set(evidence.evidenceId, { source, evidence });
+  }
+  return index;
+}
+
+/** Numbers the sources by their first citation and writes them as the reference block that ends the text. */
+export function compileCitations(
+  markdown: string,
+  envelope: CitationEnvelope,
+  profile: CitationProfile = 'gbt7714-numeric',
+): CompiledCitations {
+  const index = citationEvidenceIndex(envelope);
+  const body = withoutReferences(markdown);
+  const numbers: CompiledCitations['numbers'] = new Map();
+  const references = new Map<string, CitationReference>();
+  const citationMap: CompiledCitations['citationMap'] = new Map();
+  const unavailableIds: string[] = [];
+  for (const evidenceId of citationIdsInText(body)) {
+    const entry = index.get(evidenceId);
+    if (!entry) {
+      unavailableIds.push(evidenceId);
+      continue;
+    }
+    const { source, evidence } = entry;
+    const { sourceVersionId } = source;
+    const reference = references.get(sourceVersionId) ?? { source, number: references.size + 1, evidence: [] };
+    references.set(sourceVersionId, reference);
+    reference.evidence.push(evidence);
+    numbers.set(evidenceId, reference.number);
+    citationMap.set(evidenceId, { sourceVersionId, evidenceId, number: reference.number });
+  }
+  const format = profile === 'gbt7714-numeric' ? formatGbt7714Reference : formatPlainReference;
+  const lines = [...references.values()].map(format);
+  const block = ['\n', REFERENCES_START, '## 参考文献', '', ...lines, REFERENCES_END].join('\n');
+  return {
+    markdown: lines.length > 0 ? body + block : body,
+    numbers,
+    references: [...references.values()],
+    citationMap,
+    unavailableIds,
+  };
+}
+
+/**
+ * The text before the block that an earlier compilation appended. It begins at the last start marker: text after an
+ * older block belongs to the author.
+ */
+function withoutReferences(markdown: string): string {
+  const text = markdown.trimEnd();
+  const start = text.endsWith(REFERENCES_END) ? text.lastIndexOf(REFERENCES_START) : -1;
+  return start < 0 ? text : text.slice(0, start).trimEnd();
+}
+
+/** The compiled text for readers that know no markers. */
+export function exportCitationMarkdown(markdown: string, envelope: CitationEnvelope): string {
+  const compiled = compileCitations(markdown, envelope);
+  return replaceCitationMarkers(compiled.markdown, (ids) => {
+    const labels = ids.map((id) => {
+      const number = compiled.numbers.get(id);
+      return number === undefined ? '[引用不可用]' : `[${number}]`;
+    });
+    return [...new Set(labels)].join('');
+  });
+}
+
+export function citationLocatorText(locator: CitationLocator): string {
+  switch (locator.kind) {
+    case 'source':
+      return '整份来源';
+    case 'result':
+      return `结果字段 ${locator.field}`;
+    case 'table': {
+      const { sheet, cell, rowStart, rowEnd, columns } = locator;
+      const lastRow = rowEnd === undefined || rowEnd === rowStart ? '' : `–${rowEnd}`;
+      return joined([sheet, cell, rowStart && `数据行 ${rowStart}${lastRow}`, columns?.join('、')], ' · ');
+    }
+    case 'document': {
+      const { page, printedPage, section, nodeId, lineStart, lineEnd } = locator;
+      const lastLine = lineEnd === undefined ? '' : `–${lineEnd}`;
+      return joined(
+        [
+          page && `第 ${page} 页`,
+          printedPage && `印刷页 ${printedPage}`,
+          section || nodeId,
+          lineStart && `行 ${lineStart}${lastLine}`,
+        ],
+        ' · ',
+      );
+    }
+  }
+}
+
+function locationText({ locator, contentKind }: Evidence): string {
+  return `${citationLocatorText(locator)}（${CITATION_CONTENT_LABELS[contentKind]}）`;
+}
+
+export function formatGbt7714Reference({ number, source, evidence }: CitationReference): string {
+  const {
+    author = [],
+    issuer,
+    bibliographicType,
+    issuedAt,
+    edition,
+    standardNumber,
+    version,
+    url,
+  } = source.metadata ?? {};
+  const creators = author.length > 0 ? author.join('，') : (issuer ?? '佚名');
+  const digest = `版本 ${source.content.sha256.slice(0, 8)}`;
+  const details = [issuedAt, edition, standardNumber, version, digest, ...evidence.map(locationText), url];
+  return `${number}. ${creators}. ${source.title}[${bibliographicType ?? 'Z'}]. ${joined(details, '，')}.`;
+}
+
+function formatPlainReference({ number, source, evidence }: CitationReference): string {
+  return `${number}. ${source.title}（${evidence.map(locationText).join('；')}）`;
+}
+
+/** Every source of the envelope as one entry, with the places of its evidence as a note. */
+export function exportCitationBibliography(envelope: CitationEnvelope, format: BibliographyFormat): string {
+  const places = new Map<string, string[]>(envelope.sources.map(({ sourceVersionId }) => [sourceVersionId, []]));
+  for (const evidence of envelope.evidence) places.get(evidence.sourceVersionId)?.push(locationText(evidence));
+  const note = ({ sourceVersionId }: SourceVersion) => places.get(sourceVersionId)?.join('；') ?? '';
+  if (format === 'csl-json') {
+    return JSON.stringify(
+      envelope.sources.map((source) => cslItem(source, note(source))),
+      null,
+      2,
+    );
+  }
+  const entry = format === 'ris' ? risEntry : bibtexEntry;
+  return envelope.sources.map((source) => entry(source, note(source))).join('\n\n');
+}
+
+/** Members without a value are left out of the JSON text. */
+function cslItem({ sourceVersionId, title, metadata = {} }: SourceVersion, note: string): object {
+  const { author, issuer, standardNumber, edition, issuedAt, url } = metadata;
+  return {
+    id: sourceVersionId,
+    type: 'document',
+    title,
+    author: author?.map((literal) => ({ literal })),
+    publisher: issuer,
+    number: standardNumber,
+    edition,
+    issued: issuedAt === undefined ? undefined : { raw: issuedAt },
+    URL: url,
+    note,
+  };
+}
+
+function risEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, note: string): string {
+  const { author = [], url, issuer, issuedAt, standardNumber, edition } = metadata;
+  const optional = { UR: url, PB: issuer, PY: issuedAt, SN: standardNumber, ET: edition };
+  const fields = Object.entries(optional).flatMap(([tag, value]) => (value === undefined ? [] : [[tag, value]]));
+  return [
+    'TY  - GEN',
+    `ID  - ${sourceVersionId}`,
+    ...[['TI', title], ...author.map((name) => ['AU', name]), ...fields, ['N1', note]].map(
+      ([tag, value = '']) => `${tag}  - ${onOneLine(value)}`,
+    ),
+    'ER  - ',
+  ].join('\n');
+}
+
+function bibtexEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, note: string): string {
+  const { author = [], issuer = '', issuedAt = '', standardNumber = '', edition = '', url = '' } = metadata;
+  const fields = {
+    title,
+    author: author.length > 0 ? author.join(' and ') : issuer,
+    year: issuedAt,
+    number: standardNumber,
+    edition,
+    url,
+    note,
+  };
+  const lines = Object.entries(fields).map(([name, value]) => `  ${name} = {${escapeBib(value)}}`);
+  return `@misc{${sourceVersionId},\n${lines.join(',\n')}\n}`;
+}
+
+function escapeBib(value: string): string {
+  return onOneLine(value.replace(/[{}\\]/g, '\\$&'));
+}
+
+function onOneLine(value: string): string {
+  return value.replace(/[\r\n]+/g, ' ');
+}
+
+function joined(texts: readonly (string | number | undefined)[], separator: string): string {
+  return texts.filter(Boolean).join(separator);
+}
