@@ -12,7 +12,7 @@ const REPORT_PATH = /^\/api\/reports\/pdf(\/download)?$/;
 
 /** The parsed JSON body within the limit of the request's path; an empty body is an empty object. */
 export function readBody(req: IncomingMessage): Promise<unknown> {
-  const path = requestUrl(req).pathname;
+  const path = requestUrl(req)?.pathname ?? '';
   if (REPORT_PATH.test(path)) return readJsonBody(req, REPORT_PDF_MAX_HTML_BYTES + MEBIBYTE);
   return readJsonBody(req, SCREENSHOT_PATH.test(path) ? SCREENSHOT_BODY_BYTES : DEFAULT_BODY_BYTES);
 }

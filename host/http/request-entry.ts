@@ -17,8 +17,8 @@ export function createRequestEntry(options: RequestEntryOptions) {
   const { webDirectory, authentication, servicePaths, handleApiRoute } = options;
 
   async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
-    if (!URL.canParse(req.url ?? '/', 'http://localhost')) return writeText(res, 400, 'Bad Request');
     const url = requestUrl(req);
+    if (!url) return writeText(res, 400, 'Bad Request');
     const path = url.pathname;
     if (req.method === 'GET' && path === '/api/auth/session') {
       return writeJson(res, 200, { enabled: false, username: null });

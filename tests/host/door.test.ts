@@ -1,0 +1,113 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startHost, type TestHost } from '../support/host.ts';
+
+/** Sends a path and headers exactly as they stand here; `fetch` would tidy them up. */
+function send(host: TestHost, path: string, headers: Record<string, string> = {}, method = 'GET') {
+  return new Promise<{ status: number; text: string }>((resolve, reject) => {
+    const sent = request({ host: '127.0.0.1', port: host.port, path, headers, method }, (res) => {
+      let text = '';
+      res.setEncoding('utf8').on('data', (chunk) => {
+        text += chunk;
+      });
+      res.on('end', () => resolve({ status: res.statusCode ?? 0, text }));
+    });
+    sent.on('error', reject).end();
+  });
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'orbanquel-web-'));
+const web = join(folder, 'web');
+let host: TestHost;
+beforeAll(async () => {
+  mkdirSync(join(web, 'assets'), { recursive: true });
+  writeFileSync(join(folder, 'secret.txt'), 'secret');
+  writeFileSync(join(web, 'index.html'), 'the workbench');
+  writeFileSync(join(web, 'assets', 'a%2e.js'), 'a script');
+  host = await startHost({ env: { BRELK_WEB_DIR: web } });
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+test('without a login, only pages of the host itself reach the API', async () => {
+  const own = `127.0.0.1:${host.port}`;
+  const rebound = `evil.example:${host.port}`;
+  const cases: [string, Record<string, string>, number][] = [
+    ['GET', {}, 404],
+    ['GET', { Origin: `http://${own}` }, 404],
+    ['GET', { Origin: 'http://evil.example' }, 403],
+    ['POST', { Origin: 'http://evil.example' }, 403],
+    ['POST', {}, 426],
+    ['POST', { 'X-Orbanquel-Protocol': '3' }, 426],
+    ['OPTIONS', { Origin: 'null' }, 403],
+    // A name that its owner pointed at this machine: its page's origin equals the host name that it asked for.
+    ['GET', { Host: rebound, Origin: `http://${rebound}` }, 403],
+    ['OPTIONS', { Host: rebound, Origin: `http://${rebound}` }, 403],
+  ];
+  for (const [method, headers, status] of cases) {
+    const answer = await send(host, '/api/migration/nothing', headers, method);
+    expect([method, headers, answer.status]).toEqual([method, headers, status]);
+  }
+  expect((await send(host, '/api/health', { Host: rebound })).status).toBe(200);
+});
+
+test('no escaped path slips past the gate that waits for sound data', async () => {
+  for (const path of ['/api/conversations', '/api/migration/%2e%2e/conversations', '/api/migration/../conversations']) {
+    expect((await send(host, path)).text).toContain('system_not_ready');
+  }
+});
+
+test('serves the files of the workbench and nothing else', async () => {
+  const cases: [string, number, string][] = [
+    ['/', 200, 'the workbench'],
+    ['/settings/models?tab=1', 200, 'the workbench'],
+    ['/assets/a%25252e.js', 200, 'a script'],
+    ['/assets/missing.js', 404, 'Not Found'],
+    ['/assets/..%2f..%2fsecret.txt', 403, 'Forbidden'],
+    ['/%252e%252e/secret.txt', 403, 'Forbidden'],
+    ['/../secret.txt', 403, 'Forbidden'],
+    ['/a%00.js', 404, 'Not Found'],
+    ['/%', 400, 'Bad Request'],
+    ['//%5b/a.js', 404, 'Not Found'],
+    ['http://[/', 400, 'Bad Request'],
+    ['/legacy/index.html', 404, 'Not Found'],
+  ];
+  for (const [path, status, text] of cases) {
+    expect([path, await send(host, path)]).toEqual([path, { status, text }]);
+  }
+});
+
+test('a login survives a restart, and ends with the password', async () => {
+  const basic = (pass: string) => ({ Authorization: `Basic ${Buffer.from(`li:${pass}`).toString('base64')}` });
+  const login = (pass: string) => ({ env: { BRELK_USER: 'li', BRELK_PASS: pass, BRELK_WEB_DIR: web } });
+  const home = mkdtempSync(join(folder, 'home-'));
+  mkdirSync(join(home, 'agent'));
+  const settings = join(home, 'agent', 'settings.json');
+  writeFileSync(settings, JSON.stringify({ theme: 'dark', brelk: { other: 1 } }));
+
+  const first = await startHost({ home, ...login('one:two') });
+  expect((await first.request('/')).status).toBe(401);
+  expect((await first.request('/', { headers: basic('one') })).status).toBe(401);
+  expect((await first.request('/api/health?now')).status).toBe(200);
+  // An agent's extension has no login; its route asks for the session's token.
+  expect((await first.request('/api/internal/cad/draw', { method: 'POST', body: {} })).status).not.toBe(401);
+  expect((await first.request('/api/internal/cad/draw')).status).toBe(401);
+  const Cookie =
+    (await first.request('/', { headers: basic('one:two') })).headers.get('set-cookie')?.split(';')[0] ?? '';
+  expect(Cookie).toMatch(/^brelk_session=v1\./);
+  const answer = await first.request('/', { headers: { Cookie } });
+  expect([answer.status, answer.headers.get('set-cookie')]).toEqual([200, null]);
+  expect((await first.request('/', { headers: { Cookie: Cookie.replace('v1.1', 'v1.2') } })).status).toBe(401);
+  await first.stop();
+  expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ theme: 'dark', brelk: { other: 1 } });
+
+  const second = await startHost({ home, ...login('one:two') });
+  expect((await second.request('/', { headers: { Cookie } })).status).toBe(200);
+  await second.stop();
+
+  const third = await startHost({ home, ...login('three') });
+  const refused = await third.request('/', { headers: { Cookie } });
+  expect([refused.status, refused.headers.get('set-cookie')]).toEqual([401, expect.stringContaining('Max-Age=0')]);
+});

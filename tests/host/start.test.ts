@@ -1,0 +1,80 @@
+import { spawn } from 'node:child_process';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { eventually, launchHost, startHost } from '../support/host.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'orbanquel-pi-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+function piOfVersion(version: string): string {
+  const file = join(folder, `pi-${version}`);
+  writeFileSync(file, `#!/bin/sh\necho ${version}\n`);
+  chmodSync(file, 0o755);
+  return file;
+}
+
+test.each<[string, Parameters<typeof launchHost>[0], string]>([
+  [
+    'an agent runtime of another version',
+    { env: { BRELK_PI_COMMAND: piOfVersion('0.85.0') } },
+    'Unsupported Pi version 0.85.0',
+  ],
+  ['no agent runtime', { env: { BRELK_PI_COMMAND: '/nowhere/pi' } }, "Cannot execute Pi CLI '/nowhere/pi --version'"],
+  [
+    'an open address without a login',
+    { parameters: ['--host', '0.0.0.0'] },
+    'Non-loopback listening requires --remote',
+  ],
+  ['a port that is none', { parameters: ['--port', '99999'] }, 'Shutting down (uncaughtException)'],
+])('does not serve with %s', async (_, options, reason) => {
+  const host = launchHost(options);
+  expect(await host.ended()).toBe(1);
+  expect(host.output()).toContain(reason);
+  expect(host.output()).not.toContain('agent-host-ready');
+});
+
+test('takes the next port when its own is taken, and tells only the one that it serves on', async () => {
+  const taken = await new Promise<Server>((resolve) => {
+    const server = createServer();
+    server.listen(0, '127.0.0.1', () => resolve(server));
+  });
+  const { port } = taken.address() as { port: number };
+  const host = await startHost({ parameters: ['--port', String(port)] });
+  taken.close();
+  expect(host.port).toBeGreaterThan(port);
+  expect(host.output().match(/agent-host-ready/g)).toHaveLength(1);
+  expect(await (await host.request('/api/health')).json()).toMatchObject({
+    status: 'ok',
+    role: 'agent-host',
+    protocolVersion: 2,
+    lanUrl: host.url,
+  });
+  expect(await host.stop()).toBe(0);
+});
+
+test('stops by itself, and in order, when its parent is gone', async () => {
+  const parent = spawn('sleep', ['99']);
+  const host = await startHost({ parameters: ['--parent-pid', String(parent.pid)] });
+  parent.kill();
+  expect(await host.ended()).toBe(0);
+  expect(host.log()).toContainEqual(expect.objectContaining({ event: 'host_shutdown', signal: 'parent_exit' }));
+});
+
+test('lets one host write an agent directory, and the next one after it was killed', async () => {
+  const first = await startHost();
+  const second = await startHost({ home: first.home });
+  const health = await (await second.request('/api/health')).json();
+  expect(health).toMatchObject({ dataState: 'blocked', migration: { code: 'writer_busy' } });
+  expect((await second.request('/api/workspaces')).status).toBe(503);
+
+  first.process.kill('SIGKILL');
+  await first.ended();
+  const third = await startHost({ home: first.home });
+  await eventually('the next host writes', async () => {
+    const { dataState } = await (await third.request('/api/health')).json();
+    return dataState !== 'blocked';
+  });
+});
