@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto';
+import type { JsonRecord } from '../contracts/common.ts';
+import type { AssistantMessage, ToolCallPart } from './messages.ts';
+import { parsePartialObject } from './partial-json.ts';
+import type { AnswerSink } from './wire/protocol.ts';
+
+/**
+ * Builds an assistant message from the stream of its pieces and announces it as it grows. Each update carries the whole
+ * message so far, so pieces are gathered for a moment first, and longer the longer the message is. An update's delta is
+ * exactly what its message has more than the one before.
+ */
+
+const SHORTEST_PAUSE_MS = 40;
+/** Keeps the updates of a very long answer below some 2.5 million characters a second. */
+const CHARACTERS_A_MS = 2_500;
+const LONGEST_CALL_ID = 200;
+
+/** Where the pieces go that wait for the next update: a text, a reasoning, or one tool call's arguments. */
+type Channel = 'text_delta' | 'thinking_delta' | number;
+
+export class AnswerBuilder implements AnswerSink {
+  readonly message: AssistantMessage;
+  private readonly announce: (event: JsonRecord) => void;
+  private readonly claimCallId: (wanted: string | undefined) => string;
+  /** The tool calls by the index that the server gives them, each with the JSON text of its arguments. */
+  private readonly calls = new Map<number, { part: ToolCallPart; argumentText: string }>();
+  private pending: { channel: Channel; delta: string } | undefined;
+  private timer: NodeJS.Timeout | undefined;
+  private length = 0;
+  private hasBegun = false;
+
+  /** `claimCallId` gives a call its id: the wanted one, or another when that is taken or unfit. */
+  constructor(
+    message: AssistantMessage,
+    announce: (event: JsonRecord) => void,
+    claimCallId: (wanted: string | undefined) => string,
+  ) {
+    this.message = message;
+    this.announce = announce;
+    this.claimCallId = claimCallId;
+  }
+
+  /** Announces the start of the message, unless its first piece has done so. */
+  begin(): void {
+    if (this.hasBegun) return;
+    this.hasBegun = true;
+    this.announce({ type: 'message_start', message: this.message });
+  }
+
+  get isBegun(): boolean {
+    return this.hasBegun;
+  }
+
+  text(delta: string): void {
+    this.gather('text_delta', delta);
+    const last = this.message.content.at(-1);
+    if (last?.type === 'text') last.text += delta;
+    else this.message.content.push({ type: 'text', text: delta });
+  }
+
+  thinking(delta: string, field: string): void {
+    this.gather('thinking_delta', delta);
+    const last = this.message.content.at(-1);
+    if (last?.type === 'thinking') last.thinking += delta;
+    else this.message.content.push({ type: 'thinking', thinking: delta, field });
+  }
+
+  toolCall(index: number, delta: { id?: string; name?: string; argumentText?: string }): void {
+    let call = this.calls.get(index);
+    if (!call) {
+      this.flush();
+      this.begin();
+      const id = this.claimCallId(delta.id);
+      const part: ToolCallPart = { type: 'toolCall', id, name: delta.name ?? '', arguments: {} };
+      if (delta.id !== undefined && delta.id !== id && !this.hasServerId(delta.id)) part.serverId = delta.id;
+      call = { part, argumentText: '' };
+      this.calls.set(index, call);
+      this.message.content.push(part);
+      this.update({ type: 'toolcall_start', ...this.callMembers(part), delta: '' });
+    }
+    if (delta.argumentText) {
+      this.gather(index, delta.argumentText);
+      call.argumentText += delta.argumentText;
+    }
+  }
+
+  /**
+   * Announces what still waits and ends the calls. Gives what is wrong with the arguments of calls that can't be run, by
+   * the call's id.
+   */
+  finish(): Map<string, string> {
+    this.flush();
+    const faults = new Map<string, string>();
+    for (const { part, argumentText } of this.calls.values()) {
+      try {
+        part.arguments = readArguments(argumentText);
+      } catch (error) {
+        faults.set(part.id, error instanceof Error ? error.message : String(error));
+      }
+      this.update({ type: 'toolcall_end', ...this.callMembers(part), delta: '' });
+    }
+    return faults;
+  }
+
+  /** Called before the message takes the delta, so that what waited for another channel goes out without it. */
+  private gather(channel: Channel, delta: string): void {
+    this.begin();
+    if (this.pending && this.pending.channel !== channel) this.flush();
+    this.pending ??= { channel, delta: '' };
+    this.pending.delta += delta;
+    this.length += delta.length;
+    this.timer ??= setTimeout(() => this.flush(), Math.max(SHORTEST_PAUSE_MS, this.length / CHARACTERS_A_MS));
+  }
+
+  private flush(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    if (!this.pending) return;
+    const { channel, delta } = this.pending;
+    this.pending = undefined;
+    const call = typeof channel === 'number' ? this.calls.get(channel) : undefined;
+    if (!call) {
+      this.update({ type: channel, delta });
+    } else {
+      call.part.arguments = parsePartialObject(call.argumentText);
+      this.update({ type: 'toolcall_delta', ...this.callMembers(call.part), delta });
+    }
+  }
+
+  private hasServerId(id: string): boolean {
+    return [...this.calls.values()].some(({ part }) => (part.serverId ?? part.id) === id);
+  }
+
+  private callMembers(part: ToolCallPart): JsonRecord {
+    return { contentIndex: this.message.content.indexOf(part), toolCall: part };
+  }
+
+  private update(assistantMessageEvent: JsonRecord): void {
+    this.announce({ type: 'message_update', message: this.message, assistantMessageEvent });
+  }
+}
+
+/** Hands out the ids of tool calls. Hosts replay or refuse a call whose id they have seen, and servers repeat theirs. */
+export class CallIds {
+  private readonly used: Set<string>;
+
+  constructor(used: Iterable<string>) {
+    this.used = new Set(used);
+  }
+
+  claim(wanted: string | undefined): string {
+    const isFree = wanted !== undefined && wanted.length <= LONGEST_CALL_ID && !this.used.has(wanted);
+    const id = isFree ? wanted : `call_${randomUUID()}`;
+    this.used.add(id);
+    return id;
+  }
+}
+
+/** Tools without arguments are called with an empty text by some servers. */
+function readArguments(text: string): JsonRecord {
+  const value: unknown = text.trim() === '' ? {} : JSON.parse(text);
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error('not a JSON object');
+  return value as JsonRecord;
+}

@@ -1,0 +1,108 @@
+import type { HistoryEntry } from '../contracts/extension.ts';
+import { type Message, messageOf, partsOf } from './messages.ts';
+import type { UsableModel } from './model-catalogue.ts';
+import { entryTokens, sinceCompaction } from './model-context.ts';
+import type { ModelRequest } from './wire/protocol.ts';
+
+/** Decides what a summary replaces, and has the model write it. */
+
+export interface CompactionPlan {
+  firstKeptId: string;
+  /** What the model is asked to summarise. */
+  transcript: string;
+}
+
+/** The part of the window that recent rows may keep for themselves. */
+const KEPT_SHARE = 0.2;
+/** The part of the window that the transcript may take, in characters a token. */
+const TRANSCRIPT_CHARACTERS_A_TOKEN = 1.5;
+const LONGEST_RESULT = 2_000;
+const LONGEST_MESSAGE = 20_000;
+
+const COMPACTION_PROMPT = `You write the memory of an agent whose conversation has grown too long. From the transcript, write what the agent needs to go on as if it still knew everything. Keep, in this order: what the user wants, with every instruction, preference and correction that still holds; what has been done and found, with exact figures, names, file paths, ids and citation markers; what was tried and did not work; what is under way and the next step. Leave out greetings and superseded attempts. Write in the language of the user. Answer with the summary alone.`;
+
+/** Nothing when there is nothing before the part that stays. */
+export function planCompaction(entries: readonly HistoryEntry[], contextWindow: number): CompactionPlan | undefined {
+  const { summary, kept } = sinceCompaction(entries);
+  const firstKept = firstKeptIndex(kept, contextWindow * KEPT_SHARE);
+  const first = kept[firstKept];
+  const old = kept.slice(0, firstKept).flatMap((entry) => messageOf(entry) ?? []);
+  if (!first || old.length === 0) return undefined;
+
+  const lines = [];
+  let room = contextWindow * TRANSCRIPT_CHARACTERS_A_TOKEN - (summary?.length ?? 0);
+  for (const message of old.reverse()) {
+    const line = transcriptLine(message);
+    room -= line.length;
+    if (room < 0) break;
+    lines.unshift(line);
+  }
+  if (summary !== undefined) lines.unshift(`Summary of what came before:\n${summary}`);
+  return { firstKeptId: first.id, transcript: lines.join('\n\n') };
+}
+
+/**
+ * As many of the newest rows as the budget allows, from a question or an answer on: a tool's result stays with its call.
+ * A conversation that is short enough to stay as a whole keeps its last exchange.
+ */
+function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): number {
+  const starts = entries.flatMap((entry, index) => {
+    const role = messageOf(entry)?.role;
+    return role === 'user' || role === 'assistant' ? [index] : [];
+  });
+  const tokens = entries.map(entryTokens);
+  let chosen = starts.pop() ?? 0;
+  let size = tokens.slice(chosen).reduce((sum, count) => sum + count, 0);
+  while (starts.length > 0) {
+    const next = starts.pop() ?? 0;
+    size += tokens.slice(next, chosen).reduce((sum, count) => sum + count, 0);
+    if (size > budget) return chosen;
+    chosen = next;
+  }
+  return entries.findLastIndex((entry) => messageOf(entry)?.role === 'user');
+}
+
+export async function summarise(transcript: string, model: UsableModel, signal: AbortSignal): Promise<string> {
+  let summary = '';
+  const request: ModelRequest = {
+    model: model.record,
+    apiKey: model.apiKey,
+    outputLimit: model.outputLimit,
+    thinkingLevel: 'off',
+    system: COMPACTION_PROMPT,
+    messages: [{ role: 'user', content: transcript, timestamp: 0 }],
+    tools: [],
+    signal,
+  };
+  await model.protocol.ask(request, {
+    text: (delta) => {
+      summary += delta;
+    },
+    thinking: () => {},
+    toolCall: () => {},
+  });
+  if (summary.trim() === '') throw new Error('The model gave no summary');
+  return summary;
+}
+
+function transcriptLine(message: Message): string {
+  if (message.role === 'toolResult')
+    return `Result of ${message.toolName}: ${shorten(textOf(message), LONGEST_RESULT)}`;
+  if (message.role === 'user') return `User: ${shorten(textOf(message), LONGEST_MESSAGE)}`;
+  const calls = message.content.flatMap((part) =>
+    part.type === 'toolCall' ? `Calls ${part.name}: ${shorten(JSON.stringify(part.arguments), LONGEST_RESULT)}` : [],
+  );
+  const text = textOf(message);
+  return [...(text === '' ? [] : [`Agent: ${shorten(text, LONGEST_MESSAGE)}`]), ...calls].join('\n');
+}
+
+function textOf(message: Message): string {
+  return partsOf<{ type: string }>(message)
+    .flatMap((part) => ('text' in part ? part.text : []))
+    .join('\n')
+    .trim();
+}
+
+function shorten(text: string, maximum: number): string {
+  return text.length <= maximum ? text : `${text.slice(0, maximum * 0.7)} […] ${text.slice(-maximum * 0.3)}`;
+}

@@ -1,0 +1,133 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { JsonRecord } from '../contracts/common.ts';
+import { parseCommandLine, type StartOptions } from './command-line.ts';
+import { Commands } from './commands.ts';
+import { Conversation } from './conversation.ts';
+import { Dialogs } from './dialogs.ts';
+import { Extensions } from './extension-loader.ts';
+import { History } from './history.ts';
+import { JsonOutput, readJsonLines } from './json-lines.ts';
+import { catalogueFiles, ModelCatalogue } from './model-catalogue.ts';
+import { ModelSelection } from './model-selection.ts';
+import { stopAllGroups } from './process-groups.ts';
+import { readSkills } from './skills.ts';
+import { buildSystemPrompt } from './system-prompt.ts';
+import { Toolbox } from './toolbox.ts';
+import { bashTool } from './tools/bash.ts';
+import { editTool } from './tools/edit.ts';
+import { readTool } from './tools/read.ts';
+import { writeTool } from './tools/write.ts';
+
+/** How long the commands that came before the end of the input may take to be answered. */
+const LAST_ANSWERS_MS = 400;
+
+/**
+ * Builds the conversation from the command line and serves it until the input ends or a signal comes. Then everything
+ * accepted is in the history and nothing that the agent started runs any more.
+ */
+export async function startConversation(parameters: readonly string[]): Promise<void> {
+  const output = new JsonOutput();
+  let close = () => {};
+  let isEnding = false;
+  const end = async (status: number) => {
+    if (isEnding) return;
+    isEnding = true;
+    try {
+      close();
+    } catch (error) {
+      console.error(error);
+    }
+    await stopAllGroups();
+    await output.flushed();
+    process.exit(status);
+  };
+  process.on('SIGTERM', () => void end(0));
+  process.on('SIGINT', () => void end(0));
+  process.on('uncaughtException', (error) => {
+    console.error(error);
+    void end(1);
+  });
+
+  let options: StartOptions;
+  try {
+    options = parseCommandLine(parameters);
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error);
+    process.exit(1);
+  }
+
+  // The input is watched from the start: a host that dies while extensions load must take this process along.
+  const waiting: JsonRecord[] = [];
+  let take = (command: JsonRecord): Promise<void> | undefined => void waiting.push(command);
+  const answers = new Set<Promise<void>>();
+  const begin = (command: JsonRecord) => {
+    const answer = take(command);
+    if (!answer) return;
+    answers.add(answer);
+    void answer.finally(() => answers.delete(answer));
+  };
+  readJsonLines(process.stdin, begin, () => {
+    const timeout = new Promise((resolve) => setTimeout(resolve, LAST_ANSWERS_MS));
+    void Promise.race([started.then(() => Promise.all(answers)), timeout]).then(() => end(0));
+  });
+
+  const started = build(options, output)
+    .then(({ conversation, commands }) => {
+      close = () => conversation.close();
+      take = (command) => commands.run(command);
+      for (const command of waiting.splice(0)) begin(command);
+    })
+    .catch((error) => {
+      console.error(error instanceof Error ? error.message : error);
+      return end(1);
+    });
+  await started;
+}
+
+async function build(options: StartOptions, output: JsonOutput) {
+  const cwd = process.cwd();
+  const announce = (event: JsonRecord) => output.send(event);
+  const history = new History(options.historyFile, cwd);
+  const catalogue = new ModelCatalogue(
+    catalogueFiles(process.env.PI_CODING_AGENT_DIR ?? join(homedir(), '.pi', 'agent')),
+  );
+  try {
+    catalogue.reload();
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error);
+  }
+  const models: ModelSelection = new ModelSelection(catalogue, history, options.model, (what) => {
+    if (what === 'thinking') announce({ type: 'thinking_level_changed', level: models.level });
+    // The command that made the change is answered first.
+    setImmediate(() => extensions.changed(what));
+  });
+  const toolbox = new Toolbox(() => extensions.changed('tools'));
+  const dialogs = new Dialogs(announce);
+  const extensions: Extensions = new Extensions({ cwd, history, models, toolbox, dialogs, announce });
+  const skills = readSkills(options.skills);
+  const seesPictures = () => models.record?.input.includes('image') ?? false;
+  for (const tool of [readTool(cwd, seesPictures), bashTool(cwd), editTool(cwd), writeTool(cwd)]) {
+    toolbox.register(tool, '<builtin>');
+  }
+  const conversation = new Conversation({
+    history,
+    models,
+    toolbox,
+    systemPrompt: () => buildSystemPrompt(options.systemPrompt, options.appendedPrompt, toolbox.list(), skills),
+    announce,
+    closeDialogs: () => dialogs.closeAll(),
+  });
+  await extensions.load(options.extensions);
+  const commands = new Commands({
+    conversation,
+    history,
+    models,
+    extensions,
+    dialogs,
+    skills,
+    historyFile: options.historyFile,
+    send: (record) => output.send(record),
+  });
+  return { conversation, commands };
+}

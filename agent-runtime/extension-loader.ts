@@ -1,0 +1,100 @@
+import { pathToFileURL } from 'node:url';
+import type { JsonRecord } from '../contracts/common.ts';
+import type { ActivateExtension, CommandDefinition, ExtensionHost } from '../contracts/extension.ts';
+import type { Dialogs } from './dialogs.ts';
+import type { History } from './history.ts';
+import type { ModelSelection } from './model-selection.ts';
+import type { Toolbox } from './toolbox.ts';
+
+/** Loads the extensions and gives each its view of the conversation. A failure of one never reaches the others. */
+
+export interface ExtensionParts {
+  cwd: string;
+  history: History;
+  models: ModelSelection;
+  toolbox: Toolbox;
+  dialogs: Dialogs;
+  announce: (event: JsonRecord) => void;
+}
+
+type Change = 'tools' | 'model' | 'thinking';
+
+export class Extensions {
+  /** By name; each with the file that brought it. */
+  readonly commands = new Map<string, CommandDefinition & { path: string }>();
+  private readonly parts: ExtensionParts;
+  private readonly startListeners: (() => void | Promise<void>)[] = [];
+  private readonly changeListeners: ((what: Change) => void | Promise<void>)[] = [];
+  private hasStarted = false;
+
+  constructor(parts: ExtensionParts) {
+    this.parts = parts;
+  }
+
+  /** Loads the files in order and then calls their start listeners, also in order. */
+  async load(paths: readonly string[]): Promise<void> {
+    for (const path of paths) {
+      try {
+        const { default: activate } = (await import(pathToFileURL(path).href)) as { default?: ActivateExtension };
+        if (typeof activate !== 'function') throw new Error('it has no default export to call');
+        await activate(this.hostFor(path));
+      } catch (error) {
+        console.error(`Extension not loaded: ${path}: ${describe(error)}`);
+      }
+    }
+    this.hasStarted = true;
+    for (const listener of this.startListeners) await this.guard(listener);
+  }
+
+  /** Tells the extensions of a change. Before the start there is nobody to tell: they look for themselves then. */
+  changed(what: Change): void {
+    if (!this.hasStarted) return;
+    for (const listener of this.changeListeners) void this.guard(() => listener(what));
+  }
+
+  private async guard(listener: () => void | Promise<void>): Promise<void> {
+    try {
+      await listener();
+    } catch (error) {
+      console.error(describe(error));
+      this.parts.announce({
+        type: 'extension_error',
+        error: error instanceof Error ? error.message : String(error),
+      });
+    }
+  }
+
+  private hostFor(path: string): ExtensionHost {
+    const { cwd, history, models, toolbox, dialogs, announce } = this.parts;
+    return {
+      cwd,
+      path,
+      registerTool: (tool) => {
+        if (!toolbox.register(tool, path))
+          console.error(`Tool "${tool.name}" of ${path} is left out: the name is taken`);
+      },
+      registerCommand: (name, command) => {
+        if (this.commands.has(name)) console.error(`Command "${name}" of ${path} is left out: the name is taken`);
+        else this.commands.set(name, { ...command, path });
+      },
+      tools: () => toolbox.list(),
+      setActiveTools: (names) => toolbox.setActive(names),
+      branch: () => [...history.entries],
+      appendCustom: (customType, data) => {
+        const entry = history.append('custom', { customType, data });
+        announce({ type: 'entry_appended', entry });
+        return entry.id;
+      },
+      onStart: (listener) => void this.startListeners.push(listener),
+      onChange: (listener) => void this.changeListeners.push(listener),
+      model: () => models.record,
+      thinkingLevel: () => models.level,
+      reloadModels: async () => models.reload(),
+      ui: dialogs.ui,
+    };
+  }
+}
+
+function describe(error: unknown): string {
+  return error instanceof Error ? (error.stack ?? error.message) : String(error);
+}

@@ -1,0 +1,128 @@
+import type { JsonRecord } from '../contracts/common.ts';
+import type { ImagePart, TextPart, ToolOutput } from '../contracts/extension.ts';
+import type { History } from './history.ts';
+import type { AssistantMessage, Message, ToolCallPart, ToolResultMessage, UserMessage } from './messages.ts';
+import { INTERRUPTED, openToolCalls } from './model-context.ts';
+import { failedOutput } from './toolbox.ts';
+import { limitOutput } from './tools/output-limit.ts';
+
+/** Characters of Base64 in one message; rows and events must stay small. */
+const LONGEST_PICTURES = 1024 * 1024;
+const LONGEST_DETAILS = 2 * 1024 * 1024;
+
+export interface AcceptedMessage {
+  text: string;
+  images: ImagePart[];
+}
+
+/**
+ * Brings the messages into the history and then to the host, in this order. Pictures that are too large for both travel
+ * without their data, which stays here for the requests to the model.
+ */
+export class MessageLog {
+  private readonly history: History;
+  private readonly announce: (event: JsonRecord) => void;
+  private readonly pictures = new WeakMap<object, string>();
+  private isClosed = false;
+
+  constructor(history: History, announce: (event: JsonRecord) => void) {
+    this.history = history;
+    this.announce = announce;
+  }
+
+  pictureData(part: ImagePart): string | undefined {
+    return part.data ?? this.pictures.get(part);
+  }
+
+  userMessage({ text, images }: AcceptedMessage): UserMessage {
+    const parts: (TextPart | ImagePart)[] = [{ type: 'text', text }, ...images];
+    return {
+      role: 'user',
+      content: images.length === 0 ? text : this.withSmallPictures(parts),
+      timestamp: this.history.nextMessageTime(),
+    };
+  }
+
+  addUser(message: UserMessage): void {
+    this.store(message);
+    this.announceUser(message);
+  }
+
+  announceUser(message: UserMessage): void {
+    this.announce({ type: 'message_start', message });
+    this.announce({ type: 'message_end', message });
+  }
+
+  addAnswer(message: AssistantMessage): void {
+    this.store(message);
+    this.announceEnd(message);
+  }
+
+  addResult(call: ToolCallPart, output: ToolOutput): void {
+    this.announceEnd(this.storeResult(call, output));
+  }
+
+  /**
+   * Gives the calls of the last answer the results that a sudden end has kept from them. Without one a call would be
+   * shown as running for ever, and model servers would refuse it.
+   */
+  storeMissingResults(): void {
+    for (const call of openToolCalls(this.history.entries)) this.storeResult(call, failedOutput(INTERRUPTED));
+  }
+
+  /** The output in the form in which it can be stored and sent. */
+  fitOutput(output: ToolOutput): ToolOutput {
+    const content = this.withSmallPictures(limitOutput(output.content));
+    if (output.details !== undefined && (JSON.stringify(output.details)?.length ?? 0) > LONGEST_DETAILS) {
+      return { ...failedOutput('The result is too large to be passed on'), content };
+    }
+    return { ...output, content };
+  }
+
+  /** Puts everything on the disk. From then on nothing is stored or announced. */
+  close(): void {
+    this.isClosed = true;
+    this.history.flush();
+  }
+
+  private storeResult(call: ToolCallPart, { content, details, isError = false }: ToolOutput): ToolResultMessage {
+    return this.store({
+      role: 'toolResult',
+      toolCallId: call.id,
+      toolName: call.name,
+      content,
+      ...(details === undefined ? {} : { details }),
+      isError,
+      timestamp: this.history.nextMessageTime(),
+    });
+  }
+
+  store<Stored extends Message>(message: Stored): Stored {
+    if (this.isClosed) throw new ClosedError();
+    this.history.append('message', { message });
+    return message;
+  }
+
+  private announceEnd(message: Message): void {
+    this.announce({ type: 'message_end', message });
+  }
+
+  private withSmallPictures(parts: (TextPart | ImagePart)[]): (TextPart | ImagePart)[] {
+    let room = LONGEST_PICTURES;
+    return parts.map((part) => {
+      if (part.type !== 'image' || part.data === undefined) return part;
+      room -= part.data.length;
+      if (room >= 0) return part;
+      const reduced: ImagePart = { type: 'image', mimeType: part.mimeType };
+      this.pictures.set(reduced, part.data);
+      return reduced;
+    });
+  }
+}
+
+/** Ends a run whose conversation has been closed. */
+export class ClosedError extends Error {
+  constructor() {
+    super('The conversation is closed');
+  }
+}

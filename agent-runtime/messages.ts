@@ -1,0 +1,78 @@
+import type { JsonRecord } from '../contracts/common.ts';
+import type { HistoryEntry, ImagePart, TextPart } from '../contracts/extension.ts';
+
+/** The messages of a conversation, as they stand in the history, in the events and in what the model is sent. */
+export type Message = UserMessage | AssistantMessage | ToolResultMessage;
+
+export interface UserMessage {
+  role: 'user';
+  /** A text alone, or one text part with the pictures behind it. */
+  content: string | (TextPart | ImagePart)[];
+  /** In milliseconds; every message of a conversation has a later one than the message before. */
+  timestamp: number;
+}
+
+export interface AssistantMessage {
+  role: 'assistant';
+  content: (ThinkingPart | TextPart | ToolCallPart)[];
+  provider: string;
+  model: string;
+  /** Unique in the conversation, whatever ids the server gives. */
+  responseId: string;
+  stopReason?: StopReason;
+  errorMessage?: string;
+  usage?: Usage;
+  timestamp: number;
+}
+
+/** "length": the answer reached the output limit. */
+export type StopReason = 'stop' | 'tool_use' | 'length' | 'aborted' | 'error';
+
+export interface ThinkingPart {
+  type: 'thinking';
+  thinking: string;
+  /** The name under which the server sent it; it wants it back under the same name. */
+  field?: string;
+}
+
+export interface ToolCallPart {
+  type: 'toolCall';
+  id: string;
+  name: string;
+  arguments: JsonRecord;
+  /** The server's own id of the call, where it could not serve as `id`. */
+  serverId?: string;
+}
+
+export interface ToolResultMessage {
+  role: 'toolResult';
+  toolCallId: string;
+  toolName: string;
+  content: (TextPart | ImagePart)[];
+  details?: unknown;
+  isError: boolean;
+  timestamp: number;
+}
+
+/** Token counts. `cachedInput` is the part of `input` that the server did not have to read again. */
+export interface Usage {
+  input: number;
+  cachedInput: number;
+  output: number;
+  total: number;
+}
+
+/** A message row's message; the rows were written by this runtime, so only the role is looked at. */
+export function messageOf(entry: HistoryEntry): Message | undefined {
+  const message = entry.type === 'message' ? (entry.message as Message | undefined) : undefined;
+  return message && ['user', 'assistant', 'toolResult'].includes(message.role) ? message : undefined;
+}
+
+export function toolCallsOf(message: AssistantMessage): ToolCallPart[] {
+  return partsOf(message).filter((part) => part.type === 'toolCall');
+}
+
+/** The parts of any message's content, in the one form. */
+export function partsOf<Part extends { type: string }>(message: { content: string | Part[] }): (Part | TextPart)[] {
+  return typeof message.content === 'string' ? [{ type: 'text', text: message.content }] : message.content;
+}

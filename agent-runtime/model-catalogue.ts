@@ -1,0 +1,213 @@
+import { join } from 'node:path';
+import { asPositiveInteger, asRecord, type JsonRecord } from '../contracts/common.ts';
+import type { ModelRecord, ProviderAuthStatus, ThinkingLevel } from '../contracts/model-library.ts';
+import { readJsonObject } from '../host/util/json-storage.ts';
+import { BUILTIN_PROVIDERS, type BuiltinProvider } from './builtin-providers.ts';
+import { type WireProtocol, wireProtocol } from './wire/protocol.ts';
+
+/**
+ * All providers and models of an agent directory with their keys, as three files give them: `auth.json` the stored keys,
+ * `models.json` the user's own providers and changes, and the list that the built-in providers gave when last asked.
+ * Only reads; the files are read again by `reload`, and a failed `reload` leaves everything as it was.
+ */
+
+export interface CatalogueFiles {
+  auth: string;
+  models: string;
+  fetched: string;
+}
+
+export interface Provider {
+  id: string;
+  name: string;
+  api: string;
+  baseUrl: string;
+  models: ProvidedModel[];
+  builtin: BuiltinProvider | undefined;
+  /** A key that stands in `models.json`. */
+  configuredKey: string | undefined;
+}
+
+export interface ProvidedModel {
+  record: ModelRecord;
+  /** The longest answer to ask for, when somebody has said it. `record.maxTokens` may be no more than a guess. */
+  outputLimit: number | undefined;
+}
+
+/** A model with all that a request needs. */
+export interface UsableModel extends ProvidedModel {
+  apiKey: string | undefined;
+  protocol: WireProtocol;
+}
+
+const DEFAULT_CONTEXT_WINDOW = 128_000;
+const DEFAULT_MAX_TOKENS = 16_384;
+
+export function catalogueFiles(agentDirectory: string): CatalogueFiles {
+  return {
+    auth: join(agentDirectory, 'auth.json'),
+    models: join(agentDirectory, 'models.json'),
+    fetched: join(agentDirectory, 'fetched-models.json'),
+  };
+}
+
+/** The model ids that each built-in provider named when it was last asked. The file can be made again at any time. */
+export function readFetchedModels(files: CatalogueFiles): JsonRecord {
+  try {
+    return readJsonObject(files.fetched);
+  } catch {
+    return {};
+  }
+}
+
+export class ModelCatalogue {
+  private readonly files: CatalogueFiles;
+  private providersById = new Map<string, Provider>();
+  private storedKeys = new Map<string, string>();
+
+  constructor(files: CatalogueFiles) {
+    this.files = files;
+  }
+
+  reload(): void {
+    const auth = readJsonObject(this.files.auth);
+    const entries = readJsonObject(this.files.models).providers ?? {};
+    const configured = asRecord(entries);
+    if (!configured) throw new Error(`"providers" must be an object: ${this.files.models}`);
+    const fetched = readFetchedModels(this.files);
+
+    this.storedKeys = new Map(
+      Object.entries(auth).flatMap(([id, credential]) => {
+        const key = asRecord(credential)?.key;
+        return typeof key === 'string' && key !== '' ? [[id, key]] : [];
+      }),
+    );
+    const builtins = BUILTIN_PROVIDERS.map((builtin) => fromBuiltin(builtin, fetched[builtin.id]));
+    this.providersById = new Map(builtins.map((provider) => [provider.id, provider]));
+    for (const [id, entry] of Object.entries(configured)) {
+      const members = asRecord(entry);
+      if (members) this.providersById.set(id, configure(id, members, this.providersById.get(id)));
+    }
+  }
+
+  get providers(): Provider[] {
+    return [...this.providersById.values()];
+  }
+
+  provider(id: string): Provider | undefined {
+    return this.providersById.get(id);
+  }
+
+  get storedCredentials(): string[] {
+    return [...this.storedKeys.keys()];
+  }
+
+  authStatus(provider: Provider): ProviderAuthStatus {
+    if (this.storedKeys.has(provider.id)) return { configured: true, source: 'stored' };
+    if (provider.configuredKey !== undefined)
+      return { configured: true, source: 'configuration', label: 'models.json' };
+    const variable = provider.builtin?.keyVariable;
+    if (variable !== undefined && process.env[variable]) {
+      return { configured: true, source: 'environment', label: variable };
+    }
+    return { configured: false };
+  }
+
+  key(provider: Provider): string | undefined {
+    const variable = provider.builtin?.keyVariable;
+    return (
+      this.storedKeys.get(provider.id) ??
+      provider.configuredKey ??
+      (variable === undefined ? undefined : process.env[variable] || undefined)
+    );
+  }
+
+  /** The models that a request can be sent to now. */
+  available(): UsableModel[] {
+    return this.providers
+      .filter((provider) => this.authStatus(provider).configured && provider.baseUrl !== '')
+      .flatMap((provider) => {
+        const protocol = wireProtocol(provider.api);
+        return protocol ? provider.models.map((model) => ({ ...model, protocol, apiKey: this.key(provider) })) : [];
+      });
+  }
+
+  find(providerId: string, modelId: string): UsableModel | undefined {
+    return this.available().find(({ record }) => record.provider === providerId && record.id === modelId);
+  }
+}
+
+/** What a model can be asked for, from the least thinking to the most. */
+export function thinkingLevelsOf({ record, protocol }: UsableModel): ThinkingLevel[] {
+  return record.reasoning ? ['off', ...protocol.thinkingLevels] : ['off'];
+}
+
+function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {
+  const known = new Map(builtin.models.map((model) => [model.id, model]));
+  const ids = Array.isArray(fetched) ? fetched.filter((id) => typeof id === 'string') : [...known.keys()];
+  const provider = { id: builtin.id, name: builtin.name, api: builtin.api, baseUrl: builtin.baseUrl };
+  return {
+    ...provider,
+    builtin,
+    configuredKey: undefined,
+    models: ids.map((id) => describe(provider, { ...(known.get(id) ?? {}), id })),
+  };
+}
+
+/** The user's entry laid over the built-in provider of the same id, if there is one. */
+function configure(id: string, entry: JsonRecord, base: Provider | undefined): Provider {
+  const provider = {
+    id,
+    name: textOf(entry.name) ?? base?.name ?? id,
+    api: textOf(entry.api) ?? base?.api ?? 'openai-completions',
+    baseUrl: textOf(entry.baseUrl) ?? base?.baseUrl ?? '',
+  };
+  const overrides = asRecord(entry.modelOverrides) ?? {};
+  const definitions = (Array.isArray(entry.models) ? entry.models : []).flatMap((item) => {
+    const definition = asRecord(item);
+    const modelId = textOf(definition?.id);
+    return modelId === undefined ? [] : [{ ...definition, id: modelId }];
+  });
+  const ownIds = new Set(definitions.map((definition) => definition.id));
+  const inherited = (base?.models ?? [])
+    .filter(({ record }) => !ownIds.has(record.id))
+    .map(({ record }) => ({
+      ...record,
+      ...(Object.hasOwn(overrides, record.id) ? asRecord(overrides[record.id]) : undefined),
+      id: record.id,
+    }));
+  return {
+    ...provider,
+    builtin: base?.builtin,
+    configuredKey: textOf(entry.apiKey),
+    models: [...inherited, ...definitions].map((definition) => describe(provider, definition)),
+  };
+}
+
+function describe(
+  provider: { id: string; api: string; baseUrl: string },
+  definition: JsonRecord & { id: string },
+): ProvidedModel {
+  const outputLimit = asPositiveInteger(definition.maxTokens);
+  const input = Array.isArray(definition.input)
+    ? definition.input.filter((kind) => typeof kind === 'string')
+    : ['text'];
+  return {
+    outputLimit,
+    record: {
+      provider: provider.id,
+      id: definition.id,
+      name: textOf(definition.name) ?? definition.id,
+      api: provider.api,
+      baseUrl: provider.baseUrl,
+      contextWindow: asPositiveInteger(definition.contextWindow) ?? DEFAULT_CONTEXT_WINDOW,
+      maxTokens: outputLimit ?? DEFAULT_MAX_TOKENS,
+      reasoning: definition.reasoning === true,
+      input,
+    },
+  };
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}

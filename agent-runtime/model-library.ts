@@ -1,0 +1,145 @@
+import { dirname, join } from 'node:path';
+import { asRecord } from '../contracts/common.ts';
+import type {
+  LoginInteraction,
+  ModelProvider,
+  ModelRecord,
+  ModelRefresh,
+  ModelRuntime as ModelRuntimeContract,
+  ProviderAuthStatus,
+} from '../contracts/model-library.ts';
+import { readJsonObject, replaceFileAtomic } from '../host/util/json-storage.ts';
+import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
+
+/**
+ * The model library that the host loads. A key is written to `auth.json` and to no other file, a backup included: a key
+ * that was removed must be gone.
+ */
+export class ModelRuntime implements ModelRuntimeContract {
+  private readonly files: CatalogueFiles;
+  private readonly catalogue: ModelCatalogue;
+  private error: string | undefined;
+
+  static async create(options: { authPath: string; modelsPath: string }): Promise<ModelRuntime> {
+    const runtime = new ModelRuntime({
+      auth: options.authPath,
+      models: options.modelsPath,
+      fetched: join(dirname(options.modelsPath), 'fetched-models.json'),
+    });
+    await runtime.reloadConfig();
+    return runtime;
+  }
+
+  private constructor(files: CatalogueFiles) {
+    this.files = files;
+    this.catalogue = new ModelCatalogue(files);
+  }
+
+  async reloadConfig(): Promise<void> {
+    try {
+      this.catalogue.reload();
+      this.error = undefined;
+    } catch (error) {
+      this.error = messageOf(error);
+    }
+  }
+
+  getError(): string | undefined {
+    return this.error;
+  }
+
+  getProviders(): ModelProvider[] {
+    return this.catalogue.providers.map(describe);
+  }
+
+  getProvider(providerId: string): ModelProvider | undefined {
+    const provider = this.catalogue.provider(providerId);
+    return provider && describe(provider);
+  }
+
+  getProviderAuthStatus(providerId: string): ProviderAuthStatus {
+    const provider = this.catalogue.provider(providerId);
+    return provider ? this.catalogue.authStatus(provider) : { configured: false };
+  }
+
+  getModels(providerId: string): ModelRecord[] {
+    return this.catalogue.provider(providerId)?.models.map(({ record }) => record) ?? [];
+  }
+
+  getAvailable(): ModelRecord[] {
+    return this.catalogue.available().map(({ record }) => record);
+  }
+
+  listCredentials(): { providerId: string }[] {
+    return this.catalogue.storedCredentials.map((providerId) => ({ providerId }));
+  }
+
+  async refresh(options: { allowNetwork: boolean; signal?: AbortSignal }): Promise<ModelRefresh> {
+    const errors = new Map<string, Error>();
+    if (options.allowNetwork) {
+      const fetched = readFetchedModels(this.files);
+      const asked = this.catalogue.providers.filter(
+        (provider) => provider.builtin && this.catalogue.authStatus(provider).configured,
+      );
+      await Promise.all(
+        asked.map(async (provider) => {
+          try {
+            fetched[provider.id] = await fetchModelIds(provider, this.catalogue.key(provider), options.signal);
+          } catch (error) {
+            if (!options.signal?.aborted) errors.set(provider.id, new Error(messageOf(error)));
+          }
+        }),
+      );
+      if (asked.length > errors.size) replaceFileAtomic(this.files.fetched, `${JSON.stringify(fetched, null, 2)}\n`);
+    }
+    await this.reloadConfig();
+    return { errors, aborted: options.signal?.aborted ?? false };
+  }
+
+  async login(providerId: string, _method: 'api_key', interaction: LoginInteraction): Promise<void> {
+    const provider = this.catalogue.provider(providerId);
+    if (!provider) throw new Error(`Unknown provider: ${providerId}`);
+    const key = (await interaction.prompt({ type: 'secret', message: `API key for ${provider.name}` })).trim();
+    if (key === '') throw new Error('The API key is empty');
+    this.changeCredentials((credentials) => ({ ...credentials, [providerId]: { type: 'api_key', key } }));
+  }
+
+  async logout(providerId: string): Promise<void> {
+    this.changeCredentials(({ [providerId]: _removed, ...others }) => others);
+  }
+
+  private changeCredentials(change: (credentials: Record<string, unknown>) => Record<string, unknown>): void {
+    const credentials = change(readJsonObject(this.files.auth));
+    replaceFileAtomic(this.files.auth, `${JSON.stringify(credentials, null, 2)}\n`);
+    this.catalogue.reload();
+  }
+}
+
+function describe(provider: Provider): ModelProvider {
+  return { id: provider.id, name: provider.name, auth: { apiKey: { login: true } } };
+}
+
+async function fetchModelIds(
+  { builtin, baseUrl }: Provider,
+  key: string | undefined,
+  signal: AbortSignal | undefined,
+): Promise<string[]> {
+  const response = await fetch(`${baseUrl.replace(/\/+$/, '')}/models`, {
+    headers: { authorization: `Bearer ${key ?? ''}` },
+    redirect: 'error',
+    signal: signal ?? null,
+  });
+  if (!response.ok) throw new Error(`HTTP ${response.status} ${response.statusText}`);
+  const data = asRecord(await response.json())?.data;
+  const ids = (Array.isArray(data) ? data : []).flatMap((item) => {
+    const id = asRecord(item)?.id;
+    return typeof id === 'string' && builtin?.isChatModel(id) ? id : [];
+  });
+  if (ids.length === 0) throw new Error('The provider named no model');
+  return ids.sort();
+}
+
+function messageOf(error: unknown): string {
+  const cause = error instanceof Error && error.cause instanceof Error ? `: ${error.cause.message}` : '';
+  return error instanceof Error ? error.message + cause : String(error);
+}

@@ -1,0 +1,119 @@
+import { type ModelRecord, THINKING_LEVELS, type ThinkingLevel } from '../contracts/model-library.ts';
+import type { History } from './history.ts';
+import { type ModelCatalogue, thinkingLevelsOf, type UsableModel } from './model-catalogue.ts';
+import { type ModelChoice, parseThinkingLevel } from './model-choice.ts';
+
+/** The conversation's model and thinking level. Each change stands in the history before anybody hears of it. */
+export class ModelSelection {
+  private readonly catalogue: ModelCatalogue;
+  private readonly history: History;
+  private readonly changed: (what: 'model' | 'thinking') => void;
+  private chosen: { provider: string; id: string } | undefined;
+  private current: UsableModel | undefined;
+  private wantedLevel: ThinkingLevel;
+
+  /** Without a choice the conversation goes on with the model and the level of its history. */
+  constructor(
+    catalogue: ModelCatalogue,
+    history: History,
+    choice: ModelChoice | undefined,
+    changed: (what: 'model' | 'thinking') => void,
+  ) {
+    this.catalogue = catalogue;
+    this.history = history;
+    this.changed = changed;
+    const lastModel = history.entries.findLast((entry) => entry.type === 'model_change');
+    const lastLevel = history.entries.findLast((entry) => entry.type === 'thinking_level');
+    this.chosen =
+      choice ?? (lastModel ? { provider: String(lastModel.provider), id: String(lastModel.modelId) } : undefined);
+    this.wantedLevel = choice?.level ?? parseThinkingLevel(lastLevel?.level) ?? 'off';
+    this.resolve();
+  }
+
+  /** Nothing while the chosen model can't be used. */
+  get model(): UsableModel | undefined {
+    return this.current;
+  }
+
+  get record(): ModelRecord | null {
+    return this.current?.record ?? null;
+  }
+
+  /** The wanted level, or the nearest lower one that the model has. */
+  get level(): ThinkingLevel {
+    return this.current ? nearestLevel(this.wantedLevel, thinkingLevelsOf(this.current)) : this.wantedLevel;
+  }
+
+  /** The chosen model with its key as it stands now, or the reason why there is none, for the user. */
+  require(): UsableModel {
+    this.refresh();
+    if (this.current) return this.current;
+    throw new Error(
+      this.chosen
+        ? `The model ${this.chosen.provider}/${this.chosen.id} is not available. Connect its provider or choose another model.`
+        : 'No model is available. Connect a model provider first.',
+    );
+  }
+
+  /** Reads the model files again. A change of the model's record counts as a change of the model. */
+  reload(): void {
+    this.catalogue.reload();
+    const before = JSON.stringify(this.record);
+    this.resolve();
+    if (JSON.stringify(this.record) !== before) this.changed('model');
+  }
+
+  select(provider: string, id: string): void {
+    const model = this.catalogue.find(provider, id);
+    if (!model) throw new Error(`The model ${provider}/${id} is not available.`);
+    this.history.append('model_change', { provider, modelId: id });
+    this.chosen = { provider, id };
+    this.current = model;
+    this.changed('model');
+  }
+
+  selectNext(): void {
+    const models = this.catalogue.available();
+    const position = models.findIndex(({ record }) => isSame(record, this.record));
+    const next = models[(position + 1) % models.length];
+    if (!next) throw new Error('No model is available. Connect a model provider first.');
+    this.select(next.record.provider, next.record.id);
+  }
+
+  setLevel(level: ThinkingLevel): void {
+    const before = this.level;
+    this.wantedLevel = level;
+    if (this.level === before) return;
+    this.history.append('thinking_level', { level: this.level });
+    this.changed('thinking');
+  }
+
+  setNextLevel(): void {
+    const levels = this.current ? thinkingLevelsOf(this.current) : [];
+    const next = levels[(levels.indexOf(this.level) + 1) % levels.length];
+    if (next) this.setLevel(next);
+  }
+
+  /** A key that the user has just mended serves the very next message; files that can't be read change nothing. */
+  private refresh(): void {
+    try {
+      this.reload();
+    } catch (error) {
+      console.error(error instanceof Error ? error.message : error);
+    }
+  }
+
+  private resolve(): void {
+    this.chosen ??= this.catalogue.available()[0]?.record;
+    this.current = this.chosen && this.catalogue.find(this.chosen.provider, this.chosen.id);
+  }
+}
+
+function isSame(model: ModelRecord, other: ModelRecord | null): boolean {
+  return model.provider === other?.provider && model.id === other.id;
+}
+
+function nearestLevel(wanted: ThinkingLevel, levels: ThinkingLevel[]): ThinkingLevel {
+  const rank = (level: ThinkingLevel) => THINKING_LEVELS.indexOf(level);
+  return levels.findLast((level) => rank(level) <= rank(wanted)) ?? 'off';
+}

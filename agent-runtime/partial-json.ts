@@ -1,0 +1,60 @@
+import { asRecord, type JsonRecord } from '../contracts/common.ts';
+
+/** The members of a JSON object whose text has arrived only in part; a text value in the middle counts as it is. */
+export function parsePartialObject(text: string): JsonRecord {
+  /** The longest beginning that closing brackets make whole, and those brackets. */
+  let end = 0;
+  let closing = '';
+  const open: string[] = [];
+  let stringStart = -1;
+  let isKey = false;
+  let escapeStart = 0;
+  let escapeEnd = 0;
+  const markWhole = (position: number) => {
+    end = position;
+    closing = [...open].reverse().join('');
+  };
+  for (let position = 0; position < text.length; position += 1) {
+    const character = text[position];
+    if (stringStart >= 0) {
+      if (character === '\\') {
+        escapeStart = position;
+        escapeEnd = position + (text[position + 1] === 'u' ? 6 : 2);
+        position += 1;
+      } else if (character === '"') {
+        stringStart = -1;
+        if (!isKey) markWhole(position + 1);
+      }
+    } else if (character === '"') {
+      stringStart = position;
+    } else if (character === '{' || character === '[') {
+      open.push(character === '{' ? '}' : ']');
+      isKey = character === '{';
+      markWhole(position + 1);
+    } else if (character === '}' || character === ']') {
+      open.pop();
+      markWhole(position + 1);
+    } else if (character === ':') {
+      isKey = false;
+    } else if (character === ',') {
+      // What stands before a comma is whole, numbers and words included.
+      markWhole(position);
+      isKey = open.at(-1) === '}';
+    }
+  }
+  if (stringStart >= 0 && !isKey) {
+    const whole = parse(
+      `${text.slice(0, escapeEnd > text.length ? escapeStart : undefined)}"${[...open].reverse().join('')}`,
+    );
+    if (whole) return whole;
+  }
+  return parse(text.slice(0, end) + closing) ?? {};
+}
+
+function parse(text: string): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,73 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+
+/**
+ * The commands of the agent, each with everything that it starts in a group of its own. What a command leaves running in
+ * the background goes on after the command, but never longer than this process: `stopAll` ends every group.
+ */
+
+const KILL_AFTER_MS = 1_000;
+const LAST_CHANCE_MS = 300;
+const CHECK_INTERVAL_MS = 5_000;
+
+const isWindows = process.platform === 'win32';
+const groups = new Set<number>();
+let _check: NodeJS.Timeout | undefined;
+
+export function startGroup(command: string, parameters: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
+  const child = spawn(command, parameters, {
+    ...options,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: !isWindows,
+    windowsHide: true,
+  });
+  if (child.pid !== undefined) groups.add(child.pid);
+  // Ids of groups are used again one day, so a group that has ended is soon forgotten.
+  _check ??= setInterval(forgetEnded, CHECK_INTERVAL_MS).unref();
+  return child;
+}
+
+/** Ends the group, by force when it does not end by itself. Calling it again does no harm. */
+export function stopGroup(child: ChildProcess): void {
+  const { pid } = child;
+  if (pid === undefined || !groups.has(pid)) return;
+  signalGroup(pid, 'SIGTERM');
+  setTimeout(() => {
+    if (groups.has(pid)) signalGroup(pid, 'SIGKILL');
+  }, KILL_AFTER_MS).unref();
+}
+
+/** Completes when nothing that the agent started runs any more. */
+export async function stopAllGroups(): Promise<void> {
+  for (const pid of groups) signalGroup(pid, 'SIGTERM');
+  const deadline = Date.now() + LAST_CHANCE_MS;
+  while (Date.now() < deadline && [...groups].some(isRunning)) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  for (const pid of groups) signalGroup(pid, 'SIGKILL');
+}
+
+function forgetEnded(): void {
+  for (const pid of groups) if (!isRunning(pid)) groups.delete(pid);
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(isWindows ? pid : -pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
+  if (isWindows) {
+    // Console programs there know no request to end.
+    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    groups.delete(pid);
+  }
+}

@@ -1,0 +1,32 @@
+import { readFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { parse } from 'yaml';
+import { asRecord } from '../contracts/common.ts';
+
+export interface Skill {
+  name: string;
+  description: string;
+  path: string;
+}
+
+/** Reads what a skill file says of itself. A file that can't be read is reported and left out. */
+export function readSkills(paths: readonly string[]): Skill[] {
+  return paths.flatMap((path) => {
+    try {
+      const frontMatter = /^---\r?\n([\s\S]*?)\r?\n---/.exec(readFileSync(path, 'utf8'))?.[1] ?? '';
+      const members = asRecord(parse(frontMatter));
+      return {
+        name: textOf(members?.name) || basename(dirname(path)),
+        description: textOf(members?.description),
+        path,
+      };
+    } catch (error) {
+      console.error(`Skill not loaded: ${path}: ${error instanceof Error ? error.message : error}`);
+      return [];
+    }
+  });
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

@@ -1,0 +1,120 @@
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { ToolCall, ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
+import { startGroup, stopGroup } from '../process-groups.ts';
+import { textOutput } from '../toolbox.ts';
+import { LimitedText } from './output-limit.ts';
+
+const PROGRESS_INTERVAL_MS = 250;
+const PROGRESS_CHARACTERS = 8_000;
+/** What still holds the output when the command has ended is background work; it gets this long to finish its words. */
+const QUIET_MS = 150;
+const LAST_WORDS_MS = 1_000;
+
+/** The passwords of the host and the tokens of its services: what a command prints goes to the model's server. */
+const SECRET_NAMES = /^BRELK_(\w+_TOKEN|USER|PASS|COOKIE_SECRET)$/i;
+
+export function bashTool(cwd: string): ToolDefinition {
+  return {
+    name: 'bash',
+    description:
+      'Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its begin and end. The command has no input and no terminal. Start servers and other endless programs in the background with "&"; they end with the conversation.',
+    parameters: {
+      type: 'object',
+      properties: {
+        command: { type: 'string', description: 'The command, of one or several lines' },
+        timeout: {
+          type: 'number',
+          exclusiveMinimum: 0,
+          description: 'Seconds after which it is stopped; no limit by default',
+        },
+      },
+      required: ['command'],
+    },
+    run: (call) => runCommand(call, cwd),
+  };
+}
+
+async function runCommand({ input, signal, progress }: ToolCall, cwd: string): Promise<ToolOutput> {
+  const output = new LimitedText();
+  // One stream for both outputs keeps their lines in order.
+  const child = startGroup(bashPath(), ['-c', `exec 2>&1; ${String(input.command)}`], {
+    cwd,
+    env: commandEnvironment(),
+  });
+  const seconds = typeof input.timeout === 'number' ? input.timeout : undefined;
+  let hasTimedOut = false;
+  let lastOutputAt = Date.now();
+
+  const report = setInterval(() => {
+    if (lastOutputAt > Date.now() - 2 * PROGRESS_INTERVAL_MS) progress(textOutput(output.end(PROGRESS_CHARACTERS)));
+  }, PROGRESS_INTERVAL_MS);
+  const limit =
+    seconds === undefined
+      ? undefined
+      : setTimeout(() => {
+          hasTimedOut = true;
+          stopGroup(child);
+        }, seconds * 1_000);
+  const stop = () => stopGroup(child);
+  signal.addEventListener('abort', stop);
+  if (signal.aborted) stop();
+
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      lastOutputAt = Date.now();
+      output.append(text);
+    });
+  }
+  try {
+    const ending = await new Promise<string | number>((resolve, reject) => {
+      child.on('error', reject);
+      child.on('close', (code, killedBy) => resolve(killedBy ?? code ?? 0));
+      child.on('exit', (code, killedBy) => {
+        const exitedAt = Date.now();
+        const wait = setInterval(() => {
+          if (Date.now() - lastOutputAt < QUIET_MS && Date.now() - exitedAt < LAST_WORDS_MS) return;
+          clearInterval(wait);
+          resolve(killedBy ?? code ?? 0);
+        }, QUIET_MS);
+        child.on('close', () => clearInterval(wait));
+      });
+    });
+    const outcome = signal.aborted
+      ? 'Stopped by the user'
+      : hasTimedOut
+        ? `Stopped after ${seconds} s`
+        : ending === 0
+          ? ''
+          : typeof ending === 'number'
+            ? `Exit code ${ending}`
+            : `Ended by ${ending}`;
+    const text = [output.toString().trimEnd(), outcome && `[${outcome}]`].filter(Boolean).join('\n\n');
+    return { ...textOutput(text || '[No output]'), ...(outcome ? { isError: true } : {}) };
+  } finally {
+    clearInterval(report);
+    clearTimeout(limit);
+    signal.removeEventListener('abort', stop);
+    // Background work may go on writing; with its output closed it would fail.
+    for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
+  }
+}
+
+function commandEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !SECRET_NAMES.test(name)));
+}
+
+function bashPath(): string {
+  if (process.platform !== 'win32') return existsSync('/bin/bash') ? '/bin/bash' : 'bash';
+  // The bash.exe of the system folder belongs to a Linux subsystem, which sees other files.
+  const folders = [
+    ...['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'].map((name) => join(process.env[name] ?? '', 'Git', 'bin')),
+    join(process.env.LocalAppData ?? '', 'Programs', 'Git', 'bin'),
+    ...(process.env.Path ?? process.env.PATH ?? '')
+      .split(delimiter)
+      .filter((folder) => !/system32|windowsapps/i.test(folder)),
+  ];
+  const found = folders.map((folder) => join(folder, 'bash.exe')).find((file) => existsSync(file));
+  if (found === undefined) throw new Error('Bash is not installed. Install Git for Windows, which brings it along.');
+  return found;
+}

@@ -1,0 +1,79 @@
+import { readFileSync } from 'node:fs';
+import type { ToolDefinition } from '../../contracts/extension.ts';
+import { textOutput } from '../toolbox.ts';
+import { encodingOf, resolvePath, saveFile } from './files.ts';
+
+export function editTool(cwd: string): ToolDefinition {
+  return {
+    name: 'edit',
+    description:
+      'Replaces one piece of a text file. "oldText" must stand in the file exactly once, with its blanks and line ends: take in enough of its surroundings to make it unique.',
+    parameters: {
+      type: 'object',
+      properties: {
+        path: { type: 'string', description: 'Absolute, or relative to the workspace directory' },
+        oldText: { type: 'string', minLength: 1, description: 'The text to replace' },
+        newText: { type: 'string', description: 'The text to put in its place' },
+      },
+      required: ['path', 'oldText', 'newText'],
+    },
+    run: ({ input }) => {
+      const path = resolvePath(cwd, input.path);
+      const bytes = readFileSync(path);
+      if (encodingOf(bytes) !== 'utf-8') throw new Error(`${path} is not a UTF-8 text. Change it with a script.`);
+      const text = bytes.toString('utf8');
+      const { start, end } = findOnce(text, String(input.oldText));
+      const newText = hasWindowsLineEnds(text) ? withWindowsLineEnds(String(input.newText)) : String(input.newText);
+      saveFile(path, text.slice(0, start) + newText + text.slice(end));
+      return textOutput(`Changed ${path} at line ${lineAt(text, start)}`);
+    },
+  };
+}
+
+/** Models write plain line ends whatever the file has. */
+function findOnce(text: string, wanted: string): { start: number; end: number } {
+  const candidates = hasWindowsLineEnds(text) ? [wanted, withWindowsLineEnds(wanted)] : [wanted];
+  const found = candidates.find((candidate) => text.includes(candidate));
+  if (found === undefined) throw new Error(`oldText does not stand in the file.${similarPlace(text, wanted)}`);
+  const start = text.indexOf(found);
+  const lines: number[] = [];
+  for (let place = start; place >= 0 && lines.length < 10; place = text.indexOf(found, place + 1)) {
+    lines.push(lineAt(text, place));
+  }
+  if (lines.length > 1) {
+    throw new Error(
+      `oldText stands in the file more than once, at lines ${lines.join(', ')}. Take in more of its surroundings.`,
+    );
+  }
+  return { start, end: start + found.length };
+}
+
+/** Where the same lines stand with other blanks: the usual reason why a piece is not found. */
+function similarPlace(text: string, wanted: string): string {
+  const lines = text.split(/\r?\n/);
+  const bare = lines.map(withoutBlanks);
+  const wantedLines = wanted.split(/\r?\n/).map(withoutBlanks);
+  while (wantedLines.at(-1) === '') wantedLines.pop();
+  while (wantedLines[0] === '') wantedLines.shift();
+  if (wantedLines.length === 0) return '';
+  const first = bare.findIndex((_, index) => wantedLines.every((line, offset) => bare[index + offset] === line));
+  if (first < 0) return ' Read the file again: it may have changed.';
+  const place = lines.slice(first, first + wantedLines.length).join('\n');
+  return ` From line ${first + 1} on it stands with other blanks:\n${place}`;
+}
+
+function withoutBlanks(line: string): string {
+  return line.replace(/\s+/g, '');
+}
+
+function hasWindowsLineEnds(text: string): boolean {
+  return text.includes('\r\n') && !/(^|[^\r])\n/.test(text);
+}
+
+function withWindowsLineEnds(text: string): string {
+  return text.replace(/\r?\n/g, '\r\n');
+}
+
+function lineAt(text: string, position: number): number {
+  return text.slice(0, position).split('\n').length;
+}

@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import {
+  accessSync,
+  chmodSync,
+  chownSync,
+  constants,
+  mkdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { failureCode } from '../../host/util/failure.ts';
+
+/** The files of the user, as the tools meet them. */
+
+export function resolvePath(cwd: string, path: unknown): string {
+  const text = String(path);
+  return text === '~' || text.startsWith('~/') ? join(homedir(), text.slice(2)) : resolve(cwd, text);
+}
+
+/**
+ * Replaces the file's content whole: a crash or a full disk leaves the old one. The file keeps its place behind a link,
+ * its permissions and, where the system allows it, its owner. Missing folders are made.
+ */
+export function saveFile(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  const before = statSync(path, { throwIfNoEntry: false });
+  if (before && !before.isFile()) throw new Error(`Not a file: ${path}`);
+  const target = before ? realpathSync(path) : path;
+  // Putting a new file in its place would overrule a write protection.
+  if (before) accessSync(target, constants.W_OK);
+  const temporary = join(dirname(target), `.${basename(target).slice(0, 100)}.${randomUUID()}.tmp`);
+  try {
+    writeFileSync(temporary, content, { flag: 'wx' });
+    if (before) keepOwnerAndMode(temporary, before);
+    renameSync(temporary, target);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    if (!before || !['EACCES', 'EPERM'].includes(failureCode(error) ?? '')) throw error;
+    // The folder takes no new files, but this one may be open to changes.
+    writeFileSync(target, content);
+  }
+}
+
+function keepOwnerAndMode(file: string, { uid, gid, mode }: { uid: number; gid: number; mode: number }): void {
+  try {
+    chownSync(file, uid, gid);
+  } catch {
+    // Only the administrator can give a file away.
+  }
+  chmodSync(file, mode & 0o7777);
+}
+
+export type TextEncoding = 'utf-8' | 'utf-16le' | 'gb18030';
+
+/** How the text is written whose first bytes these are; nothing for what is no text. */
+export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
+  if (bytes.includes(0)) return undefined;
+  // Tables from Chinese offices are often written the older way.
+  return (['utf-8', 'gb18030'] as const).find((encoding) => {
+    try {
+      new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

@@ -1,0 +1,112 @@
+import { createReadStream } from 'node:fs';
+import { open, readFile, stat } from 'node:fs/promises';
+import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
+import { failedOutput, textOutput } from '../toolbox.ts';
+import { encodingOf, resolvePath, type TextEncoding } from './files.ts';
+import { LONGEST_OUTPUT } from './output-limit.ts';
+
+const SAMPLE_BYTES = 256 * 1024;
+const LARGEST_PICTURE = 20 * 1024 * 1024;
+
+const PICTURES: { mimeType: string; isStart: (bytes: Buffer) => boolean }[] = [
+  { mimeType: 'image/png', isStart: (bytes) => bytes.subarray(1, 4).equals(Buffer.from('PNG')) },
+  { mimeType: 'image/jpeg', isStart: (bytes) => bytes.readUIntBE(0, 3) === 0xffd8ff },
+  { mimeType: 'image/gif', isStart: (bytes) => bytes.toString('latin1', 0, 4) === 'GIF8' },
+  {
+    mimeType: 'image/webp',
+    isStart: (bytes) => bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WEBP',
+  },
+];
+
+export function readTool(cwd: string, seesPictures: () => boolean): ToolDefinition {
+  return {
+    name: 'read',
+    description:
+      'Reads a text file or a picture (PNG, JPEG, GIF, WebP). A text comes as it stands, up to 50,000 characters at once; go on with "offset". Read other binary formats with a script.',
+    parameters: {
+      type: 'object',
+      properties: {
+        path: { type: 'string', description: 'Absolute, or relative to the workspace directory' },
+        offset: { type: 'integer', minimum: 1, description: 'The first line to read, counted from 1' },
+        limit: { type: 'integer', minimum: 1, description: 'How many lines to read at most' },
+      },
+      required: ['path'],
+    },
+    run: async ({ input }) => {
+      const path = resolvePath(cwd, input.path);
+      const { size } = await regularFile(path);
+      const start = await startOf(path);
+      const picture = start.length < 12 ? undefined : PICTURES.find(({ isStart }) => isStart(start));
+      if (picture) return readPicture(path, size, picture.mimeType, seesPictures());
+      const encoding = encodingOf(start);
+      if (!encoding) return failedOutput(`${path} is a binary file of ${size} bytes. Read it with a script.`);
+      return readLines(path, encoding, Number(input.offset ?? 1), Number(input.limit ?? Number.POSITIVE_INFINITY));
+    },
+  };
+}
+
+async function regularFile(path: string) {
+  const status = await stat(path);
+  if (status.isDirectory()) throw new Error(`${path} is a folder. List it with "ls".`);
+  // A pipe or a device may have no end.
+  if (!status.isFile()) throw new Error(`${path} is not a regular file`);
+  return status;
+}
+
+async function startOf(path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+async function readPicture(path: string, size: number, mimeType: string, isSeen: boolean): Promise<ToolOutput> {
+  if (!isSeen) return failedOutput(`${path} is a picture, and this model reads text only.`);
+  if (size > LARGEST_PICTURE) return failedOutput(`${path} has ${size} bytes. Make a smaller copy and read that.`);
+  const data = (await readFile(path)).toString('base64');
+  return {
+    content: [
+      { type: 'text', text: path },
+      { type: 'image', data, mimeType },
+    ],
+  };
+}
+
+/** Reads no further than it needs to: a table may have gigabytes. */
+async function readLines(path: string, encoding: TextEncoding, first: number, count: number): Promise<ToolOutput> {
+  const decoder = new TextDecoder(encoding);
+  let text = '';
+  let line = 1;
+  let hasMore = false;
+  reading: for await (const bytes of createReadStream(path, { highWaterMark: SAMPLE_BYTES })) {
+    const chunk = decoder.decode(bytes as Buffer, { stream: true });
+    for (let position = 0; position < chunk.length; ) {
+      hasMore = line >= first + count || text.length > LONGEST_OUTPUT;
+      if (hasMore) break reading;
+      const lineEnd = chunk.indexOf('\n', position);
+      const end = lineEnd < 0 ? chunk.length : lineEnd + 1;
+      if (line >= first) text += chunk.slice(position, end);
+      if (lineEnd >= 0) line += 1;
+      position = end;
+    }
+  }
+  if (text === '') {
+    return line === 1 && !hasMore ? textOutput('[Empty file]') : failedOutput(`${path} ends before line ${first}`);
+  }
+
+  const notes = encoding === 'gb18030' ? ['Written in GB18030, not in UTF-8.'] : [];
+  if (text.length > LONGEST_OUTPUT) {
+    const lastLineEnd = text.lastIndexOf('\n', LONGEST_OUTPUT - 1) + 1;
+    if (lastLineEnd === 0) notes.push(`Line ${first} is longer than this and cut. Read it with a script.`);
+    text = text.slice(0, lastLineEnd || LONGEST_OUTPUT);
+    hasMore = true;
+  }
+  if (hasMore) {
+    const next = first + Math.max(1, text.split('\n').length - 1);
+    notes.push(`The file goes on. Continue with offset ${next}.`);
+  }
+  return textOutput(notes.length > 0 ? `${text.trimEnd()}\n\n[${notes.join(' ')}]` : text);
+}

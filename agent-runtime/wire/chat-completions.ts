@@ -1,0 +1,198 @@
+import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ImagePart, TextPart } from '../../contracts/extension.ts';
+import {
+  type AssistantMessage,
+  type Message,
+  partsOf,
+  type ToolCallPart,
+  type ToolResultMessage,
+  toolCallsOf,
+  type Usage,
+} from '../messages.ts';
+import { postForEvents } from './event-stream.ts';
+import { ModelFailure } from './model-failure.ts';
+import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+
+/** "openai-completions": POST `<baseUrl>/chat/completions`, which nearly every model server speaks, local ones too. */
+export const chatCompletions: WireProtocol = {
+  thinkingLevels: ['low', 'medium', 'high'],
+  ask,
+};
+
+/** Servers give their reasoning one of these names. */
+const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
+
+async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const calls = new CallIndex();
+  let finish: string | undefined;
+  let usage: Usage | undefined;
+  const events = postForEvents({
+    url: `${request.model.baseUrl.replace(/\/+$/, '')}/chat/completions`,
+    apiKey: request.apiKey,
+    body: requestBody(request),
+    signal: request.signal,
+  });
+  for await (const event of events) {
+    usage = readUsage(event.usage) ?? usage;
+    const choice = asRecord(Array.isArray(event.choices) ? event.choices[0] : undefined);
+    const delta = asRecord(choice?.delta);
+    if (delta) readDelta(delta, answer, calls);
+    if (typeof choice?.finish_reason === 'string') finish = choice.finish_reason;
+  }
+  if (finish === undefined) {
+    throw new ModelFailure('Network error: the connection closed before the answer was complete', {
+      isTemporary: true,
+    });
+  }
+  if (finish === 'content_filter') throw new ModelFailure("The server's content filter ended the answer");
+  return { stopReason: finish === 'length' ? 'length' : calls.count > 0 ? 'tool_use' : 'stop', usage };
+}
+
+function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): void {
+  for (const field of REASONING_FIELDS) {
+    const text = delta[field];
+    if (typeof text === 'string' && text !== '') {
+      answer.thinking(text, field);
+      break;
+    }
+  }
+  if (typeof delta.content === 'string' && delta.content !== '') answer.text(delta.content);
+  for (const item of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) {
+    const call = asRecord(item);
+    const parts = asRecord(call?.function);
+    const id = textOf(call?.id);
+    const name = textOf(parts?.name);
+    answer.toolCall(calls.indexOf(call?.index, id, name), {
+      ...(id === undefined ? {} : { id }),
+      ...(name === undefined ? {} : { name }),
+      ...(typeof parts?.arguments === 'string' ? { argumentText: parts.arguments } : {}),
+    });
+  }
+}
+
+/**
+ * Numbers the calls of one answer. Most servers number them; some leave the number out or give every call a 0, and then
+ * another id beside a name begins a new call.
+ */
+class CallIndex {
+  private readonly calls: { number: unknown; id: string | undefined }[] = [];
+
+  get count(): number {
+    return this.calls.length;
+  }
+
+  indexOf(number: unknown, id: string | undefined, name: string | undefined): number {
+    const known = this.calls.findLastIndex((call) => call.number === number);
+    const isNew = id !== undefined && name !== undefined && id !== this.calls[known]?.id;
+    return known >= 0 && !isNew ? known : this.calls.push({ number, id }) - 1;
+  }
+}
+
+function readUsage(value: unknown): Usage | undefined {
+  const usage = asRecord(value);
+  const input = asFiniteNumber(usage?.prompt_tokens);
+  const output = asFiniteNumber(usage?.completion_tokens);
+  if (input === undefined || output === undefined) return undefined;
+  const cachedInput = asFiniteNumber(asRecord(usage?.prompt_tokens_details)?.cached_tokens) ?? 0;
+  return { input, cachedInput, output, total: input + output };
+}
+
+function requestBody({ model, outputLimit, thinkingLevel, system, messages, tools }: ModelRequest): JsonRecord {
+  // The protocol's inventor renamed this member, and refuses the name that all others know.
+  const limitName = model.baseUrl.startsWith('https://api.openai.com/') ? 'max_completion_tokens' : 'max_tokens';
+  return {
+    model: model.id,
+    messages: [{ role: 'system', content: system }, ...requestMessages(messages)],
+    ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
+    ...(outputLimit === undefined ? {} : { [limitName]: outputLimit }),
+    ...(thinkingLevel === 'off' ? {} : { reasoning_effort: thinkingLevel }),
+    stream: true,
+    stream_options: { include_usage: true },
+  };
+}
+
+/**
+ * Tool results can hold text only, so their pictures follow in a message of the user; and many local models insist that
+ * user and assistant take turns, so neighbouring messages of the user become one.
+ */
+function requestMessages(messages: Message[]): JsonRecord[] {
+  const lastUserMessage = messages.findLastIndex((message) => message.role === 'user');
+  const serverIds = new Map(
+    messages
+      .filter((message) => message.role === 'assistant')
+      .flatMap(toolCallsOf)
+      .map((call) => [call.id, serverId(call)]),
+  );
+  const result: JsonRecord[] = [];
+  let userParts: (TextPart | ImagePart)[] = [];
+  const endUserMessage = () => {
+    if (userParts.length > 0) result.push({ role: 'user', content: userContent(userParts) });
+    userParts = [];
+  };
+  messages.forEach((message, index) => {
+    if (message.role === 'user') {
+      userParts.push(...partsOf(message));
+    } else if (message.role === 'assistant') {
+      endUserMessage();
+      result.push(assistantMessage(message, index > lastUserMessage));
+    } else {
+      result.push({
+        role: 'tool',
+        tool_call_id: serverIds.get(message.toolCallId) ?? message.toolCallId,
+        content: textParts(message),
+      });
+      userParts.push(...picturesOf(message));
+    }
+  });
+  endUserMessage();
+  return result;
+}
+
+/** Some servers want the reasoning behind a tool call back until the task is done, and refuse it afterwards. */
+function assistantMessage(message: AssistantMessage, isCurrentTask: boolean): JsonRecord {
+  const calls = toolCallsOf(message);
+  const thinking = message.content.filter((part) => part.type === 'thinking');
+  const field = thinking[0]?.field;
+  return {
+    role: 'assistant',
+    content: message.content.map((part) => (part.type === 'text' ? part.text : '')).join('') || null,
+    ...(isCurrentTask && calls.length > 0 && field !== undefined
+      ? { [field]: thinking.map((part) => part.thinking).join('') }
+      : {}),
+    ...(calls.length === 0
+      ? {}
+      : {
+          tool_calls: calls.map((call) => ({
+            id: serverId(call),
+            type: 'function',
+            function: { name: call.name, arguments: JSON.stringify(call.arguments) },
+          })),
+        }),
+  };
+}
+
+function serverId(call: ToolCallPart): string {
+  return call.serverId ?? call.id;
+}
+
+function textParts(message: ToolResultMessage): string {
+  return message.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+}
+
+function picturesOf(message: ToolResultMessage): (TextPart | ImagePart)[] {
+  const pictures = message.content.filter((part) => part.type === 'image');
+  return pictures.length === 0 ? [] : [{ type: 'text', text: `Pictures from ${message.toolName}:` }, ...pictures];
+}
+
+function userContent(parts: (TextPart | ImagePart)[]): string | JsonRecord[] {
+  if (parts.every((part) => part.type === 'text')) return parts.map((part) => part.text).join('\n\n');
+  return parts.map((part) =>
+    part.type === 'text'
+      ? { type: 'text', text: part.text }
+      : { type: 'image_url', image_url: { url: `data:${part.mimeType};base64,${part.data ?? ''}` } },
+  );
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}

@@ -1,0 +1,24 @@
+/** Why a model gave no whole answer. The message keeps the server's status and wording: clients sort failures by it. */
+export class ModelFailure extends Error {
+  /** Whether the same request may succeed a little later. */
+  readonly isTemporary: boolean;
+  /** How long the server asks to wait. */
+  readonly retryAfterMs: number | undefined;
+
+  constructor(
+    message: string,
+    options: { isTemporary?: boolean; retryAfterMs?: number | undefined; cause?: unknown } = {},
+  ) {
+    super(message, { cause: options.cause });
+    this.name = 'ModelFailure';
+    this.isTemporary = options.isTemporary ?? false;
+    this.retryAfterMs = options.retryAfterMs;
+  }
+
+  /** Whether the conversation has grown too long for the model. Servers word it in many ways. */
+  get isContextOverflow(): boolean {
+    return /context.{0,40}(length|limit|window|size|exceed)|exceed.{0,40}context|too many tokens|prompt is too long/i.test(
+      this.message,
+    );
+  }
+}

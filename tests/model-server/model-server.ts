@@ -1,0 +1,169 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+
+/**
+ * A model server for tests and for trying things out by hand: it speaks the chat-completions stream and plays a script.
+ *
+ *     const server = await startModelServer([{ toolCalls: [{ name: 'bash', arguments: { command: 'ls' } }] }, { text: 'Done.' }]);
+ *     // models.json: { providers: { test: { baseUrl: server.baseUrl, api: 'openai-completions', apiKey: 'any', models: [{ id: 'm' }] } } }
+ *     await server.close();
+ */
+
+export interface ScriptedAnswer {
+  reasoning?: string;
+  text?: string;
+  /** Arguments given as a text are sent as they stand, valid JSON or not. Calls without an id are "call_0", "call_1", … */
+  toolCalls?: { id?: string; name: string; arguments?: object | string }[];
+  /** How the stream is cut into pieces and how fast they come; by default at once. */
+  pieceLength?: number;
+  piecesPerSecond?: number;
+  finishReason?: string;
+  /** Prompt and completion tokens; without them the server reports none. */
+  usage?: [number, number];
+  /** Breaks the connection where the end would come. */
+  isCut?: boolean;
+  /** Repeats the text until the client leaves. */
+  isEndless?: boolean;
+  /** Refuses the request with this status instead. */
+  status?: number;
+  error?: string;
+  retryAfter?: number;
+}
+
+export interface ChatRequest {
+  model: string;
+  messages: { role: string; content: unknown; [member: string]: unknown }[];
+  tools?: { function: { name: string } }[];
+  [member: string]: unknown;
+}
+
+/** The answers in order, or a function that finds the answer to a request. */
+export type Script = ScriptedAnswer[] | ((request: ChatRequest) => ScriptedAnswer);
+
+export interface ModelServer {
+  /** Ends in "/v1". */
+  baseUrl: string;
+  /** Every chat request so far. */
+  requests: ChatRequest[];
+  /** Replaces what is left of the script. */
+  play(script: Script): void;
+  close(): Promise<void>;
+}
+
+export async function startModelServer(
+  script: Script,
+  { port = 0, apiKey }: { port?: number; apiKey?: string } = {},
+): Promise<ModelServer> {
+  const requests: ChatRequest[] = [];
+  let current = script;
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    if (apiKey !== undefined && request.headers.authorization !== `Bearer ${apiKey}`) {
+      const sent = request.headers.authorization ?? 'none';
+      refuse(response, { status: 401, error: `Incorrect API key provided: ${sent}` });
+    } else if (request.url === '/v1/models') {
+      sendJson(response, 200, { object: 'list', data: [{ id: 'scripted', object: 'model' }] });
+    } else if (request.url === '/v1/chat/completions') {
+      const body = (await readJson(request)) as ChatRequest;
+      requests.push(body);
+      const next = typeof current === 'function' ? current(body) : current.shift();
+      await play(next ?? { text: 'The script is over.' }, body.model, response);
+    } else {
+      refuse(response, { status: 404, error: `No such route: ${request.url}` });
+    }
+  };
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error) => response.destroy(error));
+  });
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    requests,
+    play: (next) => {
+      current = next;
+    },
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+async function play(answer: ScriptedAnswer, model: string, response: ServerResponse): Promise<void> {
+  if (answer.status !== undefined) {
+    refuse(response, answer);
+    return;
+  }
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
+  const send = (members: object) =>
+    response.write(
+      `data: ${JSON.stringify({ id: 'chatcmpl-0', object: 'chat.completion.chunk', model, ...members })}\n\n`,
+    );
+  const sendDelta = (delta: object) => send({ choices: [{ index: 0, delta, finish_reason: null }] });
+
+  const startedAt = performance.now();
+  let sent = 0;
+  const deltas = answer.isEndless ? repeat(deltasOf(answer)) : deltasOf(answer);
+  for (const delta of deltas) {
+    const ahead =
+      (sent / (answer.piecesPerSecond ?? Number.POSITIVE_INFINITY)) * 1_000 - (performance.now() - startedAt);
+    if (ahead > 0) await delay(ahead);
+    if (response.destroyed) return;
+    sendDelta(delta);
+    sent += 1;
+  }
+  if (answer.isCut) {
+    // What was written before still arrives.
+    await new Promise((resolve) => response.write(': cut\n\n', resolve));
+    response.destroy();
+    return;
+  }
+  const finishReason = answer.finishReason ?? (answer.toolCalls ? 'tool_calls' : 'stop');
+  send({ choices: [{ index: 0, delta: {}, finish_reason: finishReason }] });
+  if (answer.usage) {
+    const [prompt, completion] = answer.usage;
+    send({ choices: [], usage: { prompt_tokens: prompt, completion_tokens: completion } });
+  }
+  response.end('data: [DONE]\n\n');
+}
+
+function* deltasOf({ reasoning = '', text = '', toolCalls = [], pieceLength = 16 }: ScriptedAnswer): Generator<object> {
+  for (const piece of piecesOf(reasoning, pieceLength)) yield { reasoning_content: piece };
+  for (const piece of piecesOf(text, pieceLength)) yield { content: piece };
+  for (const [index, call] of toolCalls.entries()) {
+    const { id = `call_${index}`, name } = call;
+    yield { tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] };
+    const argumentText = typeof call.arguments === 'string' ? call.arguments : JSON.stringify(call.arguments ?? {});
+    for (const piece of piecesOf(argumentText, pieceLength)) {
+      yield { tool_calls: [{ index, function: { arguments: piece } }] };
+    }
+  }
+}
+
+function* repeat(deltas: Iterable<object>): Generator<object> {
+  const all = [...deltas];
+  for (;;) yield* all;
+}
+
+function* piecesOf(text: string, length: number): Generator<string> {
+  for (let start = 0; start < text.length; start += length) yield text.slice(start, start + length);
+}
+
+function refuse(
+  response: ServerResponse,
+  { status = 500, error = 'The script says no', retryAfter }: ScriptedAnswer,
+): void {
+  if (retryAfter !== undefined) response.setHeader('retry-after', retryAfter);
+  sendJson(response, status, { error: { message: error } });
+}
+
+function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+}
+
+async function readJson(request: IncomingMessage): Promise<unknown> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+}
