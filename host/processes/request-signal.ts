@@ -1,0 +1,21 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+
+/** Runs `execute` under a signal that fires when the client of the request goes away. */
+export async function withRequestSignal<Result>(
+  request: IncomingMessage,
+  response: ServerResponse,
+  execute: (signal: AbortSignal) => Promise<Result> | Result,
+): Promise<Result> {
+  const controller = new AbortController();
+  const cancel = () => controller.abort();
+  request.once('aborted', cancel);
+  response.once('close', cancel);
+  // It may have gone while the request's body was read.
+  if (response.destroyed) cancel();
+  try {
+    return await execute(controller.signal);
+  } finally {
+    request.off('aborted', cancel);
+    response.off('close', cancel);
+  }
+}
