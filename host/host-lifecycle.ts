@@ -43,9 +43,17 @@ export class HostLifecycle {
   isStopping = false;
   private readonly options: LifecycleOptions;
   private lease: WriteLease | undefined;
+  private openRequests = 0;
 
   constructor(options: LifecycleOptions) {
     this.options = options;
+    options.server.on('request', (_, res) => {
+      this.openRequests += 1;
+      res.on('close', () => {
+        this.openRequests -= 1;
+        if (this.isStopping) this.closeUnusedConnections();
+      });
+    });
   }
 
   installProcessHandlers(): void {
@@ -162,6 +170,12 @@ export class HostLifecycle {
     this.options.server.close(() => process.exit());
     // The server counts these connections too, and a workbench never closes its own.
     this.options.webSocket.terminateClients();
+    this.closeUnusedConnections();
+  }
+
+  /** Browsers open connections ahead of need; the server takes one without a request for busy and would wait for it. */
+  private closeUnusedConnections(): void {
+    if (this.openRequests === 0 && !this.options.server.listening) this.options.server.closeAllConnections();
   }
 }
 
