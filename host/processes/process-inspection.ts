@@ -116,13 +116,20 @@ export function inspectRecordedProcess(identity: ProcessIdentity, pythonCommand:
 export async function stopRecordedProcess(identity: ProcessIdentity, pythonCommand: string): Promise<void> {
   const startedAt = performance.now();
   let sent: 'SIGTERM' | 'SIGKILL' | undefined;
+  let isLeader = false;
   for (let elapsed = 0; elapsed < STOP_LIMIT_MS; elapsed = performance.now() - startedAt) {
     const observed = inspectRecordedProcess(identity, pythonCommand);
     if (observed.state === 'unknown') throw stopUnconfirmed(observed.reason, 503);
-    if (observed.state !== 'running') return;
+    if (observed.state !== 'running') {
+      // What it had started may have outlived the first signal; its group keeps the id for them.
+      if (isLeader && observed.state === 'exited') signalProcessTree({ pid: identity.pid }, 'SIGKILL');
+      return;
+    }
     const next = sent === undefined ? 'SIGTERM' : 'SIGKILL';
     if (sent === undefined || (sent === 'SIGTERM' && elapsed >= FORCE_AFTER_MS)) {
-      signalRecorded(identity.pid, observed.groupId, next);
+      isLeader = hostPlatform.tree === 'taskkill' || observed.groupId === identity.pid;
+      if (isLeader) signalProcessTree({ pid: identity.pid }, next);
+      else signalAlone(identity.pid, next);
       sent = next;
     }
     await delay(STOP_POLL_MS);
@@ -130,11 +137,7 @@ export async function stopRecordedProcess(identity: ProcessIdentity, pythonComma
   throw stopUnconfirmed('Recorded process stop could not be confirmed.', 503);
 }
 
-function signalRecorded(pid: number, groupId: number | null, signal: 'SIGTERM' | 'SIGKILL'): void {
-  if (hostPlatform.tree === 'taskkill' || groupId === pid) {
-    signalProcessTree({ pid }, signal);
-    return;
-  }
+function signalAlone(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
   try {
     process.kill(pid, signal);
   } catch (error) {

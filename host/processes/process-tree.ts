@@ -8,7 +8,11 @@ export const FORCE_AFTER_MS = 1_500;
 export const STOP_LIMIT_MS = 5_000;
 
 /** A child, or a recorded process whose identity was just confirmed. */
-export type ProcessTreeRoot = Pick<ChildProcess, 'pid'> & Partial<Pick<ChildProcess, 'kill'>>;
+export interface ProcessTreeRoot {
+  readonly pid?: number | undefined;
+  /** Signals the process alone, for when it leads no group; a child's own leaves a successor with its id alone. */
+  kill?(signal: 'SIGTERM' | 'SIGKILL'): boolean;
+}
 
 /** Signals a process that leads its own group, with all its descendants. It never fails. */
 export function signalProcessTree(root: ProcessTreeRoot, signal: 'SIGTERM' | 'SIGKILL'): void {
@@ -22,9 +26,7 @@ export function signalProcessTree(root: ProcessTreeRoot, signal: 'SIGTERM' | 'SI
     process.kill(-pid, signal);
   } catch {
     try {
-      // A child's own method leaves a process alone that has got the id of an ended child.
-      if (root.kill) root.kill(signal);
-      else process.kill(pid, signal);
+      root.kill?.(signal);
     } catch {
       // It is gone, and whoever waits for its end sees that.
     }

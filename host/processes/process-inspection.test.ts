@@ -1,0 +1,128 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hostOperations } from '../util/host-platform.ts';
+import { processExited } from '../util/process-existence.ts';
+import {
+  assertWorkspaceProcessesStopped,
+  inspectProcess,
+  inspectRecordedProcess,
+  type ProcessIdentity,
+  stopRecordedProcess,
+} from './process-inspection.ts';
+import { terminateProcessTree } from './process-tree.ts';
+
+const PYTHON = 'python3';
+
+let folder: string;
+const children: ChildProcess[] = [];
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'inspect-')));
+});
+afterEach(async () => {
+  await Promise.all(children.splice(0).map(terminateProcessTree));
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Starts a shell that leads its own group and gives the process ids that it prints. */
+async function startShell(script: string, cwd = folder): Promise<number[]> {
+  const child = spawn('bash', ['-c', script], { cwd, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  children.push(child);
+  const line = await new Promise<string>((done) => child.stdout.once('data', (chunk) => done(String(chunk))));
+  return line.trim().split(' ').map(Number);
+}
+
+function identityOf(pid: number): ProcessIdentity {
+  const observed = inspectProcess(pid, PYTHON);
+  if (observed.state !== 'running') throw new Error(`Not running: ${JSON.stringify(observed)}`);
+  return observed.identity;
+}
+
+test('a record names the process that it was made of, and no successor', async () => {
+  const [pid = 0] = await startShell('echo $$; sleep 60; true');
+  const identity = identityOf(pid);
+  expect(inspectRecordedProcess(identity, PYTHON)).toEqual({
+    state: 'running',
+    identity,
+    parentPid: process.pid,
+    groupId: pid,
+  });
+  const other = 'f'.repeat(64);
+  expect(inspectRecordedProcess({ ...identity, startedAt: '1' }, PYTHON).state).toBe('replaced');
+  expect(inspectRecordedProcess({ ...identity, bootId: other }, PYTHON).state).toBe('exited');
+  expect(inspectRecordedProcess({ ...identity, executableSha256: other }, PYTHON)).toMatchObject({
+    state: 'unknown',
+    reason: 'Recorded process changed its executable; identity cannot be confirmed.',
+  });
+  expect(inspectProcess(pid, 'no-such-python')).toEqual({
+    state: 'unknown',
+    reason: 'Native process identity is unavailable (ENOENT).',
+  });
+  expect(inspectProcess(0, PYTHON)).toEqual({ state: 'unknown', reason: 'Invalid recorded PID.' });
+});
+
+test.runIf(process.platform === 'linux')(
+  'a process that ended has exited, also before its parent asks for it',
+  async () => {
+    // The parent becomes a program that never asks.
+    const [pid = 0] = await startShell('sleep 0.01 & echo $!; exec sleep 60');
+    await vi.waitFor(() => expect(processExited(pid)).toBe(true));
+    expect(() => process.kill(pid, 0)).not.toThrow();
+    expect(inspectProcess(pid, PYTHON)).toEqual({ state: 'exited' });
+    const { pythonScript = '' } = hostOperations().processInspection;
+    expect(execFileSync(PYTHON, ['-c', pythonScript, String(pid)], { encoding: 'utf8' })).toBe('{"state":"exited"}\n');
+  },
+);
+
+test('a recorded process is stopped with its group, or alone when it leads none', async () => {
+  const [leader = 0, follower = 0] = await startShell(
+    `trap '' TERM; sleep 60 & echo $$ $!; while :; do sleep 60; done`,
+  );
+  await stopRecordedProcess(identityOf(leader), PYTHON);
+  await vi.waitFor(() => expect([leader, follower].map(processExited)).toEqual([true, true]));
+
+  const [parent = 0, child = 0] = await startShell('sleep 60 & echo $$ $!; wait; sleep 60; true');
+  await stopRecordedProcess(identityOf(child), PYTHON);
+  expect([parent, child].map(processExited)).toEqual([false, true]);
+});
+
+test('a workspace is not free while somebody works in it, whichever way they came', async () => {
+  const workspace = join(folder, 'workspace');
+  mkdirSync(join(workspace, 'deep'), { recursive: true });
+  symlinkSync(join(workspace, 'deep'), join(folder, 'link'));
+  await startShell('echo $$; sleep 60; true', folder);
+  const [pid = 0] = await startShell('echo $$; exec sleep 60', join(folder, 'link'));
+  await expect(assertWorkspaceProcessesStopped(workspace, PYTHON)).rejects.toMatchObject({
+    code: 'process_stop_unconfirmed',
+    status: 409,
+    inventory: {
+      directory: workspace,
+      processes: [{ pid, cwd: join(workspace, 'deep'), observation: { state: 'running' } }],
+    },
+  });
+  await stopRecordedProcess(identityOf(pid), PYTHON);
+  await expect(assertWorkspaceProcessesStopped(workspace, PYTHON)).resolves.toEqual({
+    directory: workspace,
+    processes: [],
+  });
+});
+
+test('the inventory of macOS reads what its tool prints, and takes no incomplete answer', () => {
+  const tool = join(folder, 'lsof');
+  const { workspaceScript } = hostOperations('darwin').processInspection;
+  const script = workspaceScript.replace('/usr/sbin/lsof', tool);
+  const take = () =>
+    execFileSync(PYTHON, ['-c', script, '1'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
+  writeFileSync(tool, `#!/bin/sh\nprintf 'p412\\0czsh\\0\\nfcwd\\0n/Users/me/a b\\0\\np97\\0cx\\0\\nfcwd\\0\\n'\n`);
+  chmodSync(tool, 0o755);
+  expect(JSON.parse(take())).toEqual({
+    processes: [
+      { pid: 412, cwd: '/Users/me/a b' },
+      { pid: 97, cwd: null },
+    ],
+  });
+  writeFileSync(tool, `#!/bin/sh\necho 'p1'; echo 'no permission' >&2\n`);
+  expect(take).toThrow();
+});
