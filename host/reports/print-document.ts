@@ -10,6 +10,7 @@ const STYLE = `
 @page { size: A4; margin: 18mm 16mm 20mm; }
 * { box-sizing: border-box; }
 body { margin: 0; color: #1f2328; background: #fff; font: 10.5pt/1.75 "Songti SC", "Noto Serif CJK SC", "Microsoft YaHei", sans-serif; }
+p { margin: .7em 0; }
 h1, h2, h3, h4 { margin: 1.4em 0 .5em; line-height: 1.35; break-after: avoid; }
 h1 { margin-top: 0; font-size: 22pt; }
 h2 { font-size: 16pt; }
