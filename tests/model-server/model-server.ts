@@ -15,6 +15,8 @@ export interface ScriptedAnswer {
   text?: string;
   /** Arguments given as a text are sent as they stand, valid JSON or not. Calls without an id are "call_0", "call_1", … */
   toolCalls?: { id?: string; name: string; arguments?: object | string }[];
+  /** Sent behind the rest as they stand, for the habits of particular servers. */
+  deltas?: object[];
   /** How the stream is cut into pieces and how fast they come; by default at once. */
   pieceLength?: number;
   piecesPerSecond?: number;
@@ -128,7 +130,8 @@ async function play(answer: ScriptedAnswer, model: string, response: ServerRespo
   response.end('data: [DONE]\n\n');
 }
 
-function* deltasOf({ reasoning = '', text = '', toolCalls = [], pieceLength = 16 }: ScriptedAnswer): Generator<object> {
+function* deltasOf(answer: ScriptedAnswer): Generator<object> {
+  const { reasoning = '', text = '', toolCalls = [], deltas = [], pieceLength = 16 } = answer;
   for (const piece of piecesOf(reasoning, pieceLength)) yield { reasoning_content: piece };
   for (const piece of piecesOf(text, pieceLength)) yield { content: piece };
   for (const [index, call] of toolCalls.entries()) {
@@ -139,6 +142,7 @@ function* deltasOf({ reasoning = '', text = '', toolCalls = [], pieceLength = 16
       yield { tool_calls: [{ index, function: { arguments: piece } }] };
     }
   }
+  yield* deltas;
 }
 
 function* repeat(deltas: Iterable<object>): Generator<object> {

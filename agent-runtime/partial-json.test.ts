@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { parsePartialObject } from './partial-json.ts';
+
+it('reads every beginning of an object without ever losing what was there', () => {
+  const whole = { path: 'a"\\b/ü.md', list: [1, { deep: true }, 'x'], content: 'line\nline' };
+  const text = JSON.stringify(whole).replace('ü', '\\u00fc');
+  let before = '{}';
+  for (let length = 0; length <= text.length; length += 1) {
+    const partial = parsePartialObject(text.slice(0, length));
+    const now = JSON.stringify(partial);
+    expect(now.length, `${text.slice(0, length)} gives ${now}`).toBeGreaterThanOrEqual(before.length);
+    before = now;
+  }
+  expect(parsePartialObject(text)).toEqual(whole);
+  expect(parsePartialObject('{"path": "a", "content": "first li')).toEqual({ path: 'a', content: 'first li' });
+});

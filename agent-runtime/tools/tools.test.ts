@@ -1,0 +1,112 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { ToolDefinition } from '../../contracts/extension.ts';
+import { Toolbox } from '../toolbox.ts';
+import { bashTool } from './bash.ts';
+import { editTool } from './edit.ts';
+import { readTool } from './read.ts';
+import { writeTool } from './write.ts';
+
+let folder: string;
+let toolbox: Toolbox;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orbanquel-tools-'));
+  toolbox = new Toolbox(() => {});
+  const tools: ToolDefinition[] = [readTool(folder, () => true), bashTool(folder), editTool(folder), writeTool(folder)];
+  for (const tool of tools) toolbox.register(tool, '<builtin>');
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+async function call(name: string, input: JsonRecord) {
+  const part = { type: 'toolCall' as const, id: 'call', name, arguments: input };
+  const { content, isError = false } = await toolbox.run(part, new AbortController().signal, () => {});
+  return { isError, text: content.map((item) => (item.type === 'text' ? item.text : item.mimeType)).join('|') };
+}
+
+describe('read', () => {
+  it.each<[string, string | Buffer, JsonRecord, string | RegExp]>([
+    ['a text as it stands', '\ufeffa\r\n  b\n', {}, 'a\r\n  b\n'],
+    ['some lines', 'a\nb\nc\nd', { offset: 2, limit: 2 }, 'b\nc\n\n[The file goes on. Continue with offset 4.]'],
+    ['the last lines', 'a\nb\nc', { offset: 2, limit: 2 }, 'b\nc'],
+    ['an older Chinese encoding', Buffer.from('b5d8ccfa2c31', 'hex'), {}, /^地铁,1\n\n\[Written in GB18030/],
+    [
+      'whole lines of a long text',
+      `${'x'.repeat(999)}\n`.repeat(60),
+      {},
+      /x\n\n\[The file goes on\. Continue with offset 51\.\]$/,
+    ],
+    ['the start of an endless line', 'x'.repeat(60_000), {}, /^x{50000}\n\n\[Line 1 is longer than this/],
+    ['a picture', Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex'), {}, /picture\|image\/png$/],
+    ['nothing', '', {}, '[Empty file]'],
+  ])('gives %s', async (what, content, input, expected) => {
+    const path = join(folder, what.replaceAll(' ', '-'));
+    writeFileSync(path, content);
+    const { isError, text } = await call('read', { path, ...input });
+    expect(isError).toBe(false);
+    if (typeof expected === 'string') expect(text).toBe(expected);
+    else expect(text).toMatch(expected);
+  });
+
+  it.each([
+    ['.', 'is a folder'],
+    ['/dev/zero', 'not a regular file'],
+    ['missing', 'ENOENT'],
+  ])('says why it can not read %s', async (path, reason) => {
+    expect(await call('read', { path })).toEqual({ isError: true, text: expect.stringContaining(reason) });
+  });
+});
+
+describe('edit', () => {
+  const edit = async (before: string, oldText: string, newText: string) => {
+    writeFileSync(join(folder, 'edited'), before);
+    const result = await call('edit', { path: 'edited', oldText, newText });
+    return { ...result, after: readFileSync(join(folder, 'edited'), 'utf8') };
+  };
+
+  it('replaces a piece that stands there once, in the file’s own line ends', async () => {
+    expect(await edit('a\r\nb\r\nc\r\n', 'a\nb', '$&\nx')).toMatchObject({ isError: false, after: '$&\r\nx\r\nc\r\n' });
+  });
+
+  it.each([
+    ['a\na\n', 'a', 'at lines 1, 2'],
+    ['  if (x) {\n\ty();\n', 'if (x) {\n  y();', 'From line 1 on it stands with other blanks:\n  if (x) {\n\ty();'],
+    ['a', 'b', 'Read the file again'],
+  ])('changes nothing when %j does not hold %j once', async (before, oldText, reason) => {
+    expect(await edit(before, oldText, 'new')).toMatchObject({
+      isError: true,
+      text: expect.stringContaining(reason),
+      after: before,
+    });
+  });
+});
+
+it('write keeps links and permissions, and makes folders', async () => {
+  writeFileSync(join(folder, 'script.sh'), 'old');
+  chmodSync(join(folder, 'script.sh'), 0o750);
+  symlinkSync('script.sh', join(folder, 'link'));
+  expect(await call('write', { path: 'link', content: 'new' })).toMatchObject({ isError: false });
+  expect(readFileSync(join(folder, 'script.sh'), 'utf8')).toBe('new');
+  expect(statSync(join(folder, 'script.sh')).mode & 0o777).toBe(0o750);
+  await call('write', { path: 'new/folder/file', content: 'x' });
+  expect(readFileSync(join(folder, 'new/folder/file'), 'utf8')).toBe('x');
+});
+
+describe('bash', () => {
+  it.each<[string, JsonRecord, boolean, string | RegExp]>([
+    ['both outputs in order', { command: 'echo a; echo b >&2; echo c' }, false, 'a\nb\nc'],
+    ['a failure', { command: 'echo a; exit 3' }, true, 'a\n\n[Exit code 3]'],
+    ['a mistake in the command', { command: 'echo (' }, true, /syntax error.*\[Exit code 2\]/s],
+    ['silence', { command: 'true' }, false, '[No output]'],
+    ['begin and end of much output', { command: 'seq 100000' }, false, /^1\n2\n.*characters omitted …\].*\n100000$/s],
+    ['the time limit', { command: 'echo a; sleep 60', timeout: 0.2 }, true, 'a\n\n[Stopped after 0.2 s]'],
+    ['a command that leaves work behind', { command: 'sleep 2 & yes >&2 & sleep 0.1; kill %2' }, false, /y$/],
+  ])('gives %s', async (_what, input, isError, expected) => {
+    const result = await call('bash', input);
+    expect(result.isError).toBe(isError);
+    if (typeof expected === 'string') expect(result.text).toBe(expected);
+    else expect(result.text).toMatch(expected);
+  });
+});

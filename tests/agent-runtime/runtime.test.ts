@@ -1,0 +1,326 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { processExited } from '../../host/util/process-existence.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { eventually } from '../support/host.ts';
+import {
+  agentFolder,
+  type Line,
+  messagesOf,
+  type Row,
+  RUNTIME,
+  startAgent,
+  type TestMessage,
+} from './agent-process.ts';
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await startModelServer([]);
+});
+beforeEach(() => {
+  server.requests.length = 0;
+});
+afterAll(() => server.close());
+
+const bash = (command: string, id?: string) => ({ ...(id ? { id } : {}), name: 'bash', arguments: { command } });
+const types = (lines: Line[]) => lines.map(({ type }) => type);
+const userTexts = (messages: TestMessage[]) =>
+  messages.filter(({ role }) => role === 'user').map(({ content }) => content);
+
+function expectOneChain([header, ...rows]: Row[]): void {
+  expect(header).toMatchObject({ type: 'session', version: 3 });
+  expect(rows.map(({ parentId }) => parentId)).toEqual([null, ...rows.slice(0, -1).map(({ id }) => id)]);
+  const times = messagesOf(rows).map(({ timestamp }) => timestamp);
+  expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
+}
+
+/** Every tool call has exactly one result. */
+function expectAllAnswered(messages: TestMessage[]): void {
+  const calls = messages.flatMap(({ content }) =>
+    typeof content === 'string' ? [] : content.filter(({ type }) => type === 'toolCall').map(({ id }) => id),
+  );
+  const results = messages.flatMap(({ role, toolCallId }) => (role === 'toolResult' ? [toolCallId] : []));
+  expect(results).toEqual(calls);
+  expect(new Set(calls).size).toBe(calls.length);
+}
+
+describe('start and end', () => {
+  it('prints its version alone, and refuses options it does not know', () => {
+    expect(execFileSync(process.execPath, [RUNTIME, '--version'], { encoding: 'utf8' })).toBe('0.80.10\n');
+    const refused = spawnSync(process.execPath, [RUNTIME, '--wrong'], { encoding: 'utf8' });
+    expect([refused.status, refused.stderr]).toEqual([1, 'Unknown option: --wrong\n']);
+  });
+
+  it('answers what it has read when its input ends, and leaves no file for an unused conversation', async () => {
+    const agent = startAgent();
+    agent.child.stdin.end('{"type":"get_state","id":"a"}\n');
+    expect(await agent.exited).toBe(0);
+    expect(agent.lines).toHaveLength(1);
+    expect(agent.lines[0]).toMatchObject({
+      id: 'a',
+      success: true,
+      data: { isStreaming: false, isCompacting: false, pendingMessageCount: 0, sessionFile: agent.historyFile },
+    });
+    expect(existsSync(agent.historyFile)).toBe(false);
+  });
+
+  it.each(['end of input', 'SIGTERM'])(
+    'takes everything that it started along at %s, and loses no message',
+    async (how) => {
+      const agent = startAgent({ baseUrl: server.baseUrl });
+      server.play([{ text: 'Working.', toolCalls: [bash('sleep 600 & echo $!; sleep 601')] }]);
+      await agent.request({ type: 'prompt', message: 'first' });
+      const update = await agent.event('tool_execution_update');
+      await agent.request({ type: 'follow_up', message: 'second' });
+      const pid = Number(/\d+/.exec(JSON.stringify(update.partialResult))?.[0]);
+      expect(processExited(pid)).toBe(false);
+
+      const endedAt = performance.now();
+      if (how === 'SIGTERM') agent.child.kill('SIGTERM');
+      else agent.child.stdin.end();
+      expect(await agent.exited).toBe(0);
+      expect(performance.now() - endedAt).toBeLessThan(1_000);
+      await eventually('the background process ends', () => processExited(pid), 1_000);
+      expectOneChain(agent.history());
+      expectAllAnswered(messagesOf(agent.history()));
+      expect(userTexts(messagesOf(agent.history()))).toEqual(['first', 'second']);
+    },
+  );
+
+  it('cuts off a row that a crash has left half, and goes on behind it', async () => {
+    const first = startAgent({ baseUrl: server.baseUrl });
+    server.play([{ toolCalls: [bash('sleep 600')] }]);
+    await first.request({ type: 'prompt', message: 'one' });
+    await first.event('tool_execution_start');
+    first.child.kill('SIGKILL');
+    await first.exited;
+    appendFileSync(first.historyFile, '{"type":"message","id":"half","mess');
+
+    const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder });
+    server.play([{ text: 'Here I am again.' }]);
+    await second.run('two');
+    expectOneChain(second.history());
+    expectAllAnswered(messagesOf(second.history()));
+    expect(server.requests.at(-1)?.messages.map(({ role }) => role)).toEqual([
+      'system',
+      'user',
+      'assistant',
+      'tool',
+      'user',
+    ]);
+  });
+});
+
+describe('runs', () => {
+  it('stores every row before it announces it, in one chain, with ids of its own for repeated ones', async () => {
+    // Looks at the file in the very moment in which the runtime writes a line.
+    const guard = `
+      import { existsSync, readFileSync } from 'node:fs';
+      const write = process.stdout.write.bind(process.stdout);
+      process.stdout.write = (text, ...rest) => {
+        const event = text === '' ? {} : JSON.parse(text);
+        const wanted = event.type === 'message_start' && event.message.role === 'user' || event.type === 'message_end';
+        const file = process.argv[process.argv.indexOf('--session') + 1];
+        if (wanted && !(existsSync(file) && readFileSync(file, 'utf8').includes(JSON.stringify(event.message)))) {
+          process.stderr.write('NOT YET STORED: ' + text);
+        }
+        return write(text, ...rest);
+      };`;
+    const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(guard)}` };
+    const agent = startAgent({ baseUrl: server.baseUrl, env });
+    server.play([
+      { reasoning: 'Let me look.', text: 'I look.', toolCalls: [bash('echo one; exit 3')] },
+      { toolCalls: [bash('echo two')], usage: [100, 20] },
+      { text: 'Both are there.', usage: [150, 10] },
+    ]);
+    const lines = await agent.run('Do two things');
+
+    expect(agent.errors()).not.toContain('NOT YET STORED');
+    expectOneChain(agent.history());
+    const messages = messagesOf(agent.history());
+    expectAllAnswered(messages);
+    expect(messages.map(({ role, isError, stopReason }) => [role, isError ?? stopReason])).toEqual([
+      ['user', undefined],
+      ['assistant', 'tool_use'],
+      ['toolResult', true],
+      ['assistant', 'tool_use'],
+      ['toolResult', false],
+      ['assistant', 'stop'],
+    ]);
+    // The server gets its own ids back.
+    expect(server.requests[2]?.messages.flatMap((message) => message.tool_call_id ?? [])).toEqual(['call_0', 'call_0']);
+    expect(types(lines).filter((type) => type !== 'message_update')).toEqual([
+      ...['agent_start', 'turn_start', 'message_start', 'message_end', 'response'],
+      ...['message_start', 'message_end', 'tool_execution_start', 'tool_execution_end', 'message_end'],
+      ...['turn_end', 'turn_start'],
+      ...['message_start', 'message_end', 'tool_execution_start', 'tool_execution_end', 'message_end'],
+      ...['turn_end', 'turn_start'],
+      ...['message_start', 'message_end', 'turn_end', 'agent_end', 'agent_settled'],
+    ]);
+    expect(await agent.request({ type: 'get_session_stats' })).toMatchObject({
+      data: { tokens: { input: 250, output: 30, total: 280 }, contextUsage: { tokens: 160, contextWindow: 128_000 } },
+    });
+  });
+
+  it('settles soon after an abort, ends the tool and gives every accepted message back', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl });
+    server.play([{ toolCalls: [bash("bash -c 'trap : TERM; echo $$; sleep 600; sleep 600'"), bash('echo never')] }]);
+    await agent.request({ type: 'prompt', message: 'a' });
+    const update = await agent.event('tool_execution_update');
+    const pid = Number(/\d+/.exec(JSON.stringify(update.partialResult))?.[0]);
+    await agent.request({ type: 'follow_up', message: 'b' });
+    await agent.request({ type: 'steer', message: 'c' });
+    expect(await agent.request({ type: 'get_state' })).toMatchObject({
+      data: { isStreaming: true, pendingMessageCount: 2 },
+    });
+
+    const abortedAt = performance.now();
+    await agent.request({ type: 'abort' });
+    await agent.event('agent_settled');
+    expect(performance.now() - abortedAt).toBeLessThan(3_000);
+    await eventually('the command ends', () => processExited(pid), 2_000);
+    const messages = messagesOf(agent.history());
+    expectAllAnswered(messages);
+    expect(userTexts(messages).sort()).toEqual(['a', 'b', 'c']);
+    expect(messages.findLast(({ role }) => role === 'assistant')?.stopReason).toBe('aborted');
+    expect(server.requests).toHaveLength(1);
+    expect(agent.lines.findLast(({ type }) => type === 'queue_update')).toMatchObject({ steering: [], followUp: [] });
+    expect(await agent.request({ type: 'get_state' })).toMatchObject({
+      data: { isStreaming: false, pendingMessageCount: 0 },
+    });
+  });
+
+  it.each([
+    { at: 'message_update', script: { text: 'More. ', isEndless: true, piecesPerSecond: 200 } },
+    { at: 'auto_retry_start', script: { status: 503 } },
+  ])('stops at $at', async ({ at, script }) => {
+    const agent = startAgent({ baseUrl: server.baseUrl });
+    server.play([script]);
+    await agent.request({ type: 'prompt', message: 'Go on for ever' });
+    await agent.event(at);
+    await agent.request({ type: 'abort' });
+    await agent.event('agent_settled');
+    expect(messagesOf(agent.history()).map(({ stopReason }) => stopReason)).toEqual([undefined, 'aborted']);
+    if (at === 'auto_retry_start') {
+      expect(await agent.event('auto_retry_end')).toMatchObject({ success: false, finalError: 'Retry cancelled' });
+    }
+  });
+
+  it('takes a steering message before the next tool call, and a follow-up at the end', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl });
+    server.play([{ toolCalls: [bash('until [ -e go ]; do sleep 0.05; done'), bash('echo skipped')] }]);
+    await agent.request({ type: 'prompt', message: 'a' });
+    await agent.event('tool_execution_start');
+    await agent.request({ type: 'follow_up', message: 'later' });
+    await agent.request({ type: 'steer', message: 'now' });
+    server.play([{ text: 'Yes.' }, { text: 'That too.' }]);
+    writeFileSync(join(agent.folder, 'workspace', 'go'), '');
+    await agent.event('agent_settled');
+
+    const messages = messagesOf(agent.history());
+    expectAllAnswered(messages);
+    expect(messages.map(({ role, content }) => (role === 'user' ? content : role))).toEqual([
+      ...['a', 'assistant', 'toolResult', 'toolResult', 'now', 'assistant', 'later', 'assistant'],
+    ]);
+    expect(JSON.stringify(messages[3])).toContain('Skipped');
+  });
+
+  it('tries again after a passing failure, and keeps what broke off out of the next request', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl });
+    server.play([
+      { text: 'Half an ans', toolCalls: [bash('echo never')], isCut: true },
+      { status: 429, error: 'Rate limit reached', retryAfter: 0 },
+      { text: 'The whole answer.' },
+    ]);
+    const lines = await agent.run('Hello');
+
+    const retries = lines.filter(({ type }) => type.startsWith('auto_retry'));
+    expect(retries).toMatchObject([
+      { type: 'auto_retry_start', attempt: 1, maxAttempts: 3, delayMs: 2_000 },
+      { attempt: 2, delayMs: 0, errorMessage: 'HTTP 429 Too Many Requests: Rate limit reached' },
+      { type: 'auto_retry_end', success: true },
+    ]);
+    const messages = messagesOf(agent.history());
+    expectAllAnswered(messages);
+    expect(messages.flatMap(({ stopReason }) => stopReason ?? [])).toEqual(['error', 'stop']);
+    expect(server.requests.at(-1)?.messages.map(({ role }) => role)).toEqual(['system', 'user']);
+  });
+
+  it('makes the context shorter when the server says that it is too long', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 2_000 } });
+    server.play([
+      { text: 'Noted.' },
+      { status: 400, error: "This model's maximum context length is 2000 tokens" },
+      { text: 'The user likes line 4.' },
+      { text: 'Line 4, of course.' },
+    ]);
+    await agent.run('I like line 4.');
+    const lines = await agent.run('Which line do I like?');
+
+    expect(types(lines)).toEqual(expect.arrayContaining(['compaction_start', 'compaction_end']));
+    const { messages } = server.requests.at(-1) ?? { messages: [] };
+    expect(JSON.stringify(messages)).toContain('The user likes line 4.');
+    expect(JSON.stringify(messages)).not.toContain('Noted.');
+    expect(messagesOf(agent.history()).at(-1)).toMatchObject({ content: [{ text: 'Line 4, of course.' }] });
+
+    expect(await agent.request({ type: 'compact' })).toMatchObject({ success: false, error: 'Nothing to compact' });
+    server.play([{ text: 'Gladly.' }, { text: 'All about line 4.' }]);
+    await agent.run('Thank you.');
+    expect(await agent.request({ type: 'compact' })).toMatchObject({ success: true });
+    expectOneChain(agent.history());
+  });
+
+  it('names what is wrong when there is no model to ask', async () => {
+    const agent = startAgent({ parameters: ['--model', 'nobody/nothing:high'] });
+    expect(await agent.request({ type: 'prompt', message: 'Hello' })).toMatchObject({
+      success: false,
+      error: expect.stringContaining('nobody/nothing'),
+    });
+    expect(agent.lines).toHaveLength(1);
+  });
+});
+
+describe('secrets', () => {
+  const key = 'sk-very-secret-0123456789';
+
+  it('keeps a stored key in auth.json and in no other file, line or event', async () => {
+    const strict = await startModelServer([], { apiKey: 'another key' });
+    try {
+      const folder = agentFolder();
+      const files = { authPath: join(folder, 'agent', 'auth.json'), modelsPath: join(folder, 'agent', 'models.json') };
+      const provider = { baseUrl: strict.baseUrl, api: 'openai-completions', models: [{ id: 'scripted' }] };
+      writeFileSync(files.modelsPath, JSON.stringify({ providers: { test: provider } }));
+      const { ModelRuntime } = await import('../../dist/agent-runtime/model-library.js');
+      const library = await ModelRuntime.create(files);
+      await library.login('test', 'api_key', { prompt: () => 'an older key', notify: () => {} });
+      await library.login('test', 'api_key', { prompt: () => key, notify: () => {} });
+
+      const agent = startAgent({ folder });
+      // The server repeats the key that it refuses.
+      await agent.run('env');
+      const answer = messagesOf(agent.history()).at(-1);
+      expect(answer?.errorMessage).toMatch(/^HTTP 401 Unauthorized: Incorrect API key provided: Bearer \*\*\*$/);
+      expect(JSON.stringify(agent.lines) + agent.errors()).not.toContain(key);
+      await agent.stop();
+      const holders = readdirSync(folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name), 'utf8').includes(key))
+        .map(({ name }) => name);
+      expect(holders).toEqual(['auth.json']);
+    } finally {
+      await strict.close();
+    }
+  });
+
+  it('hides the tokens of the host from commands', async () => {
+    const agent = startAgent({
+      baseUrl: server.baseUrl,
+      env: { BRELK_CAD_TOKEN: key, BRELK_PASS: key, BRELK_CAD_ENDPOINT: 'http://here' },
+    });
+    server.play([{ toolCalls: [bash('env')] }, { text: 'Seen.' }]);
+    await agent.run('Show the environment');
+    expect(JSON.stringify(agent.lines)).toContain('http://here');
+    expect(JSON.stringify(agent.lines)).not.toContain(key);
+  });
+});
