@@ -1,6 +1,5 @@
-import { messageOf } from './http/answers.ts';
 import type { LiveSession } from './sessions/live-session-manager.ts';
-import { Failure, failureCode } from './util/failure.ts';
+import { Failure, failureCode, messageOf } from './util/failure.ts';
 import { assertHostWriter } from './util/json-storage.ts';
 
 /**

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
 import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
-import { failureCode } from '../util/failure.ts';
+import { failureCode, messageOf } from '../util/failure.ts';
 
 /** How the host answers over HTTP: JSON bodies, and failures with the status and code that they carry. */
 
@@ -32,10 +32,6 @@ export function writeJson(
 export function errorMessage(error: unknown): string {
   logHostError('operation_failed', error);
   return messageOf(error);
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 export function errorStatus(error: unknown): number {

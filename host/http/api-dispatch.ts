@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { AGENT_HOST_PROTOCOL_VERSION, HOST_PROTOCOL_HEADER } from '../../contracts/host-protocol.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
-import { failureCode } from '../util/failure.ts';
-import { errorStatus, messageOf, writeFailure, writeJson } from './answers.ts';
+import { failureCode, messageOf } from '../util/failure.ts';
+import { errorStatus, writeFailure, writeJson } from './answers.ts';
 import { hasLocalHostName, isAllowedApiOrigin } from './origin.ts';
 import type { ServerRouter } from './router.ts';
 

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
-import { errorMessage, messageOf } from '../http/answers.ts';
+import { errorMessage } from '../http/answers.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
 import { logHostEvent } from '../util/diagnostic-log.ts';
-import { failureCode } from '../util/failure.ts';
+import { failureCode, messageOf } from '../util/failure.ts';
 import { parseRpcCommand, type RpcHandler, type RpcHandlerTable, type RpcReply } from './rpc-command.ts';
 import { RpcCommandLedger } from './rpc-command-ledger.ts';
 

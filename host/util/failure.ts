@@ -25,6 +25,16 @@ export class Failure extends Error {
   }
 }
 
+/** A refusal because of how things stand: status 409, unless the details say otherwise. */
+export function conflict(code: string, message: string, details: FailureDetails = {}): Failure {
+  return new Failure(message, { code, status: 409, ...details });
+}
+
+/** The message of any failure value. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
 /** The `code` of any failure value, the file system's own included. */
 export function failureCode(error: unknown): string | undefined {
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
