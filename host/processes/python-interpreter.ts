@@ -1,6 +1,9 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
+import { promisify } from 'node:util';
 import { childEnvironment } from '../util/child-environment.ts';
 
+/** Python 2 can't answer it, so it counts as missing. */
+const QUESTION = ['-c', 'import sys; sys.stdout.buffer.write(sys.executable.encode())'];
 const interpreters = new Map<string, string>();
 
 /**
@@ -11,16 +14,26 @@ export function pythonInterpreter(command: string): string | undefined {
   const known = interpreters.get(command);
   if (known !== undefined) return known;
   try {
-    const path = execFileSync(command, ['-c', 'import sys; sys.stdout.buffer.write(sys.executable.encode())'], {
-      encoding: 'utf8',
-      env: childEnvironment({ PYTHONDONTWRITEBYTECODE: '1', PYTHONUTF8: '1' }),
-      stdio: ['ignore', 'pipe', 'ignore'],
-      timeout: 10_000,
-      windowsHide: true,
-    });
+    const path = execFileSync(command, QUESTION, { ...options(), stdio: ['ignore', 'pipe', 'ignore'] });
     if (path) interpreters.set(command, path);
     return path || undefined;
   } catch {
     return undefined;
   }
+}
+
+/** Asks ahead of the first need, which then holds nobody up. */
+export async function preparePythonInterpreter(command: string): Promise<string | undefined> {
+  try {
+    const { stdout: path } = await promisify(execFile)(command, QUESTION, options());
+    if (path) interpreters.set(command, path);
+  } catch {
+    // Whoever needs it asks again, and reports what comes of it.
+  }
+  return interpreters.get(command);
+}
+
+function options() {
+  const env = childEnvironment({ PYTHONDONTWRITEBYTECODE: '1', PYTHONUTF8: '1' });
+  return { encoding: 'utf8', env, timeout: 10_000, windowsHide: true } as const;
 }
