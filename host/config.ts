@@ -45,8 +45,6 @@ export const BRELK_SETTINGS = readBrelkSettings({
   home: USER_HOME,
   scenarioDir: APP_PATHS.scenarioDir,
 });
-// The agent's shell and every other child process inherit this environment; the host's login is none of their business.
-for (const name of ['BRELK_USER', 'BRELK_PASS', 'BRELK_COOKIE_SECRET']) delete process.env[name];
 
 export const AUTH_CONFIGURED = BRELK_SETTINGS.user !== '' && BRELK_SETTINGS.pass !== '';
 export const WEB_CLIENT_DIR = process.env.BRELK_WEB_DIR || findWebClient();

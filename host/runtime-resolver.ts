@@ -1,7 +1,5 @@
-import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { promisify } from 'node:util';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
 import { isFile, sha256File } from './util/asset-integrity.ts';
@@ -14,7 +12,6 @@ import type { ResolvedExecutable } from './util/resolved-executable.ts';
  */
 
 export const RUNTIME_MANIFEST_VERSION = 1;
-const PYTHON_TIMEOUT_MS = 10_000;
 export const PRODUCT_NAME = 'Orbanquel Agent';
 /** The agent runtime that ships with the application, below its root. */
 export const SHIPPED_PI_ENTRY = join('dist', 'agent-runtime', 'main.js');
@@ -109,19 +106,4 @@ function checkedEntry(resourcesDir: string, label: string, value: unknown): Reso
     throw new Error(`${label} runtime checksum mismatch: ${command}`);
   }
   return { command, args: [], ...(typeof entry.version === 'string' ? { version: entry.version } : {}) };
-}
-
-/**
- * The interpreter itself. The configured command may be a launcher that replaces itself several times within its first
- * moments, so that the identity of a process recorded at its start matches nothing later. Nothing without Python 3.
- */
-export async function locatePython(python: ResolvedExecutable): Promise<ResolvedExecutable | undefined> {
-  const question = 'import sys; print(sys.executable if sys.version_info[0] == 3 else "")';
-  const options = { timeout: PYTHON_TIMEOUT_MS, killSignal: 'SIGKILL' } as const;
-  try {
-    const { stdout } = await promisify(execFile)(python.command, [...python.args, '-c', question], options);
-    return stdout.trim() ? { ...python, command: stdout.trim() } : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -23,9 +23,9 @@ import { hasLocalHostName, isAllowedApiOrigin } from './http/origin.ts';
 import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
+import { preparePythonInterpreter } from './processes/python-interpreter.ts';
 import { renderReportPdf } from './reports/report-pdf.ts';
 import { RpcDispatch } from './rpc-handlers/rpc-dispatch.ts';
-import { locatePython } from './runtime-resolver.ts';
 import { LiveSessionManager } from './sessions/live-session-manager.ts';
 import { inspectPiRuntime } from './sessions/pi-runtime.ts';
 import { forEachService, INTERNAL_SERVICE_PATHS, SESSION_SERVICES } from './sessions/session-services.ts';
@@ -40,10 +40,9 @@ import { openNativeTarget } from './util/host-platform.ts';
  * lands takes the place of its absentee, in a row of its own.
  */
 
-// The agent runtime tells its version while Python is being asked where it is.
+// The agent runtime tells its version while the host is being put together.
 const piRuntime = inspectPiRuntime(PI_EXECUTABLE);
 piRuntime.catch(() => {}); // `startCli` awaits it and reports the failure.
-const python = await locatePython(PYTHON_EXECUTABLE);
 
 let addresses: HostAddresses = { endpoint: '', lanUrl: '', tailscaleUrl: '' };
 let cadHealth: CadHealth | undefined;
@@ -169,13 +168,15 @@ export async function startCli(): Promise<void> {
   const { command, version } = await piRuntime;
   sessions.setPiVersion(version);
   console.log(`[Brelk] Pi runtime: ${command} ${version}`);
-  if (!python) {
-    logHostEvent('error', 'python_missing', { command: PYTHON_EXECUTABLE.command });
-    console.error(
-      `[Brelk] Python 3 was not found as '${PYTHON_EXECUTABLE.command}': no conversation can start without it`,
-    );
-  }
   lifecycle.installProcessHandlers();
   // Outside this promise, so that a port that is none becomes an uncaught failure, which ends the process.
   queueMicrotask(() => lifecycle.listen());
+  reportMissingPython();
+}
+
+async function reportMissingPython(): Promise<void> {
+  const { command } = PYTHON_EXECUTABLE;
+  if (await preparePythonInterpreter(command)) return;
+  logHostEvent('error', 'python_missing', { command });
+  console.error(`[Brelk] Python 3 does not run as '${command}': no conversation can start without it`);
 }

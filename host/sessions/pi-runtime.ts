@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
+import { childEnvironment } from '../util/child-environment.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 
 /** The agent runtime pi is a program of its own: the host works only with versions that it is known to understand. */
@@ -51,7 +52,7 @@ export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ comman
 /** The environment of an agent process: the host's own with `extra` over it. */
 export function piProcessEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   const plainScript = process.env.BRELK_DESKTOP === '1' ? { [PLAIN_SCRIPT_SWITCH]: '1' } : {};
-  return { ...process.env, ...plainScript, ...extra };
+  return childEnvironment({ ...plainScript, ...extra });
 }
 
 function compare(version: PiVersion, limit: string): number {
