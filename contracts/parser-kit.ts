@@ -260,6 +260,19 @@ export function listOf<T>(read: Reader<T>, maximum: number = Number.POSITIVE_INF
   };
 }
 
+/** A list in which no text or number occurs twice. */
+export function distinct<T>(read: Reader<T>, maximum?: number): Reader<T[]> {
+  const readList = listOf(read, maximum);
+  return (value) => {
+    const found = readList(value);
+    return found && new Set(found).size === found.length ? found : undefined;
+  };
+}
+
+export function nullable<T>(read: Reader<T>): Reader<T | null> {
+  return (value) => (value === null ? null : read(value));
+}
+
 /** Exactly two finite numbers. */
 export function pair(value: unknown): [number, number] | undefined {
   const [first, second, ...rest] = listOf(finite(), 2)(value) ?? [];
