@@ -62,10 +62,13 @@ export interface Usage {
   total: number;
 }
 
-/** A message row's message; the rows were written by this runtime, so only the role is looked at. */
+/** A message row's message. Rows of earlier versions may hold a text where there is a list now. */
 export function messageOf(entry: HistoryEntry): Message | undefined {
   const message = entry.type === 'message' ? (entry.message as Message | undefined) : undefined;
-  return message && ['user', 'assistant', 'toolResult'].includes(message.role) ? message : undefined;
+  if (!message || !['user', 'assistant', 'toolResult'].includes(message.role)) return undefined;
+  if (message.role === 'user' || Array.isArray(message.content)) return message;
+  const content: unknown = message.content;
+  return { ...message, content: typeof content === 'string' ? [{ type: 'text', text: content }] : [] };
 }
 
 export function toolCallsOf(message: AssistantMessage): ToolCallPart[] {

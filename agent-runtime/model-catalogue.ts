@@ -171,8 +171,9 @@ function configure(id: string, entry: JsonRecord, base: Provider | undefined): P
   const ownIds = new Set(definitions.map((definition) => definition.id));
   const inherited = (base?.models ?? [])
     .filter(({ record }) => !ownIds.has(record.id))
-    .map(({ record }) => ({
+    .map(({ record, outputLimit }) => ({
       ...record,
+      maxTokens: outputLimit,
       ...(Object.hasOwn(overrides, record.id) ? asRecord(overrides[record.id]) : undefined),
       id: record.id,
     }));

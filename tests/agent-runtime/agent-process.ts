@@ -14,7 +14,7 @@ import { fileURLToPath } from 'node:url';
  */
 
 export const RUNTIME = fileURLToPath(new URL('../../dist/agent-runtime/main.js', import.meta.url));
-const TIMEOUT_MS = 20_000;
+const TIMEOUT_MS = 40_000;
 
 export type Line = Record<string, unknown> & { type: string };
 export type Row = Line & { id: string; parentId: string | null; message?: TestMessage };

@@ -91,7 +91,7 @@ describe('start and end', () => {
 
   it('cuts off a row that a crash has left half, and goes on behind it', async () => {
     const first = startAgent({ baseUrl: server.baseUrl });
-    server.play([{ toolCalls: [bash('sleep 600')] }]);
+    server.play([{ toolCalls: [bash('sleep 3')] }]);
     await first.request({ type: 'prompt', message: 'one' });
     await first.event('tool_execution_start');
     first.child.kill('SIGKILL');
@@ -111,6 +111,29 @@ describe('start and end', () => {
       'user',
     ]);
   });
+});
+
+it('continues the current branch of a history from an earlier version', async () => {
+  const folder = agentFolder();
+  const row = (id: string, parentId: string | null, message: object) => ({ type: 'message', id, parentId, message });
+  const rows = [
+    { type: 'session', version: 3, id: 's', cwd: folder },
+    row('1', null, { role: 'user', content: 'old question', timestamp: '2024-05-01T08:30:00.000Z' }),
+    row('2', '1', { role: 'assistant', content: 'abandoned', timestamp: 5 }),
+    row('3', '1', { role: 'assistant', content: 'old answer', timestamp: 6, usage: { input: 3 } }),
+    { type: 'session_info', name: 'Without an id' },
+    { type: 'label', id: '4', parentId: '3' },
+  ];
+  writeFileSync(join(folder, 'history.jsonl'), rows.map((entry) => `${JSON.stringify(entry)}\n`).join(''));
+  const agent = startAgent({ baseUrl: server.baseUrl, folder });
+  server.play([{ text: 'New answer.' }]);
+  await agent.run('new question');
+  expect(server.requests[0]?.messages.slice(1)).toEqual([
+    { role: 'user', content: 'old question' },
+    { role: 'assistant', content: 'old answer' },
+    { role: 'user', content: 'new question' },
+  ]);
+  expect(agent.history().at(-2)?.parentId).toBe('4');
 });
 
 describe('runs', () => {

@@ -55,7 +55,7 @@ export interface ModelServer {
 
 export async function startModelServer(
   script: Script,
-  { port = 0, apiKey }: { port?: number; apiKey?: string } = {},
+  { port = 0, apiKey, models = ['scripted'] }: { port?: number; apiKey?: string; models?: string[] } = {},
 ): Promise<ModelServer> {
   const requests: ChatRequest[] = [];
   let current = script;
@@ -64,7 +64,7 @@ export async function startModelServer(
       const sent = request.headers.authorization ?? 'none';
       refuse(response, { status: 401, error: `Incorrect API key provided: ${sent}` });
     } else if (request.url === '/v1/models') {
-      sendJson(response, 200, { object: 'list', data: [{ id: 'scripted', object: 'model' }] });
+      sendJson(response, 200, { object: 'list', data: models.map((id) => ({ id, object: 'model' })) });
     } else if (request.url === '/v1/chat/completions') {
       const body = (await readJson(request)) as ChatRequest;
       requests.push(body);

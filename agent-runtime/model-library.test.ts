@@ -1,0 +1,101 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { startModelServer } from '../tests/model-server/model-server.ts';
+import { ModelRuntime } from './model-library.ts';
+
+let folder: string;
+let files: { authPath: string; modelsPath: string };
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orbanquel-models-'));
+  files = { authPath: join(folder, 'auth.json'), modelsPath: join(folder, 'models.json') };
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const configure = (providers: object) => writeFileSync(files.modelsPath, JSON.stringify({ providers }));
+const login = (runtime: ModelRuntime, provider: string, key: string) =>
+  runtime.login(provider, 'api_key', { prompt: () => key, notify: () => {} });
+
+it('offers the models of configured providers, with the user’s own and changed ones', async () => {
+  configure({
+    openai: { modelOverrides: { 'gpt-4o': { name: 'Mine', maxTokens: 100 } }, models: [{ id: 'gpt-5', name: 'Own' }] },
+    local: {
+      baseUrl: 'http://localhost:1/v1',
+      api: 'openai-completions',
+      apiKey: 'dummy-credential',
+      models: [{ id: 'a/b:c' }],
+    },
+    closed: { baseUrl: 'http://localhost:2/v1', api: 'openai-completions', models: [{ id: 'x' }] },
+    foreign: { baseUrl: 'http://localhost:3', api: 'anthropic-messages', apiKey: 'k', models: [{ id: 'y' }] },
+  });
+  const runtime = await ModelRuntime.create(files);
+  expect(runtime.getAvailable()).toEqual([
+    {
+      provider: 'local',
+      id: 'a/b:c',
+      name: 'a/b:c',
+      api: 'openai-completions',
+      baseUrl: 'http://localhost:1/v1',
+      contextWindow: 128_000,
+      maxTokens: 16_384,
+      reasoning: false,
+      input: ['text'],
+    },
+  ]);
+
+  await login(runtime, 'openai', 'k');
+  await login(runtime, 'closed', 'k');
+  const names = new Map(runtime.getAvailable().map((model) => [`${model.provider}/${model.id}`, model.name]));
+  expect(names.get('openai/gpt-4o')).toBe('Mine');
+  expect(names.get('openai/gpt-5')).toBe('Own');
+  expect(names.get('closed/x')).toBe('x');
+  expect(runtime.getProviderAuthStatus('closed')).toEqual({ configured: true, source: 'stored' });
+});
+
+it('leaves nothing of a key behind after a logout, and the other keys where they are', async () => {
+  const runtime = await ModelRuntime.create(files);
+  await login(runtime, 'openai', 'secret-one');
+  writeFileSync(
+    files.authPath,
+    JSON.stringify({ ...JSON.parse(readFileSync(files.authPath, 'utf8')), other: { key: 'two' } }),
+  );
+  await runtime.logout('openai');
+  expect(runtime.listCredentials()).toEqual([{ providerId: 'other' }]);
+  expect(readdirSync(folder)).toEqual(['auth.json']);
+  expect(statSync(files.authPath).mode & 0o777).toBe(0o600);
+  expect(readFileSync(files.authPath, 'utf8')).not.toContain('secret-one');
+});
+
+it('reports a damaged configuration until it is mended', async () => {
+  const runtime = await ModelRuntime.create(files);
+  writeFileSync(files.modelsPath, '{"providers":');
+  await runtime.reloadConfig();
+  expect(runtime.getError()).toContain('models.json');
+  configure({});
+  await runtime.reloadConfig();
+  expect(runtime.getError()).toBeUndefined();
+});
+
+it('fetches the list of a built-in provider, and keeps the old one when that fails', async () => {
+  const server = await startModelServer([], {
+    apiKey: 'right',
+    models: ['gpt-9', 'gpt-5', 'text-embedding-3', 'gpt-9-audio'],
+  });
+  try {
+    configure({ openai: { baseUrl: server.baseUrl } });
+    const runtime = await ModelRuntime.create(files);
+    const ids = () => runtime.getModels('openai').map(({ id }) => id);
+    await login(runtime, 'openai', 'right');
+    expect(await runtime.refresh({ allowNetwork: true })).toEqual({ errors: new Map(), aborted: false });
+    expect(ids()).toEqual(['gpt-5', 'gpt-9']);
+    await login(runtime, 'openai', 'wrong');
+    const { errors } = await runtime.refresh({ allowNetwork: true });
+    expect(errors.get('openai')?.message).toBe('HTTP 401 Unauthorized');
+    expect(ids()).toEqual(['gpt-5', 'gpt-9']);
+    const { aborted } = await runtime.refresh({ allowNetwork: true, signal: AbortSignal.abort() });
+    expect(aborted).toBe(true);
+  } finally {
+    await server.close();
+  }
+});
