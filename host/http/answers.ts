@@ -24,8 +24,15 @@ export function writeJson(
       message: typeof error === 'string' ? error : undefined,
     });
   }
-  res.writeHead(status, { 'Content-Type': 'application/json', 'X-Content-Type-Options': 'nosniff', ...headers });
-  res.end(JSON.stringify(body));
+  const text = JSON.stringify(body);
+  res.writeHead(status, {
+    'Content-Type': 'application/json',
+    'X-Content-Type-Options': 'nosniff',
+    // A known length spares the answer three of its four parts on the wire.
+    'Content-Length': Buffer.byteLength(text),
+    ...headers,
+  });
+  res.end(text);
 }
 
 /** The message of any failure value, which is logged on the way. */

@@ -1,8 +1,11 @@
+import { fstatSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { extname, join, posix } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { isWithin } from '../util/path.ts';
+
+const BLOCK_BYTES = 64 * 1024;
 
 export const MIME_TYPES = new Map([
   ['.html', 'text/html'],
@@ -38,9 +41,16 @@ export async function serveWebClientFile(res: ServerResponse, directory: string,
   const handle = await open(file).catch(() => undefined);
   if (!handle) return writeText(res, 404, 'Not Found');
   try {
-    if (!(await handle.stat()).isFile()) return writeText(res, 404, 'Not Found');
-    res.writeHead(200, { 'Content-Type': MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream' });
-    await pipeline(handle.createReadStream({ autoClose: false }), res);
+    const status = fstatSync(handle.fd);
+    if (!status.isFile()) return writeText(res, 404, 'Not Found');
+    res.setHeader('Content-Type', MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream');
+    if (status.size > BLOCK_BYTES) {
+      await pipeline(handle.createReadStream({ autoClose: false }), res);
+    } else {
+      // Most files fit into one block, and a stream costs more than all the rest of their answer.
+      const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafe(status.size), 0, status.size, 0);
+      res.end(buffer.subarray(0, bytesRead));
+    }
   } catch {
     // The client went away, or the disk failed after the head was sent: either way only the cut connection is left.
     res.destroy();
