@@ -35,5 +35,5 @@ export async function preparePythonInterpreter(command: string): Promise<string 
 
 function options() {
   const env = childEnvironment({ PYTHONDONTWRITEBYTECODE: '1', PYTHONUTF8: '1' });
-  return { encoding: 'utf8', env, timeout: 10_000, windowsHide: true } as const;
+  return { encoding: 'utf8', env, timeout: 5_000, windowsHide: true } as const;
 }
