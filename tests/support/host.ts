@@ -41,6 +41,8 @@ export interface TestHost {
   log(): Record<string, unknown>[];
   /** Sends a body as JSON and carries the protocol header. */
   request(path: string, init?: HostRequest): Promise<Response>;
+  /** Its exit status, or the signal that ended it, once it has ended by itself. */
+  ended(): Promise<number | string>;
   /** Ends it in order and gives its exit status, or the signal that ended it. */
   stop(): Promise<number | string>;
 }
