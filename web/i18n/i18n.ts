@@ -1,0 +1,106 @@
+import { createInstance } from 'i18next';
+import { MESSAGES_EN_US, MESSAGES_ZH_CN, type MessageKey, type Placeholder } from './messages.ts';
+
+export const LOCALE_STORAGE_KEY = 'brelk-locale';
+
+export type Locale = 'zh-CN' | 'en-US';
+export type LocalePreference = Locale | 'system';
+
+/** See `composedKey`. */
+export type ComposedKey = string & { readonly composed: true };
+
+export type MessageValues = Readonly<Record<string, string | number | undefined>>;
+
+/** Looks a text up in the current language. What a text has in double braces must be given, or it doesn't compile. */
+export type Translate = <Key extends MessageKey | ComposedKey>(
+  key: Key,
+  ...values: [Placeholder<Key>] extends [never]
+    ? [values?: MessageValues]
+    : [values: Readonly<Record<Placeholder<Key>, string | number>> & MessageValues]
+) => string;
+
+export interface Translation {
+  readonly language: Locale;
+  readonly t: Translate;
+}
+
+const library = createInstance();
+const listeners = new Set<() => void>();
+
+setDocumentLanguage(resolveLocale(readLocalePreference()));
+void library.init({
+  resources: { 'zh-CN': { translation: MESSAGES_ZH_CN }, 'en-US': { translation: MESSAGES_EN_US } },
+  lng: resolveLocale(readLocalePreference()),
+  fallbackLng: 'zh-CN',
+  // Dots and colons are part of a key; a text without its key shows the key whole.
+  keySeparator: false,
+  nsSeparator: false,
+  returnNull: false,
+  // Views write texts, never markup.
+  interpolation: { escapeValue: false },
+  initAsync: false,
+});
+
+let current = translationIn(resolveLocale(readLocalePreference()));
+
+/** The page's language and its texts, for code outside of components; components use `useTranslation`. */
+export const i18n = {
+  get language(): Locale {
+    return current.language;
+  },
+
+  t: ((key, ...values) => current.t(key, ...values)) as Translate,
+
+  /** The same object as long as the language stays. */
+  get current(): Translation {
+    return current;
+  },
+
+  changeLanguage(language: Locale): void {
+    if (language === current.language) return;
+    current = translationIn(language);
+    for (const listener of listeners) listener();
+  },
+
+  subscribe(listener: () => void): () => void {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
+};
+
+/** A key made of a value that the host sent. When the tables lack it, the key itself is the text. */
+export function composedKey(text: string): ComposedKey {
+  return text as ComposedKey;
+}
+
+export function readLocalePreference(): LocalePreference {
+  const stored = storedPreference();
+  return stored === 'zh-CN' || stored === 'en-US' ? stored : 'system';
+}
+
+export function resolveLocale(preference: LocalePreference): Locale {
+  if (preference !== 'system') return preference;
+  const languages = globalThis.navigator?.languages ?? [];
+  for (const language of languages) {
+    if (language.toLowerCase().startsWith('zh')) return 'zh-CN';
+    if (language.toLowerCase().startsWith('en')) return 'en-US';
+  }
+  return 'zh-CN';
+}
+
+export function setDocumentLanguage(language: Locale): void {
+  if (globalThis.document) document.documentElement.lang = language;
+}
+
+function translationIn(language: Locale): Translation {
+  const translate = library.getFixedT(language);
+  return { language, t: (key, ...[values]) => translate(key, values as MessageValues | undefined) };
+}
+
+function storedPreference(): string | null {
+  try {
+    return globalThis.window?.localStorage.getItem(LOCALE_STORAGE_KEY) ?? null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,55 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import {
+  i18n,
+  LOCALE_STORAGE_KEY,
+  type Locale,
+  type LocalePreference,
+  readLocalePreference,
+  resolveLocale,
+  setDocumentLanguage,
+} from './i18n.ts';
+import { useTranslation } from './use-translation.ts';
+
+interface LocaleChoice {
+  readonly locale: Locale;
+  readonly preference: LocalePreference;
+  readonly setPreference: (preference: LocalePreference) => void;
+}
+
+const LocaleContext = createContext<LocaleChoice | undefined>(undefined);
+
+/** Holds which language the user wants, and keeps the page, the texts and the stored choice in step with it. */
+export function LocaleProvider({ children }: { children: ReactNode }) {
+  const [preference, setPreference] = useState(readLocalePreference);
+  const { language: locale } = useTranslation();
+
+  useEffect(() => {
+    function apply() {
+      const language = resolveLocale(preference);
+      setDocumentLanguage(language);
+      i18n.changeLanguage(language);
+    }
+    storePreference(preference);
+    apply();
+    if (preference !== 'system') return;
+    window.addEventListener('languagechange', apply);
+    return () => window.removeEventListener('languagechange', apply);
+  }, [preference]);
+
+  const choice = useMemo(() => ({ locale, preference, setPreference }), [locale, preference]);
+  return <LocaleContext value={choice}>{children}</LocaleContext>;
+}
+
+export function useLocale(): LocaleChoice {
+  const choice = useContext(LocaleContext);
+  if (!choice) throw new Error('LocaleProvider is missing');
+  return choice;
+}
+
+function storePreference(preference: LocalePreference): void {
+  try {
+    localStorage.setItem(LOCALE_STORAGE_KEY, preference);
+  } catch {
+    // A browser that stores nothing keeps the choice until the page is closed.
+  }
+}

@@ -1,0 +1,12 @@
+/** Dialogs and notifications that the agent asks for. */
+export const extensionMessages = {
+  'extension.select': ['请选择', 'Select an option'],
+  'extension.confirm': ['请确认', 'Please confirm'],
+  'extension.input': ['请输入信息', 'Enter information'],
+  'extension.customAnswer': ['输入其他答案', 'Type your own answer'],
+  'extension.customAnswerPlaceholder': ['输入你的回答…', 'Enter your answer…'],
+  'extension.unsupported': ['不支持的 Extension UI 类型：{{method}}', 'Unsupported Extension UI type: {{method}}'],
+  'extension.notificationFailed': ['通知失败', 'Notification failed'],
+  'extension.notification': ['Pi 通知', 'Pi notification'],
+  'extension.closeNotification': ['关闭通知', 'Close notification'],
+} as const;

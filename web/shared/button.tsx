@@ -1,0 +1,36 @@
+import type { ComponentProps } from 'react';
+import { Icon, type IconName } from './icon.tsx';
+
+export type ButtonVariant = 'primary' | 'quiet' | 'outline' | 'danger';
+
+export function Button({
+  variant = 'primary',
+  className,
+  type = 'button',
+  ...rest
+}: ComponentProps<'button'> & { variant?: ButtonVariant }) {
+  const classes = ['ui-button', `ui-button-${variant}`, className].filter(Boolean).join(' ');
+  return <button {...rest} type={type} className={classes} />;
+}
+
+/** A button that shows only an icon: its label is its accessible name and, unless a title is given, its tooltip. */
+export function IconButton({
+  icon,
+  label,
+  title = label,
+  className,
+  type = 'button',
+  ...rest
+}: Omit<ComponentProps<'button'>, 'aria-label' | 'children'> & { icon: IconName; label: string }) {
+  return (
+    <button
+      {...rest}
+      type={type}
+      aria-label={label}
+      title={title}
+      className={className ? `icon-button ${className}` : 'icon-button'}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+}

@@ -1,0 +1,43 @@
+export const THEMES = [
+  { id: 'light', label: 'Light' },
+  { id: 'dark', label: 'Dark' },
+  { id: 'sand', label: 'Sand' },
+] as const;
+
+export type ThemeId = (typeof THEMES)[number]['id'];
+
+export const THEME_STORAGE_KEY = 'brelk-theme';
+
+/** What earlier versions stored. */
+const FORMER_THEMES = new Map<string, ThemeId>([
+  ['clean', 'light'],
+  ['sage', 'light'],
+  ['night', 'dark'],
+  ['dawn', 'dark'],
+  ['midnight', 'dark'],
+  ['terracotta', 'sand'],
+]);
+
+export function readTheme(): ThemeId {
+  const stored = storedTheme();
+  const theme = THEMES.find(({ id }) => id === stored)?.id;
+  return theme ?? FORMER_THEMES.get(stored ?? '') ?? 'sand';
+}
+
+/** Shows the page in a theme and remembers it for the next start. */
+export function applyTheme(theme: ThemeId): void {
+  document.documentElement.dataset.theme = theme;
+  try {
+    localStorage.setItem(THEME_STORAGE_KEY, theme);
+  } catch {
+    // A browser that stores nothing keeps the theme until the page is closed.
+  }
+}
+
+function storedTheme(): string | null {
+  try {
+    return localStorage.getItem(THEME_STORAGE_KEY);
+  } catch {
+    return null;
+  }
+}
