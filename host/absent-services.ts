@@ -1,4 +1,3 @@
-import type { LiveSession } from './sessions/live-session-manager.ts';
 import { Failure, failureCode, messageOf } from './util/failure.ts';
 import { assertHostWriter } from './util/json-storage.ts';
 
@@ -22,11 +21,14 @@ export const noCadEngine = {
 
 export const noConversations = {
   async shutdown(): Promise<void> {},
-  /** The running session of a conversation; there is none. */
-  live(_conversationId: string): LiveSession | undefined {
-    return undefined;
-  },
+  target: unknownConversation,
+  live: unknownConversation,
 };
+
+function unknownConversation(_conversationId: string): never {
+  const message = 'Conversation is unavailable; inspect the workspace list and migration report.';
+  throw new Failure(message, { code: 'conversation_missing', status: 404 });
+}
 
 export function noInventory(agentDir: string) {
   function status() {

@@ -32,7 +32,7 @@ import { forEachService, INTERNAL_SERVICE_PATHS, SESSION_SERVICES } from './sess
 import { validateHostAccess } from './settings.ts';
 import { UpdatePreparation } from './update-preparation.ts';
 import { logHostEvent } from './util/diagnostic-log.ts';
-import { Failure } from './util/failure.ts';
+import { conflict } from './util/failure.ts';
 import { openNativeTarget } from './util/host-platform.ts';
 
 /**
@@ -74,17 +74,15 @@ const rpc = new RpcDispatch({
   assertSystemReady: () => migration.assertSystemReady(),
   assertCurrentSession(sessionId) {
     const session = sessions.get(sessionId);
-    const conversationId = session?.metadata().conversationId;
-    if (conversationId && conversations.live(conversationId) === session) return;
-    throw new Failure('The live conversation binding is no longer current.', {
-      code: 'conversation_not_active',
-      status: 409,
-    });
+    if (session && conversations.live(session.conversationId) === session) return;
+    throw conflict('conversation_not_active', 'The live conversation binding is no longer current.');
   },
 });
 
 const router = createApiRouter({
   beginOperation: (url) => (url.pathname === '/api/health' ? undefined : preparation.beginOperation()),
+  sessions,
+  workspaces: conversations,
   health: () =>
     hostHealth({
       migration: migration.status(),

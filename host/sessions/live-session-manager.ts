@@ -13,9 +13,18 @@ export interface SessionRuntimeDependencies {
   endpoints: Record<SessionService, string>;
 }
 
+/** One activated conversation with its agent process, as the rest of the host sees it. */
 export interface LiveSession {
   readonly id: string;
+  readonly workspaceId: string;
+  readonly conversationId: string;
   readonly pid?: number | null;
+  /** A stop is under way or done. */
+  readonly terminating: boolean;
+  readonly resolvedSessionPlan: { readonly modules: readonly { readonly id: string }[] };
+  /** What the extensions in its agent process show when they call the host. */
+  readonly serviceTokens: Readonly<Record<SessionService, string>>;
+  readonly lifecycle: { isCurrent(session: LiveSession): boolean };
   metadata(): SessionMetadata;
 }
 

@@ -1,0 +1,46 @@
+import type { ServerResponse } from 'node:http';
+import { expect, test } from 'vitest';
+import type { LiveSession } from '../sessions/live-session-manager.ts';
+import { forEachService } from '../sessions/session-services.ts';
+import { resolveServiceSession } from './conversation-access.ts';
+import type { ApiRouteServices } from './router.ts';
+
+let count = 0;
+const running = {
+  id: 'brelk_a',
+  workspaceId: 'ws_a',
+  conversationId: 'conv_a',
+  terminating: false,
+  resolvedSessionPlan: { modules: [{ id: 'com.orbanquel.cad' }, { id: 'com.orbanquel.geo' }] },
+  serviceTokens: forEachService(() => `token-${count++}`),
+  lifecycle: { isCurrent: () => true },
+} as unknown as LiveSession;
+const { cad, geo, video } = running.serviceTokens;
+
+test.each<[string, 'cad' | 'video', string | undefined, Partial<LiveSession>, string | undefined]>([
+  ['its own token', 'cad', cad, {}, undefined],
+  ["another service's token", 'cad', geo, {}, 'CAD host access denied'],
+  ['no token', 'cad', undefined, {}, 'CAD host access denied'],
+  [
+    'an empty token for an empty token',
+    'cad',
+    '',
+    { serviceTokens: forEachService(() => '') },
+    'CAD host access denied',
+  ],
+  ['a module that is not in the plan', 'video', video, {}, 'Video host access denied'],
+  ['a session that is being stopped', 'cad', cad, { terminating: true }, 'CAD host access denied'],
+  ['a session that was replaced', 'cad', cad, { lifecycle: { isCurrent: () => false } }, 'CAD runtime binding denied'],
+  ['a conversation that was moved away', 'cad', cad, { workspaceId: 'ws_b' }, 'CAD runtime binding denied'],
+])('an extension with %s', (_, service, token, changes, refusal) => {
+  const session = { ...running, ...changes };
+  const answers: unknown[] = [];
+  const deps = {
+    sessions: { get: (id: string) => (id === session.id ? session : undefined) },
+    workspaces: { target: () => ({ manifest: { id: 'ws_a' } }) },
+    json: (_res: unknown, status: number, body: unknown) => answers.push([status, body]),
+  } as unknown as ApiRouteServices;
+  const found = resolveServiceSession({} as ServerResponse, { sessionId: session.id, token }, deps, service);
+  expect(answers).toEqual(refusal ? [[403, { error: refusal }]] : []);
+  expect(found).toBe(refusal ? undefined : session);
+});

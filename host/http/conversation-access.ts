@@ -1,0 +1,87 @@
+import type { ServerResponse } from 'node:http';
+import { asRecord } from '../../contracts/common.ts';
+import type { LiveSession } from '../sessions/live-session-manager.ts';
+import { SERVICE_DEFINITIONS, type SessionService } from '../sessions/session-services.ts';
+import { equalSecrets } from '../util/equal-secrets.ts';
+import { failureCode } from '../util/failure.ts';
+import type { ApiRouteServices, ConversationTarget } from './router.ts';
+
+/**
+ * Who may act on which conversation. Each function gives what the route works on, or has already answered the request
+ * and gives nothing.
+ */
+
+/**
+ * For the routes that an agent's extensions call. The caller must come from a running session whose plan holds the
+ * service's module and show that session's own token for it, and the session must still be its conversation's current one.
+ */
+export function resolveServiceSession(
+  res: ServerResponse,
+  body: unknown,
+  deps: ApiRouteServices,
+  service: SessionService,
+): LiveSession | undefined {
+  const { sessionId, token } = asRecord(body) ?? {};
+  const { moduleId, label } = SERVICE_DEFINITIONS[service];
+  const session = typeof sessionId === 'string' ? deps.sessions.get(sessionId) : undefined;
+  const isAuthorised =
+    session !== undefined &&
+    !session.terminating &&
+    session.resolvedSessionPlan.modules.some(({ id }) => id === moduleId) &&
+    typeof token === 'string' &&
+    token !== '' &&
+    equalSecrets(token, session.serviceTokens[service]);
+  if (!isAuthorised) {
+    deps.json(res, 403, { error: `${label} host access denied` });
+    return undefined;
+  }
+  if (!isBound(session, deps)) {
+    deps.json(res, 403, { error: `${label} runtime binding denied` });
+    return undefined;
+  }
+  return session;
+}
+
+/** The live session of the conversation that a path segment names. */
+export function resolveLiveSessionParam(
+  res: ServerResponse,
+  segment: string | undefined,
+  deps: ApiRouteServices,
+): LiveSession | undefined {
+  let id: string;
+  try {
+    id = decodeURIComponent(segment ?? '');
+  } catch {
+    deps.json(res, 400, { error: 'Malformed live session id' });
+    return undefined;
+  }
+  return answered(res, deps, () => deps.workspaces.live(id));
+}
+
+/** The place and record of the conversation that a path segment names, whether or not it is active. */
+export function resolveConversationTargetParam(
+  res: ServerResponse,
+  segment: string | undefined,
+  deps: ApiRouteServices,
+): ConversationTarget | undefined {
+  return answered(res, deps, () => deps.workspaces.target(decodeURIComponent(segment ?? '')));
+}
+
+function answered<T>(res: ServerResponse, deps: ApiRouteServices, find: () => T): T | undefined {
+  try {
+    return find();
+  } catch (error) {
+    deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error), code: failureCode(error) });
+    return undefined;
+  }
+}
+
+/** A conversation may have been activated anew or moved since the call's session began. */
+function isBound(session: LiveSession, deps: ApiRouteServices): boolean {
+  try {
+    const { manifest } = deps.workspaces.target(session.conversationId);
+    return session.lifecycle.isCurrent(session) && manifest.id === session.workspaceId;
+  } catch {
+    return false;
+  }
+}
