@@ -1,7 +1,7 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { type Message, messageOf, partsOf } from './messages.ts';
 import type { UsableModel } from './model-catalogue.ts';
-import { entryTokens, sinceCompaction } from './model-context.ts';
+import { entryTokens, estimateTokens, sinceCompaction } from './model-context.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 
 /** Decides what a summary replaces, and has the model write it. */
@@ -14,8 +14,8 @@ export interface CompactionPlan {
 
 /** The part of the window that recent rows may keep for themselves. */
 const KEPT_SHARE = 0.2;
-/** The part of the window that the transcript may take, in characters a token. */
-const TRANSCRIPT_CHARACTERS_A_TOKEN = 1.5;
+/** The part of the window that the transcript may take. */
+const TRANSCRIPT_SHARE = 0.6;
 const LONGEST_RESULT = 2_000;
 const LONGEST_MESSAGE = 20_000;
 
@@ -30,10 +30,10 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
   if (!first || old.length === 0) return undefined;
 
   const lines = [];
-  let room = contextWindow * TRANSCRIPT_CHARACTERS_A_TOKEN - (summary?.length ?? 0);
+  let room = contextWindow * TRANSCRIPT_SHARE - estimateTokens(summary ?? '');
   for (const message of old.reverse()) {
     const line = transcriptLine(message);
-    room -= line.length;
+    room -= estimateTokens(line);
     if (room < 0) break;
     lines.unshift(line);
   }

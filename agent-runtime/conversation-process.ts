@@ -26,7 +26,7 @@ const LAST_ANSWERS_MS = 400;
  * Builds the conversation from the command line and serves it until the input ends or a signal comes. Then everything
  * accepted is in the history and nothing that the agent started runs any more.
  */
-export async function startConversation(parameters: readonly string[]): Promise<void> {
+export function startConversation(parameters: readonly string[]): void {
   const output = new JsonOutput();
   let close = () => {};
   let isEnding = false;
@@ -42,8 +42,7 @@ export async function startConversation(parameters: readonly string[]): Promise<
     await output.flushed();
     process.exit(status);
   };
-  process.on('SIGTERM', () => void end(0));
-  process.on('SIGINT', () => void end(0));
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void end(0));
   process.on('uncaughtException', (error) => {
     console.error(error);
     void end(1);
@@ -57,32 +56,30 @@ export async function startConversation(parameters: readonly string[]): Promise<
     process.exit(1);
   }
 
-  // The input is watched from the start: a host that dies while extensions load must take this process along.
-  const waiting: JsonRecord[] = [];
-  let take = (command: JsonRecord): Promise<void> | undefined => void waiting.push(command);
-  const answers = new Set<Promise<void>>();
-  const begin = (command: JsonRecord) => {
-    const answer = take(command);
-    if (!answer) return;
-    answers.add(answer);
-    void answer.finally(() => answers.delete(answer));
-  };
-  readJsonLines(process.stdin, begin, () => {
-    const timeout = new Promise((resolve) => setTimeout(resolve, LAST_ANSWERS_MS));
-    void Promise.race([started.then(() => Promise.all(answers)), timeout]).then(() => end(0));
-  });
-
-  const started = build(options, output)
-    .then(({ conversation, commands }) => {
+  const started = build(options, output);
+  started.then(
+    ({ conversation }) => {
       close = () => conversation.close();
-      take = (command) => commands.run(command);
-      for (const command of waiting.splice(0)) begin(command);
-    })
-    .catch((error) => {
+    },
+    (error) => {
       console.error(error instanceof Error ? error.message : error);
-      return end(1);
-    });
-  await started;
+      void end(1);
+    },
+  );
+  // The input is watched from the start: a host that dies while extensions load must take this process along.
+  const answers = new Set<Promise<void>>();
+  const take = (command: JsonRecord) => {
+    const answer = started
+      .then(({ commands }) => commands.run(command))
+      // Only a failed start comes here, and that has been reported.
+      .catch(() => {})
+      .finally(() => answers.delete(answer));
+    answers.add(answer);
+  };
+  readJsonLines(process.stdin, take, () => {
+    const timeout = new Promise((resolve) => setTimeout(resolve, LAST_ANSWERS_MS));
+    void Promise.race([Promise.all(answers), timeout]).then(() => end(0));
+  });
 }
 
 async function build(options: StartOptions, output: JsonOutput) {

@@ -10,5 +10,5 @@ if (parameters.length === 1 && parameters[0] === '--version') {
   process.stdout.write(`${RUNTIME_VERSION}\n`);
 } else {
   const { startConversation } = await import('./conversation-process.ts');
-  await startConversation(parameters);
+  startConversation(parameters);
 }

@@ -32,7 +32,7 @@ export interface ExtensionHost {
   branch(): HistoryEntry[];
   /** Appends a row of type "custom" and announces it. Gives the row's id. */
   appendCustom(customType: string, data: unknown): string;
-  /** Called once, when every extension is loaded and before the first command is answered. */
+  /** Called once, when every extension is loaded and before the first command is answered: wait for nobody in it. */
   onStart(listener: () => void | Promise<void>): void;
   /** Called after the registered or active tools, the model or the thinking level changed. */
   onChange(listener: (what: 'tools' | 'model' | 'thinking') => void | Promise<void>): void;

@@ -1,11 +1,12 @@
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 
 /** What a model gets to read of one tool result; the workbench shows no more either. */
-export const LONGEST_OUTPUT = 50_000;
+const LONGEST_OUTPUT = 50_000;
+/** What a tool may give of a text, so that its own notes on it still fit. */
+export const LONGEST_TEXT = LONGEST_OUTPUT - 200;
 
 /** The begin of a long output says what it is about, and its end how it went out. */
 const HEAD = 10_000;
-const NOTICE = 200;
 
 /** Collects an output of any length and keeps its begin and its end. */
 export class LimitedText {
@@ -19,12 +20,12 @@ export class LimitedText {
     this.head += text.slice(0, room);
     this.tail += text.slice(room);
     // Cut in large steps, or every short piece would copy the whole tail.
-    if (this.tail.length > 2 * LONGEST_OUTPUT) this.tail = this.tail.slice(-LONGEST_OUTPUT);
+    if (this.tail.length > 2 * LONGEST_TEXT) this.tail = this.tail.slice(-LONGEST_TEXT);
   }
 
   toString(): string {
-    const room = LONGEST_OUTPUT - HEAD - NOTICE;
-    if (this.length <= LONGEST_OUTPUT) return this.head + this.tail;
+    if (this.length <= LONGEST_TEXT) return this.head + this.tail;
+    const room = LONGEST_TEXT - HEAD;
     const omitted = this.length - HEAD - room;
     return `${this.head}\n\n[… ${omitted} characters omitted …]\n\n${this.tail.slice(-room)}`;
   }

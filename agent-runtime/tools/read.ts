@@ -3,7 +3,7 @@ import { open, readFile, stat } from 'node:fs/promises';
 import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
 import { failedOutput, textOutput } from '../toolbox.ts';
 import { encodingOf, resolvePath, type TextEncoding } from './files.ts';
-import { LONGEST_OUTPUT } from './output-limit.ts';
+import { LONGEST_TEXT } from './output-limit.ts';
 
 const SAMPLE_BYTES = 256 * 1024;
 const LARGEST_PICTURE = 20 * 1024 * 1024;
@@ -84,7 +84,7 @@ async function readLines(path: string, encoding: TextEncoding, first: number, co
   reading: for await (const bytes of createReadStream(path, { highWaterMark: SAMPLE_BYTES })) {
     const chunk = decoder.decode(bytes as Buffer, { stream: true });
     for (let position = 0; position < chunk.length; ) {
-      hasMore = line >= first + count || text.length > LONGEST_OUTPUT;
+      hasMore = line >= first + count || text.length > LONGEST_TEXT;
       if (hasMore) break reading;
       const lineEnd = chunk.indexOf('\n', position);
       const end = lineEnd < 0 ? chunk.length : lineEnd + 1;
@@ -98,10 +98,10 @@ async function readLines(path: string, encoding: TextEncoding, first: number, co
   }
 
   const notes = encoding === 'gb18030' ? ['Written in GB18030, not in UTF-8.'] : [];
-  if (text.length > LONGEST_OUTPUT) {
-    const lastLineEnd = text.lastIndexOf('\n', LONGEST_OUTPUT - 1) + 1;
+  if (text.length > LONGEST_TEXT) {
+    const lastLineEnd = text.lastIndexOf('\n', LONGEST_TEXT - 1) + 1;
     if (lastLineEnd === 0) notes.push(`Line ${first} is longer than this and cut. Read it with a script.`);
-    text = text.slice(0, lastLineEnd || LONGEST_OUTPUT);
+    text = text.slice(0, lastLineEnd || LONGEST_TEXT);
     hasMore = true;
   }
   if (hasMore) {

@@ -7,6 +7,7 @@ import type { ToolDefinition } from '../../contracts/extension.ts';
 import { Toolbox } from '../toolbox.ts';
 import { bashTool } from './bash.ts';
 import { editTool } from './edit.ts';
+import { limitOutput } from './output-limit.ts';
 import { readTool } from './read.ts';
 import { writeTool } from './write.ts';
 
@@ -23,7 +24,12 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 async function call(name: string, input: JsonRecord) {
   const part = { type: 'toolCall' as const, id: 'call', name, arguments: input };
   const { content, isError = false } = await toolbox.run(part, new AbortController().signal, () => {});
-  return { isError, text: content.map((item) => (item.type === 'text' ? item.text : item.mimeType)).join('|') };
+  return {
+    isError,
+    text: limitOutput(content)
+      .map((item) => (item.type === 'text' ? item.text : item.mimeType))
+      .join('|'),
+  };
 }
 
 describe('read', () => {
@@ -36,9 +42,14 @@ describe('read', () => {
       'whole lines of a long text',
       `${'x'.repeat(999)}\n`.repeat(60),
       {},
-      /x\n\n\[The file goes on\. Continue with offset 51\.\]$/,
+      /x\n\n\[The file goes on\. Continue with offset 50\.\]$/,
     ],
-    ['the start of an endless line', 'x'.repeat(60_000), {}, /^x{50000}\n\n\[Line 1 is longer than this/],
+    [
+      'the start of an endless line',
+      'x'.repeat(60_000),
+      {},
+      /^x{49800}\n\n\[Line 1 is longer than this.*offset 2\.\]$/,
+    ],
     ['a picture', Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex'), {}, /picture\|image\/png$/],
     ['nothing', '', {}, '[Empty file]'],
   ])('gives %s', async (what, content, input, expected) => {

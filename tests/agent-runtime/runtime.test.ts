@@ -295,6 +295,23 @@ describe('runs', () => {
     expectOneChain(agent.history());
   });
 
+  it('shows large pictures to the model and keeps them out of the history', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl, model: { input: ['text', 'image'] } });
+    const images = ['A', 'B'].map((letter) => ({ type: 'image', data: letter.repeat(800_000), mimeType: 'image/png' }));
+    server.play([{ text: 'A and B.' }]);
+    await agent.request({ type: 'prompt', message: 'What is this?', images });
+    await agent.event('agent_settled');
+    expect(server.requests[0]?.messages[1]?.content).toEqual([
+      { type: 'text', text: 'What is this?' },
+      ...images.map(({ data }) => ({ type: 'image_url', image_url: { url: `data:image/png;base64,${data}` } })),
+    ]);
+    expect(messagesOf(agent.history())[0]?.content).toEqual([
+      { type: 'text', text: 'What is this?' },
+      images[0],
+      { type: 'image', mimeType: 'image/png' },
+    ]);
+  });
+
   it('names what is wrong when there is no model to ask', async () => {
     const agent = startAgent({ parameters: ['--model', 'nobody/nothing:high'] });
     expect(await agent.request({ type: 'prompt', message: 'Hello' })).toMatchObject({
