@@ -1,4 +1,5 @@
 import { createServer } from 'node:http';
+import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { noCadEngine, noConversations, noInventory, noWork } from './absent-services.ts';
 import {
   ARGS,
@@ -71,6 +72,7 @@ cad.health().then(
 const rpc = new RpcDispatch({
   handlers: [],
   preparation,
+  diagnose: boundedDiagnostics(200),
   assertSystemReady: () => migration.assertSystemReady(),
   assertCurrentSession(sessionId) {
     const session = sessions.get(sessionId);

@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
-import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
@@ -22,13 +21,14 @@ export interface RpcDispatchOptions {
   assertSystemReady(): void;
   /** Fails unless the live session is still its conversation's current runtime. */
   assertCurrentSession(sessionId: string): void | Promise<void>;
+  /** Warns of a reliable command that may not have reached the agent. */
+  diagnose(code: string, fields: Record<string, unknown>): void;
 }
 
 /** Commands to `/api/rpc`: checked, let through the gates, and the reliable ones run at most once per command id. */
 export class RpcDispatch {
   private readonly options: RpcDispatchOptions;
   private readonly handlers: ReadonlyMap<string, RpcHandler>;
-  private readonly diagnose = boundedDiagnostics(200);
   private readonly ledger = new RpcCommandLedger<RpcResponse>({
     capacity: LEDGER_CAPACITY,
     lifeMs: LEDGER_LIFE_MS,
@@ -75,7 +75,7 @@ export class RpcDispatch {
   private async runReliable(command: RpcCommand, clientCommandId: string): Promise<RpcResponse> {
     const answer = await this.handleRpcCommandOnce(command, (refusal) => rejected(refusal, clientCommandId));
     if (answer.delivery === 'unknown' || !answer.success) {
-      this.diagnose('command_delivery_unconfirmed', {
+      this.options.diagnose('command_delivery_unconfirmed', {
         sessionId: sha256(command.sessionId ?? '').slice(0, 16),
         commandId: sha256(clientCommandId).slice(0, 16),
       });
