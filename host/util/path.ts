@@ -1,4 +1,4 @@
-import { isAbsolute, relative, resolve } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
 
 /**
  * Whether `target` lies in `root` or is it, by the text of the paths alone: whoever guards existing files compares real
@@ -7,6 +7,25 @@ import { isAbsolute, relative, resolve } from 'node:path';
 export function isWithin(root: string, target: string): boolean {
   const path = relative(resolve(root), resolve(target));
   return path === '' || !(path.startsWith('..') || isAbsolute(path));
+}
+
+/** Whether both texts name one place by the system's rules for paths; links are not followed. */
+export function isSamePath(first: string, second: string): boolean {
+  return relative(resolve(first), resolve(second)) === '';
+}
+
+/**
+ * For comparing many paths with many: one such text begins with another exactly when its path is the other's or lies in
+ * it. Links are not followed.
+ */
+export function comparablePath(path: string): string {
+  const directory = join(resolve(path), '/');
+  return process.platform === 'win32' ? directory.toLowerCase() : directory;
+}
+
+/** Whether one of two comparable paths lies in the other. */
+export function areNested(first: string, second: string): boolean {
+  return first.startsWith(second) || second.startsWith(first);
 }
 
 /** The one form in which paths are stored and sent. Slashes are never touched, so addresses keep their "//". */

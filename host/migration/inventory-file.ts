@@ -1,0 +1,96 @@
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  isSettled,
+  type MigrationInventory,
+  type MigrationItem,
+  type MigrationPhase,
+  type MigrationScope,
+  parseWorkspaceMigrationStructured,
+} from '../../contracts/workspace-migration.ts';
+import { conflict } from '../util/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { isWithin, toPosixPath } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+
+/**
+ * The stored inventory of one host configuration. Every business request asks it for readiness, so an unchanged file is
+ * parsed once; that it is unchanged is asked of the disk each time.
+ */
+export class InventoryFile {
+  readonly directory: string;
+  readonly stateFile: string;
+  readonly reportFile: string;
+  private readonly scope: MigrationScope;
+  private last: { version: string; inventory: Readonly<MigrationInventory> } | undefined;
+
+  constructor(scope: MigrationScope) {
+    this.scope = scope;
+    this.directory = join(scope.userData, 'migrations', 'workspace-v1');
+    this.stateFile = join(this.directory, 'state.json');
+    this.reportFile = join(this.directory, 'report.json');
+  }
+
+  /** What the inventory says for this host: shared between callers, who only read it. */
+  committed(): Readonly<MigrationInventory> {
+    const file = workspaceMetadataPath(this.scope.userData, 'migrations/workspace-v1/state.json');
+    if (!existsSync(file)) throw notReady('Workspace inventory has not been committed.');
+    const { ino, size, mtimeNs, ctimeNs } = statSync(file, { bigint: true });
+    const version = [ino, size, mtimeNs, ctimeNs].join(' ');
+    if (this.last?.version !== version) this.last = { version, inventory: this.scoped(this.stored()) };
+    return this.last.inventory;
+  }
+
+  /** The whole file, for its writer. */
+  stored(): MigrationInventory {
+    return acceptedInventory(readJsonObject(this.stateFile));
+  }
+
+  write(inventory: MigrationInventory): MigrationInventory {
+    const value = acceptedInventory(inventory);
+    this.last = undefined;
+    writeJsonAtomic(this.stateFile, value);
+    return value;
+  }
+
+  private scoped(inventory: MigrationInventory): MigrationInventory {
+    if (inventory.report !== toPosixPath(this.reportFile)) {
+      throw conflict('metadata_corrupt', 'Migration report path differs from this inventory.');
+    }
+    if (!inventory.scopes.some((scope) => isSameScope(scope, this.scope))) {
+      throw notReady('This configured scope has not been inventoried.');
+    }
+    return { ...inventory, items: inventory.items.filter((item) => isScoped(item, inventory.scopes)) };
+  }
+}
+
+export function isSameScope(first: MigrationScope, second: MigrationScope): boolean {
+  return workspaceCreationDigest(first) === workspaceCreationDigest(second);
+}
+
+/** Whether the directory lies in a workspace root of one of the scopes. */
+export function isInWorkspaceRoots(directory: string, scopes: readonly MigrationScope[]): boolean {
+  return scopes.some(({ workspaceRoots }) => workspaceRoots.some((root) => isWithin(root, directory)));
+}
+
+/** Whether the item concerns any of the scopes: a workspace by its place, all else by what it protects. */
+export function isScoped({ kind, path, protectedPaths }: MigrationItem, scopes: readonly MigrationScope[]): boolean {
+  if (kind === 'workspace') return isInWorkspaceRoots(path, scopes);
+  return protectedPaths.length === 0 || protectedPaths.some((candidate) => isInWorkspaceRoots(candidate, scopes));
+}
+
+/** How far the work on all items has come. */
+export function migrationPhase(items: readonly MigrationItem[]): MigrationPhase {
+  if (items.every(isSettled)) return 'complete';
+  return items.some(({ state }) => state === 'failed' || state === 'needs-review') ? 'needs-attention' : 'converting';
+}
+
+function acceptedInventory(value: unknown): MigrationInventory {
+  const { value: inventory, diagnostics } = parseWorkspaceMigrationStructured(value);
+  if (inventory) return inventory;
+  throw conflict('metadata_corrupt', diagnostics.map(({ message }) => message).join('; '));
+}
+
+function notReady(message: string) {
+  return conflict('system_not_ready', message);
+}

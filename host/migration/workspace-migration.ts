@@ -1,0 +1,352 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  isSettled,
+  type MigrationInventory,
+  type MigrationItem,
+  type MigrationPhase,
+  type MigrationScope,
+  type MigrationStatus,
+} from '../../contracts/workspace-migration.ts';
+import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import { historyHeader } from '../util/history-files.ts';
+import { acquireWriteLease, assertHostWriter, type WriteLease } from '../util/json-storage.ts';
+import { location } from '../util/location.ts';
+import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { LiveDirectories } from '../workspaces/live-directories.ts';
+import type { WorkspaceStore, WorkspaceView } from '../workspaces/workspace-store.ts';
+import { InventoryFile, isInWorkspaceRoots, migrationPhase } from './inventory-file.ts';
+import { InventoryRun } from './inventory-run.ts';
+
+/**
+ * Says whether business data may be used: of the whole system, of one workspace, of a place for a new one. "ready" is only
+ * ever said by an inventory that a run has committed, and one failed write takes it back.
+ */
+
+export interface WorkspaceMigrationOptions {
+  agentDir: string;
+  /** Where workspaces of earlier layouts may lie. */
+  workspaceRoots: string[];
+  /** Completes or undoes every interrupted move of a conversation. */
+  recoverTransfers: () => Promise<void>;
+  /** The intents of moves that are not completed. */
+  pendingTransfers: () => string[];
+}
+
+/** After these a write can't be trusted to have left things as they were. */
+const STORAGE_FAILURES = new Set(['ENOSPC', 'EDQUOT', 'EIO', 'EROFS', 'EACCES', 'EPERM']);
+const MAXIMUM_MESSAGE = 4_096;
+
+export class WorkspaceMigration {
+  readonly store: WorkspaceStore;
+  readonly scope: MigrationScope;
+  readonly inventoryFile: InventoryFile;
+  private readonly options: WorkspaceMigrationOptions;
+  /** Why the last run or write failed; keeps the host blocked until a run begins anew. */
+  private fault: Error | null = null;
+  private initializing: Promise<MigrationInventory> | null = null;
+  private heldWriter: WriteLease | null = null;
+
+  constructor(store: WorkspaceStore, options: WorkspaceMigrationOptions) {
+    this.store = store;
+    this.options = options;
+    this.scope = {
+      userData: location(store.userDataDirectory),
+      agentDir: location(options.agentDir),
+      sessionsDirectory: location(store.sessionsDirectory),
+      workspaceRoots: [...new Set(options.workspaceRoots.map(location))].sort(),
+    };
+    this.inventoryFile = new InventoryFile(this.scope);
+  }
+
+  // --- What the host says of its data ---
+
+  /** The committed inventory, as a copy of the caller's own. */
+  read(): MigrationInventory {
+    return structuredClone(this.inventoryFile.committed());
+  }
+
+  /** Never fails: every problem on the way is a reason not to be ready. */
+  status(): MigrationStatus {
+    if (this.fault) return this.unready('blocked', 'needs-attention', this.fault);
+    try {
+      this.assertWriter();
+      if (this.options.pendingTransfers().length > 0) {
+        const message = 'A conversation move must finish recovery before business writes.';
+        return this.unready('initializing', 'inventory', conflict('workspace_transfer_pending', message));
+      }
+      const { systemReadiness, phase, items } = this.inventoryFile.committed();
+      this.store.readCatalog();
+      if (systemReadiness === 'ready' && existsSync(`${this.writerTarget}.orbanquel-lock`)) {
+        const message =
+          'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.';
+        return this.unready('initializing', 'inventory', conflict('writer_busy', message));
+      }
+      return {
+        dataState: systemReadiness,
+        phase,
+        pending: items.filter(({ state }) => state === 'pending' || state === 'converting').length,
+        blocked: items.filter(({ state }) => state === 'failed' || state === 'needs-review').length,
+        report: toPosixPath(this.inventoryFile.reportFile),
+      };
+    } catch (error) {
+      const dataState = failureCode(error) === 'system_not_ready' ? 'initializing' : 'blocked';
+      return this.unready(dataState, 'needs-attention', error);
+    }
+  }
+
+  private unready(dataState: 'initializing' | 'blocked', phase: MigrationPhase, reason: unknown): MigrationStatus {
+    return {
+      dataState,
+      phase,
+      pending: null,
+      blocked: null,
+      report: toPosixPath(this.inventoryFile.reportFile),
+      code: failureCode(reason) ?? 'metadata_corrupt',
+      message: messageOf(reason).slice(0, MAXIMUM_MESSAGE),
+    };
+  }
+
+  assertSystemReady(): void {
+    const migration = this.status();
+    if (migration.dataState === 'ready') return;
+    throw conflict('system_not_ready', 'Workspace inventory is not globally safe. Open migration diagnostics.', {
+      migration,
+    });
+  }
+
+  /** Fails unless the workspace may be used now. `live` serves a caller that asks for many workspaces in one go. */
+  assertWorkspaceReady(workspaceId: string, live?: LiveDirectories): void {
+    this.assertSystemReady();
+    const { scopes, items } = this.inventoryFile.committed();
+    const entry = this.store.readCatalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
+    const isUnrequested = entry?.creationRequestId === null && entry.kind !== 'standalone';
+    if (isUnrequested && !isInWorkspaceRoots(entry.path, scopes)) {
+      throw conflict(
+        'workspace_out_of_scope',
+        'This legacy directory is outside the configured application workspace roots.',
+      );
+    }
+    const own = items.find((item) => item.workspaceId === workspaceId);
+    if (own && own.state !== 'ready') throw this.migrationRequired('Workspace migration is incomplete.', own);
+
+    const workspace = this.store.readWorkspace(workspaceId, live);
+    if (own && own.path !== workspace.directory) {
+      throw conflict('workspace_identity_conflict', 'Workspace path differs from its migration identity.');
+    }
+    const protecting = items.find(
+      (item) =>
+        item !== own && !isSettled(item) && !isAvailableAgain(item, workspace) && protects(item, workspace.directory),
+    );
+    if (protecting) {
+      throw this.migrationRequired('A protected migration source overlaps this workspace.', protecting);
+    }
+    this.assertHistoriesInPlace(workspace, scopes);
+  }
+
+  /**
+   * A host that ran with another sessions directory may have left the beginning of a conversation there. Going on here
+   * would start it anew.
+   */
+  private assertHistoriesInPlace({ directory, manifest }: WorkspaceView, scopes: readonly MigrationScope[]): void {
+    const others = new Set(scopes.map(({ sessionsDirectory }) => sessionsDirectory));
+    others.delete(this.scope.sessionsDirectory);
+    for (const sessionsDirectory of others) {
+      for (const { state, history } of manifest.conversations) {
+        if (state === 'deleted') continue;
+        const refuse = (message: string) =>
+          conflict('workspace_migration_required', message, {
+            report: toPosixPath(this.inventoryFile.reportFile),
+            historyKey: history.key,
+            sessionsDirectory,
+          });
+        let cwd: string;
+        try {
+          if (!existsSync(workspaceMetadataPath(sessionsDirectory, history.key))) continue;
+          cwd = historyHeader(sessionsDirectory, history.key).cwd;
+        } catch {
+          throw refuse('A history under a previous configured scope cannot be verified.');
+        }
+        if (cwd === directory) {
+          throw refuse(
+            'This workspace history belongs to a different configured SESSIONS_DIR. Restore that configuration or review its source report before activation.',
+          );
+        }
+      }
+    }
+  }
+
+  /** Fails for a new workspace that would lie in, or around, anything that the inventory found. */
+  assertAllocationAllowed(directory: string): void {
+    this.assertSystemReady();
+    const canonical = location(directory);
+    const source = this.inventoryFile.committed().items.find((item) => protects(item, canonical));
+    if (source) throw this.migrationRequired('New workspace allocation overlaps an inventoried source.', source);
+  }
+
+  /** Whether the directory lies where workspaces of earlier layouts are looked for. */
+  includesWorkspace(directory: string, scopes = this.inventoryFile.committed().scopes): boolean {
+    return isInWorkspaceRoots(directory, scopes);
+  }
+
+  private migrationRequired(message: string, { id, report }: MigrationItem) {
+    return conflict('workspace_migration_required', message, {
+      itemId: id,
+      report: report ?? toPosixPath(this.inventoryFile.reportFile),
+    });
+  }
+
+  // --- How the inventory changes ---
+
+  /** Runs the inventory; callers who come while one runs share it. */
+  initialize(): Promise<MigrationInventory> {
+    this.initializing ??= this.inventory().finally(() => {
+      this.initializing = null;
+    });
+    return this.initializing;
+  }
+
+  private async inventory(): Promise<MigrationInventory> {
+    let writer: WriteLease | undefined;
+    let isRetained = false;
+    try {
+      writer = this.writer();
+      this.fault = null;
+      // An interrupted move may have left a conversation in two workspaces, which would look like a damaged catalog.
+      await this.options.recoverTransfers();
+      return await new InventoryRun(this).run();
+    } catch (error) {
+      isRetained = this.blockFailure(error, writer);
+      throw error;
+    } finally {
+      if (!isRetained) this.releaseWriter(writer);
+    }
+  }
+
+  /**
+   * Changes one item and saves the inventory. It runs without a pause, so that this host's own requests never meet a
+   * half-changed inventory.
+   */
+  async updateItem(
+    id: string,
+    update: (item: MigrationItem, inventory: MigrationInventory) => void,
+  ): Promise<MigrationItem> {
+    this.assertSystemReady();
+    let writer: WriteLease | undefined;
+    let isRetained = false;
+    /** Whether a failure at this point leaves it open what the file holds. */
+    let isInDoubt = true;
+    try {
+      writer = this.writer();
+      const inventory = this.read();
+      isInDoubt = false;
+      if (inventory.systemReadiness !== 'ready') {
+        throw conflict('system_not_ready', 'Inventory is not ready for a target update.');
+      }
+      const item = inventory.items.find((candidate) => candidate.id === id);
+      if (!item) throw conflict('workspace_missing', 'Migration source is unavailable.');
+      const identity = itemIdentity(item);
+      update(item, inventory);
+      if (itemIdentity(item) !== identity) {
+        throw conflict('workspace_identity_conflict', 'Target progress cannot replace source identity.');
+      }
+      inventory.phase = migrationPhase(inventory.items);
+      isInDoubt = true;
+      this.save(inventory);
+      return structuredClone(item);
+    } catch (error) {
+      if (isInDoubt || STORAGE_FAILURES.has(failureCode(error) ?? '')) isRetained = this.blockFailure(error, writer);
+      throw error;
+    } finally {
+      if (!isRetained) this.releaseWriter(writer);
+    }
+  }
+
+  /** Fails unless this host holds the agent directory. */
+  assertWriter(): void {
+    if (!existsSync(join(this.scope.agentDir, 'host.orbanquel-lock'))) {
+      throw conflict('writer_busy', 'Agent Host Writer ownership is required before workspace inventory.');
+    }
+    assertHostWriter(this.scope.agentDir);
+  }
+
+  /** Saves a new revision; only under the inventory's own lease. */
+  save(inventory: MigrationInventory): MigrationInventory {
+    this.assertInventoryWriter();
+    return this.inventoryFile.write({
+      ...inventory,
+      revision: inventory.revision + 1,
+      updatedAt: new Date().toISOString(),
+    });
+  }
+
+  assertInventoryWriter(): void {
+    if (!this.heldWriter) throw conflict('writer_busy', 'Global inventory has no Writer lease.');
+    this.heldWriter.assertOwned();
+  }
+
+  private writer(): WriteLease {
+    this.assertWriter();
+    if (this.heldWriter) {
+      try {
+        this.heldWriter.assertOwned();
+        return this.heldWriter;
+      } catch (error) {
+        this.heldWriter = null;
+        throw error;
+      }
+    }
+    this.heldWriter = acquireWriteLease(this.writerTarget);
+    return this.heldWriter;
+  }
+
+  private get writerTarget(): string {
+    return workspaceMetadataPath(this.scope.userData, 'migrations/workspace-v1/coordinator');
+  }
+
+  private releaseWriter(writer: WriteLease | undefined): void {
+    writer?.();
+    if (writer === this.heldWriter) this.heldWriter = null;
+  }
+
+  /**
+   * Takes "ready" back after a failure, in this process and, where it can still be written, in the file for all others.
+   * True when the writer lease must stay held: it then keeps others from trusting a file that couldn't be changed.
+   */
+  private blockFailure(error: unknown, writer: WriteLease | undefined): boolean {
+    this.fault = error instanceof Error ? error : new Error(String(error));
+    if (!writer) return false;
+    let trusted: MigrationInventory;
+    try {
+      writer.assertOwned();
+      trusted = this.inventoryFile.stored();
+      if (trusted.scopes.some(({ userData }) => userData !== this.scope.userData)) return false;
+    } catch {
+      return false;
+    }
+    try {
+      this.save({ ...trusted, systemReadiness: 'blocked' });
+      return false;
+    } catch {
+      return true;
+    }
+  }
+}
+
+/** Whether the directory lies in, or around, a path that the item protects, as stored or as it really is now. */
+function protects({ protectedPaths }: MigrationItem, directory: string): boolean {
+  const own = comparablePath(directory);
+  return protectedPaths.some(
+    (path) => areNested(comparablePath(path), own) || areNested(comparablePath(location(path)), own),
+  );
+}
+
+/** An item that only says that this workspace couldn't be read. It was just read, so nothing is left to protect. */
+function isAvailableAgain({ kind, path, error }: MigrationItem, { directory }: WorkspaceView): boolean {
+  return kind === 'path' && path === directory && error?.code === 'workspace_metadata_unavailable';
+}
+
+function itemIdentity({ id, workspaceId, path, sessionsDirectory }: MigrationItem): string {
+  return workspaceCreationDigest([id, workspaceId, path, sessionsDirectory]);
+}

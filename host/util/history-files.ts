@@ -1,0 +1,108 @@
+import { createHash } from 'node:crypto';
+import { type Dirent, lstatSync, readdirSync } from 'node:fs';
+import { isAbsolute, join, resolve } from 'node:path';
+import { asRecord, asString, type JsonRecord } from '../../contracts/common.ts';
+import { conflict, failureCode, messageOf } from './failure.ts';
+import { readFirstLine } from './first-line.ts';
+import { location } from './location.ts';
+import { toPosixPath } from './path.ts';
+import { workspaceMetadataPath } from './workspace-metadata.ts';
+
+/** The agent's history files as a sessions directory holds them: at its top and one folder below. */
+
+export interface HistorySource {
+  file: string;
+  /** The file's path below the sessions directory. */
+  key: string;
+}
+
+export interface HistoryHeader {
+  /** The working directory's real path, with forward slashes; it need not exist any more. */
+  cwd: string;
+  id: string;
+  /** Of the first line, without its end. */
+  sha256: string;
+  size: number;
+  mtimeMs: number;
+}
+
+/** How far into a history its first line may reach. */
+export const HISTORY_HEADER_LIMIT = 64 * 1024;
+
+/** What can't be followed or read is told to `problem` and passed over. */
+export function historySources(
+  root: string,
+  problem: (path: string, code: string, message: string) => void,
+): HistorySource[] {
+  return listing(root).flatMap((entry) => {
+    const path = join(root, entry.name);
+    if (entry.name.endsWith('.jsonl') && (entry.isFile() || entry.isSymbolicLink())) {
+      return [{ file: path, key: entry.name }];
+    }
+    if (entry.isSymbolicLink()) {
+      const message = 'History directories are not followed through symbolic links.';
+      problem(toPosixPath(path), 'history_symlink', message);
+    }
+    if (!entry.isDirectory()) return [];
+    try {
+      return readdirSync(path)
+        .filter((name) => name.endsWith('.jsonl'))
+        .map((name) => ({ file: join(path, name), key: `${entry.name}/${name}` }));
+    } catch (error) {
+      problem(toPosixPath(path), 'history_directory_unreadable', messageOf(error));
+      return [];
+    }
+  });
+}
+
+function listing(root: string): Dirent[] {
+  try {
+    return readdirSync(root, { withFileTypes: true });
+  } catch (error) {
+    if (failureCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+/**
+ * Whose history a file is. A refusal carries the `protectedPaths` that the file still names, so that nobody takes those
+ * directories for free.
+ */
+export function historyHeader(root: string, key: string): HistoryHeader {
+  const file = workspaceMetadataPath(root, key);
+  const { size, mtimeMs } = regularFile(file);
+  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
+  if (!line) throw unusable('History has no complete bounded header.');
+  const header = parseHeader(line);
+  const written = asString(header?.cwd, 8_192);
+  const cwd = written !== undefined && isAbsolute(written) && !written.includes('\0') ? location(written) : undefined;
+  const id = asString(header?.id, 4_096);
+  if (header?.type !== 'session' || !id?.trim() || written === undefined || cwd === undefined) {
+    throw unusable('History header identity or workspace is invalid.', cwd === undefined ? [] : [cwd]);
+  }
+  if (lstatSync(resolve(written), { throwIfNoEntry: false })?.isSymbolicLink()) {
+    throw unusable('History workspace is a symbolic-link entry; review the canonical target before import.', [
+      cwd,
+      toPosixPath(resolve(written)),
+    ]);
+  }
+  return { cwd, id, sha256: createHash('sha256').update(line).digest('hex'), size, mtimeMs };
+}
+
+function regularFile(file: string): { size: number; mtimeMs: number } {
+  const info = lstatSync(file);
+  if (info.isFile() && Number.isSafeInteger(info.size) && Number.isFinite(info.mtimeMs)) return info;
+  throw unusable('History is not a regular file with reliable metadata.');
+}
+
+function parseHeader(line: Buffer): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(line.toString('utf8')));
+  } catch {
+    throw unusable('History header JSON is invalid; original bytes are preserved.');
+  }
+}
+
+function unusable(message: string, protectedPaths?: string[]) {
+  return conflict('history_identity_mismatch', message, { protectedPaths });
+}

@@ -1,0 +1,89 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import { CONVERSATION_ID, type ConversationRecord, conversationPlanPath } from '../../contracts/workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { isSamePath, toPosixPath } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+
+/**
+ * The plan that a conversation runs with is frozen when the conversation is made. It is written once: saving the same plan
+ * again changes nothing, and no other plan takes its place. Only a move writes a copy that names the new workspace.
+ */
+
+type PlannedConversation = Pick<ConversationRecord, 'id' | 'plan'>;
+
+export async function savePlan(directory: string, conversationId: string, plan: ResolvedSessionPlan): Promise<void> {
+  if (!CONVERSATION_ID.test(conversationId)) throw conflict('workspace_identity_conflict', 'Invalid conversation ID.');
+  const { value } = parseResolvedSessionPlanStructured(plan);
+  if (!value || !namesDirectory(value, directory)) {
+    throw conflict('history_identity_mismatch', 'Frozen plan does not match this workspace.');
+  }
+  const stored = workspaceDiskPlan(value);
+  const file = planFile(directory, conversationId);
+  await mutateJson(file, () => {
+    if (!existsSync(file)) return writeJsonAtomic(file, stored);
+    if (workspaceCreationDigest(readJsonObject(file)) !== workspaceCreationDigest(stored)) {
+      throw conflict('workspace_revision_conflict', 'A different frozen plan already exists.');
+    }
+  });
+}
+
+export function readPlan(directory: string, { id, plan }: PlannedConversation): ResolvedSessionPlan {
+  if (!plan) throw conflict('session_plan_missing', 'Historical session plan is unavailable.');
+  if (!CONVERSATION_ID.test(id) || plan.path !== conversationPlanPath(id)) {
+    throw conflict('workspace_identity_conflict', 'Frozen plan path does not belong to this conversation.');
+  }
+  const { value } = parseResolvedSessionPlanStructured(readJsonObject(planFile(directory, id)));
+  if (!value || !namesDirectory(value, directory)) {
+    throw conflict('history_identity_mismatch', 'Frozen plan is invalid or belongs to another workspace.');
+  }
+  return value;
+}
+
+/** Writes the plan for the workspace that a conversation moves to; the source's own plan stays. */
+export async function relocatePlan(
+  sourceDirectory: string,
+  conversation: PlannedConversation,
+  targetDirectory: string,
+): Promise<ResolvedSessionPlan | undefined> {
+  if (!conversation.plan) return undefined;
+  const plan = readPlan(sourceDirectory, conversation);
+  const { value: relocated } = parseResolvedSessionPlanStructured({
+    ...plan,
+    workspace: toPosixPath(realpathSync(targetDirectory)),
+  });
+  if (!relocated) throw conflict('invalid_session_plan', 'Relocated session plan is invalid.');
+  const file = planFile(targetDirectory, conversation.id);
+  await mutateJson(file, () => {
+    if (existsSync(file)) {
+      const { value: existing } = parseResolvedSessionPlanStructured(readJsonObject(file));
+      if (!existing) throw conflict('metadata_corrupt', 'Relocated session plan is invalid.');
+      if (!namesDirectory(existing, targetDirectory) && !namesDirectory(existing, sourceDirectory)) {
+        throw conflict('workspace_identity_conflict', 'Existing plan belongs to an unrelated workspace.');
+      }
+      if (digestWithoutWorkspace(existing) !== digestWithoutWorkspace(relocated)) {
+        throw conflict(
+          'workspace_revision_conflict',
+          'A different frozen plan already exists in the target conversation.',
+        );
+      }
+    }
+    writeJsonAtomic(file, workspaceDiskPlan(relocated));
+  });
+  return relocated;
+}
+
+/** Both sides in their stored form: a plan that was read back has forward slashes, a new one those of the system. */
+function digestWithoutWorkspace(plan: ResolvedSessionPlan): string {
+  return workspaceCreationDigest({ ...workspaceDiskPlan(plan), workspace: '' });
+}
+
+function planFile(directory: string, conversationId: string): string {
+  return workspaceMetadataPath(directory, join('.brelk', conversationPlanPath(conversationId)));
+}
+
+function namesDirectory(plan: ResolvedSessionPlan, directory: string): boolean {
+  return isSamePath(realpathSync(plan.workspace), realpathSync(directory));
+}

@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
+import { open, rename, rm, writeFile } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
+import { conflict, type Failure } from '../util/failure.ts';
+import { readFirstLine } from '../util/first-line.ts';
+import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { isSamePath, toPosixPath } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+
+/**
+ * A conversation is bound to the agent's history file by its place and by the identity in its first line. The host never
+ * makes a history and never changes one, but for the directory in its first line when the conversation moves.
+ */
+
+export interface HistoryInspection {
+  /** Where the history is or will be. */
+  file: string;
+  /** The same path once the file exists and is proved to belong to the conversation. */
+  sessionFile: string | null;
+  headerId: string | null;
+}
+
+type BoundConversation = Pick<ConversationRecord, 'history'>;
+
+const COPY_CHUNK_BYTES = 1024 * 1024;
+
+/** The place of a history, whether or not it exists. */
+export function historyFile(sessionsDirectory: string, key: string): string {
+  const root = existsSync(sessionsDirectory) ? realpathSync(sessionsDirectory) : resolve(sessionsDirectory);
+  return workspaceMetadataPath(root, key);
+}
+
+export function inspectHistory(
+  sessionsDirectory: string,
+  directory: string,
+  { history }: BoundConversation,
+): HistoryInspection {
+  if (!isWorkspaceHistoryKey(history.key)) throw mismatch('Invalid history key.');
+  const file = historyFile(sessionsDirectory, history.key);
+  const info = lstatSync(file, { throwIfNoEntry: false });
+  if (!info) {
+    if (history.headerId === null) return { file, sessionFile: null, headerId: null };
+    throw conflict('history_missing', 'Previously bound Pi history is missing; automatic recreation is blocked.');
+  }
+  if (!info.isFile()) throw mismatch('Pi history is not a regular file.');
+  const headerId = verifiedHeaderId(file, directory);
+  if (headerId === undefined || (history.headerId !== null && history.headerId !== headerId)) {
+    throw mismatch('Pi history header is invalid or belongs to another conversation/workspace.');
+  }
+  return { file, sessionFile: file, headerId };
+}
+
+/** The identity in a header that names the directory, else nothing. */
+function verifiedHeaderId(file: string, directory: string): string | undefined {
+  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
+  const header = line && parseHeader(line);
+  if (header?.type !== 'session' || typeof header.id !== 'string' || !header.id.trim()) return undefined;
+  if (typeof header.cwd !== 'string' || !existsSync(header.cwd)) return undefined;
+  return isSamePath(realpathSync(header.cwd), realpathSync(directory)) ? header.id : undefined;
+}
+
+function parseHeader(line: Buffer): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(line.toString('utf8')));
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Makes the history name the target directory, in one atomic step by which a move is committed. Gives the history's
+ * identity, or null when there is no history yet.
+ */
+export async function relocateHistory(
+  sessionsDirectory: string,
+  { history }: BoundConversation,
+  sourceDirectory: string,
+  targetDirectory: string,
+): Promise<string | null> {
+  const file = historyFile(sessionsDirectory, history.key);
+  const info = lstatSync(file, { throwIfNoEntry: false });
+  if (!info) {
+    if (history.headerId === null) return null;
+    throw conflict(
+      'history_missing',
+      'Previously bound Pi history is missing; the conversation cannot be moved safely.',
+    );
+  }
+  if (!info.isFile()) throw mismatch('Pi history is not a regular file.');
+  const target = realpathSync(targetDirectory);
+  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
+  if (!line) throw mismatch('Pi history has no complete header.');
+  const header = parseHeader(line);
+  if (!header) throw mismatch('Pi history header JSON is invalid.');
+  const { id, cwd } = header;
+  if (header.type !== 'session' || typeof id !== 'string' || (history.headerId ?? id) !== id) {
+    throw mismatch('Pi history header does not match this conversation.');
+  }
+  if (typeof cwd !== 'string' || !isAbsolute(cwd)) throw mismatch('Pi history header workspace is invalid.');
+  if (!existsSync(cwd)) throw mismatch('Pi history workspace no longer exists.');
+  const current = realpathSync(cwd);
+  if (isSamePath(current, target)) return id;
+  if (!isSamePath(current, realpathSync(sourceDirectory))) throw mismatch('Pi history belongs to another workspace.');
+  await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd: toPosixPath(target) })}\n`);
+  return id;
+}
+
+/** Replaces the file's first `length` bytes and streams the rest, however much that is. */
+async function replaceFirstLine(file: string, length: number, line: string): Promise<void> {
+  const temporary = `${file}.${randomUUID()}.tmp`;
+  try {
+    const target = await open(temporary, 'wx', 0o600);
+    try {
+      await target.writeFile(line);
+      await writeFile(target, createReadStream(file, { start: length, highWaterMark: COPY_CHUNK_BYTES }));
+      await target.sync();
+    } finally {
+      await target.close();
+    }
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+function mismatch(message: string): Failure {
+  return conflict('history_identity_mismatch', message);
+}

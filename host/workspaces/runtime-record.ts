@@ -1,0 +1,114 @@
+import { createHash } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import {
+  anyText,
+  digest,
+  integer,
+  listOf,
+  matching,
+  nullable,
+  oneOf,
+  shape,
+  text,
+} from '../../contracts/parser-kit.ts';
+import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
+import type { ProcessIdentity } from '../processes/process-inspection.ts';
+import { conflict } from '../util/failure.ts';
+import { readJsonObject } from '../util/json-storage.ts';
+
+/**
+ * What is known about the latest runtime of a directory. The record outlives its host: by it a later host decides whether
+ * anything may still be at work there.
+ */
+export interface RuntimeRecord {
+  schemaVersion: 1;
+  /** A new one with every runtime. */
+  generation: string;
+  workspaceId: string;
+  /** Null for maintenance and deletion. */
+  conversationId: string | null;
+  directory: string;
+  host: ProcessIdentity;
+  phase: RuntimePhase;
+  processes: RuntimeProcess[];
+  createdAt: string;
+  updatedAt: string;
+  /** Where the log of the holding host lies. */
+  logDirectory: string;
+}
+
+/** Every phase but "stopped" keeps the directory, and all that overlap it, from another runtime. */
+export type RuntimePhase = 'starting' | 'running' | 'stopping' | 'stop-unconfirmed' | 'stopped';
+
+export interface RuntimeProcess {
+  id: string;
+  /** The agent itself, or a job that the host runs in the directory. */
+  kind: 'pi' | 'managed';
+  state: 'starting' | 'running' | 'stopped';
+  /** Null until the process was started. */
+  pid: number | null;
+  /** As the operating system confirmed it. */
+  identity: ProcessIdentity | null;
+}
+
+const identity = shape<ProcessIdentity>({
+  pid: integer(1),
+  startedAt: text(),
+  executableSha256: digest,
+  bootId: digest,
+});
+
+const runtimeProcess = shape<RuntimeProcess>({
+  id: text(),
+  kind: oneOf(['pi', 'managed']),
+  state: oneOf(['starting', 'running', 'stopped']),
+  pid: nullable(integer(1)),
+  identity: nullable(identity),
+});
+
+const runtimeRecord = shape<RuntimeRecord>({
+  schemaVersion: oneOf([1]),
+  generation: matching(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/, 36),
+  workspaceId: matching(WORKSPACE_ID, 100),
+  conversationId: nullable(matching(CONVERSATION_ID, 100)),
+  directory: anyText,
+  host: identity,
+  phase: oneOf(['starting', 'running', 'stopping', 'stop-unconfirmed', 'stopped']),
+  processes: listOf(runtimeProcess),
+  createdAt: anyText,
+  updatedAt: anyText,
+  logDirectory: anyText,
+});
+
+/** The record in the file, or nothing when no runtime ever worked in its directory. */
+export function readRuntime(file: string): RuntimeRecord | undefined {
+  const info = lstatSync(file, { throwIfNoEntry: false });
+  if (!info) return undefined;
+  if (info.isSymbolicLink()) {
+    throw conflict('metadata_corrupt', 'Runtime coordination metadata cannot be a symbolic link.');
+  }
+  const record = runtimeRecord(readJsonObject(file));
+  if (!record || !areConsistent(record.processes)) {
+    throw conflict('metadata_corrupt', 'Workspace runtime record is corrupt; inspect its backup and log.');
+  }
+  if (record.phase === 'stopped' && !areStopped(record)) {
+    throw conflict('metadata_corrupt', 'Stopped runtime still contains unconfirmed processes.');
+  }
+  return record;
+}
+
+export function areStopped({ processes }: RuntimeRecord): boolean {
+  return processes.every(({ state }) => state === 'stopped');
+}
+
+/** Names the record of a directory, which is given with forward slashes. */
+export function runtimeKey(directory: string): string {
+  return createHash('sha256').update(directory).digest('hex');
+}
+
+function areConsistent(processes: readonly RuntimeProcess[]): boolean {
+  return (
+    new Set(processes.map(({ id }) => id)).size === processes.length &&
+    processes.every(({ state, pid, identity }) => (identity ? identity.pid === pid : state !== 'running'))
+  );
+}

@@ -1,0 +1,464 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
+import { type RuntimeProcessIntent, registerManagedRuntimeProcess } from '../processes/managed-process.ts';
+import {
+  currentBootId,
+  inspectProcess,
+  inspectRecordedProcess,
+  type ProcessIdentity,
+  type ProcessObservation,
+  stopRecordedProcess,
+} from '../processes/process-inspection.ts';
+import { conflict, messageOf } from '../util/failure.ts';
+import { platformDataRoot } from '../util/host-platform.ts';
+import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
+import { isWithin, toPosixPath } from '../util/path.ts';
+import { processExited } from '../util/process-existence.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import {
+  areStopped,
+  type RuntimePhase,
+  type RuntimeProcess,
+  type RuntimeRecord,
+  readRuntime,
+  runtimeKey,
+} from './runtime-record.ts';
+
+/**
+ * One runtime at a time in a directory and in all that overlap it, among every host of this account. A runtime is held as
+ * a lease with a record on disk. The record outlives a crash: the directory stays closed until everything that it names
+ * is proved to be gone.
+ */
+
+/** What a user sees of a directory's runtime: the record, and what the system says about every process in it. */
+export type RuntimeDiagnostics =
+  | { generation: null; phase: 'available'; directory: string; logDirectory: string; processes: [] }
+  | (Omit<RuntimeRecord, 'processes'> & {
+      hostObservation: ProcessObservation;
+      processes: (RuntimeProcess & { observation: ProcessObservation })[];
+    });
+
+/** "recheck" only looks; "stop-owned" also ends recorded processes whose identity is confirmed. */
+export type RuntimeRecovery = 'recheck' | 'stop-owned';
+
+/** Every lease that this process holds, by canonical directory, whichever gate gave it. */
+const activeLeases = new Map<string, WorkspaceRuntimeLease>();
+
+/** What the coordination directory may hold beside the records themselves. */
+const KNOWN_NAMES =
+  /^(?:[0-9a-f]{64}\.json\.bak|(?:[0-9a-f]{64}|coordinator)\.orbanquel-lock|[0-9a-f]{64}\.json(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
+const RECORD_NAME = /^[0-9a-f]{64}\.json$/;
+
+export class WorkspaceRuntimeGate {
+  readonly coordinationDirectory: string;
+  private readonly pythonCommand: string;
+  private readonly logDirectory: string;
+  private readonly queues = new Map<string, Promise<unknown>>();
+
+  constructor(pythonCommand: string, logDirectory: string, coordinationDirectory?: string) {
+    this.pythonCommand = pythonCommand;
+    this.logDirectory = logDirectory;
+    // All hosts of the account meet in one place, whatever their own environment and user data say.
+    this.coordinationDirectory =
+      coordinationDirectory ?? join(platformDataRoot(process.platform, {}, userInfo().homedir), 'runtime-guards');
+    registerManagedRuntimeProcess(managedRuntimeProcess);
+  }
+
+  /** Runs the operations on one directory one after another, in this host; a failed one doesn't hold up the next. */
+  serialize<Result>(directory: string, operation: () => Promise<Result> | Result): Promise<Result> {
+    const key = canonicalDirectory(directory);
+    const step = (this.queues.get(key) ?? Promise.resolve()).then(operation);
+    const tail = step.then(
+      () => undefined,
+      () => undefined,
+    );
+    this.queues.set(key, tail);
+    void tail.then(() => {
+      if (this.queues.get(key) === tail) this.queues.delete(key);
+    });
+    return step;
+  }
+
+  /** For the agent of a conversation and the jobs beside it. */
+  take(directory: string, workspaceId: string, conversationId: string): WorkspaceRuntimeLease {
+    if (!CONVERSATION_ID.test(conversationId)) {
+      throw conflict('workspace_identity_conflict', 'Invalid conversation identity.');
+    }
+    return this.acquire(directory, workspaceId, conversationId);
+  }
+
+  takeMaintenance(directory: string, workspaceId: string): WorkspaceRuntimeLease {
+    return this.acquire(directory, workspaceId, null);
+  }
+
+  /** The directory may be gone already. */
+  takeDeletion(directory: string, workspaceId: string): WorkspaceRuntimeLease {
+    if (isWithin(directory, this.coordinationDirectory)) {
+      throw conflict('workspace_identity_conflict', 'Deletion cannot contain its runtime coordination directory.');
+    }
+    return this.acquire(directory, workspaceId, null, true);
+  }
+
+  acquire(
+    requested: string,
+    workspaceId: string,
+    conversationId: string | null,
+    allowMissing = false,
+  ): WorkspaceRuntimeLease {
+    if (!WORKSPACE_ID.test(workspaceId)) throw conflict('workspace_identity_conflict', 'Invalid workspace identity.');
+    const info = statSync(requested, { throwIfNoEntry: false });
+    if (info ? !info.isDirectory() : !allowMissing) {
+      throw conflict('workspace_missing', 'Workspace directory is missing.');
+    }
+    const directory = canonicalDirectory(requested);
+    if (activeLeases.has(directory)) {
+      throw conflict('workspace_busy', 'Another conversation owns this workspace runtime.');
+    }
+    mkdirSync(this.coordinationDirectory, { recursive: true, mode: 0o700 });
+    if (lstatSync(this.coordinationDirectory).isSymbolicLink()) {
+      throw conflict('metadata_corrupt', 'Runtime coordination root is not canonical.');
+    }
+    // Only one acquisition at a time sees the records of all directories and adds its own.
+    const releaseCoordinator = acquireWriteLease(join(this.coordinationDirectory, 'coordinator'));
+    try {
+      this.assertNoOverlap(toPosixPath(directory));
+      const release = this.lockDirectory(directory);
+      try {
+        const lease = this.beginGeneration(directory, workspaceId, conversationId, release);
+        activeLeases.set(directory, lease);
+        return lease;
+      } catch (error) {
+        release();
+        throw error;
+      }
+    } finally {
+      releaseCoordinator();
+    }
+  }
+
+  /** Fails for a directory that lies in another one with a runtime, or around it. */
+  private assertNoOverlap(directory: string): void {
+    const names = new Set(readdirSync(this.coordinationDirectory));
+    for (const name of names) {
+      if (name.endsWith('.json.bak') && !names.has(name.slice(0, -'.bak'.length))) {
+        throw conflict(
+          'metadata_corrupt',
+          'A runtime record is missing while its backup survives. Restore its verified coordination record.',
+        );
+      }
+      if (!RECORD_NAME.test(name)) {
+        if (KNOWN_NAMES.test(name)) continue;
+        throw conflict('metadata_corrupt', 'Runtime coordination contains unknown metadata.');
+      }
+      const record = readRuntime(workspaceMetadataPath(this.coordinationDirectory, name));
+      if (!record || `${runtimeKey(record.directory)}.json` !== name) {
+        throw conflict('metadata_corrupt', 'Runtime coordination index is corrupt.');
+      }
+      const isOther = record.directory !== directory && record.phase !== 'stopped';
+      if (isOther && (isWithin(directory, record.directory) || isWithin(record.directory, directory))) {
+        throw conflict('workspace_busy', 'An overlapping workspace runtime has not confirmed its stop.');
+      }
+    }
+  }
+
+  private lockDirectory(directory: string): WriteLease {
+    try {
+      return acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(directory))));
+    } catch (error) {
+      throw conflict('workspace_busy', messageOf(error), { cause: error });
+    }
+  }
+
+  private beginGeneration(
+    directory: string,
+    workspaceId: string,
+    conversationId: string | null,
+    release: WriteLease,
+  ): WorkspaceRuntimeLease {
+    const file = this.recordFile(directory);
+    const previous = readRuntime(file);
+    if (previous && (previous.directory !== toPosixPath(directory) || previous.workspaceId !== workspaceId)) {
+      throw conflict('workspace_identity_conflict', 'Runtime workspace identity changed.');
+    }
+    if (previous && previous.phase !== 'stopped') {
+      throw conflict(
+        'process_stop_unconfirmed',
+        'Previous Host/Pi/job stop is unconfirmed; open runtime diagnostics.',
+        { generation: previous.generation },
+      );
+    }
+    const now = new Date().toISOString();
+    const record: RuntimeRecord = {
+      schemaVersion: 1,
+      generation: randomUUID(),
+      workspaceId,
+      conversationId,
+      directory: toPosixPath(directory),
+      host: ownIdentity(this.pythonCommand),
+      phase: 'starting',
+      processes: [],
+      createdAt: now,
+      updatedAt: now,
+      logDirectory: toPosixPath(this.logDirectory),
+    };
+    writeJsonAtomic(file, record);
+    return new WorkspaceRuntimeLease({ directory, file, record, release, pythonCommand: this.pythonCommand });
+  }
+
+  diagnostics(requested: string): RuntimeDiagnostics {
+    const directory = canonicalDirectory(requested);
+    const record = readRuntime(this.recordFile(directory));
+    if (!record) {
+      return {
+        generation: null,
+        phase: 'available',
+        directory: toPosixPath(directory),
+        logDirectory: toPosixPath(this.logDirectory),
+        processes: [],
+      };
+    }
+    assertSameDirectory(record, directory);
+    return {
+      ...record,
+      hostObservation: inspectRecordedProcess(record.host, this.pythonCommand),
+      processes: record.processes.map((process) => ({ ...process, observation: this.observe(process) })),
+    };
+  }
+
+  private observe({ state, pid, identity }: RuntimeProcess): ProcessObservation {
+    if (state === 'stopped' || (pid !== null && processExited(pid))) return { state: 'exited' };
+    if (identity) return inspectRecordedProcess(identity, this.pythonCommand);
+    const reason =
+      pid === null
+        ? 'Spawn PID was not committed. Recheck after a system restart if its processes cannot otherwise be identified.'
+        : 'PID exists but its spawn identity was not committed; inspect the process manually before stopping it.';
+    return { state: 'unknown', reason };
+  }
+
+  /**
+   * Opens a directory again whose host has gone: proves that every recorded process has ended and records the stop. Nothing
+   * is written unless all are proved, and no process is signalled but a recorded one that is still the same.
+   */
+  async recover(directory: string, generation: string, action: RuntimeRecovery): Promise<RuntimeDiagnostics> {
+    if (action !== 'recheck' && action !== 'stop-owned') {
+      throw conflict('invalid_runtime_action', 'Unsupported runtime recovery action.');
+    }
+    return this.serialize(directory, async () => {
+      const canonical = canonicalDirectory(directory);
+      if (activeLeases.has(canonical)) {
+        throw conflict('workspace_busy', 'This Host still owns an active runtime; close it through the conversation.');
+      }
+      const release = acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(canonical))));
+      try {
+        await this.confirmStop(canonical, generation, action);
+        return this.diagnostics(canonical);
+      } finally {
+        release();
+      }
+    });
+  }
+
+  private async confirmStop(directory: string, generation: string, action: RuntimeRecovery): Promise<void> {
+    const file = this.recordFile(directory);
+    const record = readRuntime(file);
+    if (record?.generation !== generation) {
+      throw conflict('workspace_revision_conflict', 'Runtime generation changed; reload diagnostics.');
+    }
+    assertSameDirectory(record, directory);
+    if (record.phase === 'stopped') return;
+
+    const host = inspectRecordedProcess(record.host, this.pythonCommand);
+    if (host.state === 'running') {
+      throw conflict('workspace_busy', 'The recorded Host is still running; it must confirm its own stop.');
+    }
+    if (host.state === 'unknown') throw conflict('process_stop_unconfirmed', host.reason);
+
+    const hasRebooted = record.host.bootId !== currentBootId();
+    for (const process of record.processes) {
+      if (process.state !== 'stopped' && !hasRebooted) await this.confirmExit(process, action);
+    }
+    writeJsonAtomic(file, {
+      ...record,
+      phase: 'stopped',
+      processes: record.processes.map((process) => ({ ...process, state: 'stopped' })),
+      updatedAt: new Date().toISOString(),
+    });
+  }
+
+  private async confirmExit({ pid, identity }: RuntimeProcess, action: RuntimeRecovery): Promise<void> {
+    if (!identity) {
+      if (pid !== null && processExited(pid)) return;
+      throw conflict(
+        'process_stop_unconfirmed',
+        'A spawn was interrupted before its identity was committed; inspect it manually, or recheck after a system restart when no PID was recorded.',
+      );
+    }
+    let observation = inspectRecordedProcess(identity, this.pythonCommand);
+    if (observation.state === 'running' && action === 'stop-owned') {
+      await stopRecordedProcess(identity, this.pythonCommand);
+      observation = inspectRecordedProcess(identity, this.pythonCommand);
+    }
+    if (observation.state === 'running') {
+      throw conflict('process_stop_unconfirmed', 'A recorded Pi or managed job is still running.');
+    }
+    if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
+  }
+
+  private recordFile(directory: string): string {
+    return workspaceMetadataPath(this.coordinationDirectory, `${runtimeKey(toPosixPath(directory))}.json`);
+  }
+}
+
+/** One held runtime. Every change proves first that the directory is still this lease's. */
+export class WorkspaceRuntimeLease {
+  /** The canonical directory. */
+  readonly directory: string;
+  readonly file: string;
+  readonly pythonCommand: string;
+  record: RuntimeRecord;
+  active = true;
+  private readonly release: WriteLease;
+
+  constructor(held: {
+    directory: string;
+    file: string;
+    record: RuntimeRecord;
+    release: WriteLease;
+    pythonCommand: string;
+  }) {
+    this.directory = held.directory;
+    this.file = held.file;
+    this.record = held.record;
+    this.release = held.release;
+    this.pythonCommand = held.pythonCommand;
+  }
+
+  get generation(): string {
+    return this.record.generation;
+  }
+
+  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded one. */
+  processIntent(kind: RuntimeProcess['kind']): RuntimeProcessIntent {
+    const id = randomUUID();
+    this.change((record) => {
+      record.processes.push({ id, kind, state: 'starting', pid: null, identity: null });
+    });
+    const changeProcess = (changes: Partial<RuntimeProcess>) =>
+      this.change((record) => {
+        Object.assign(record.processes.find((process) => process.id === id) ?? {}, changes);
+      });
+    return {
+      started: ({ pid }) => {
+        if (pid === undefined) return;
+        changeProcess({ pid });
+        const observation = inspectProcess(pid, this.pythonCommand);
+        if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
+        changeProcess(
+          observation.state === 'running'
+            ? { state: 'running', identity: observation.identity }
+            : { state: 'stopped', identity: null },
+        );
+      },
+      stopped: () => changeProcess({ state: 'stopped' }),
+    };
+  }
+
+  running(): void {
+    this.setPhase('running');
+  }
+
+  stopping(): void {
+    this.setPhase('stopping');
+  }
+
+  /** The lease stays held: nobody may start here until the stop is confirmed. */
+  unconfirmed(): void {
+    this.setPhase('stop-unconfirmed');
+  }
+
+  /** Records the stop and keeps the directory. */
+  checkpointStopped(): void {
+    this.setPhase('stopped');
+  }
+
+  finish(): void {
+    this.checkpointStopped();
+    this.active = false;
+    activeLeases.delete(this.directory);
+    this.release();
+  }
+
+  /** Gives the directory back once `commit` has succeeded; after a failure the lease is still held. */
+  async finishWithCommit<Result>(commit: () => Promise<Result> | Result): Promise<Result> {
+    this.change((record) => {
+      assertStopped(record);
+      record.phase = 'stopping';
+    });
+    const result = await commit();
+    this.finish();
+    return result;
+  }
+
+  private setPhase(phase: RuntimePhase): void {
+    this.change((record) => {
+      if (phase === 'stopped') assertStopped(record);
+      record.phase = phase;
+    });
+  }
+
+  private change(update: (record: RuntimeRecord) => void): void {
+    this.release.assertOwned();
+    if (!this.active || activeLeases.get(this.directory) !== this) {
+      throw conflict('workspace_revision_conflict', 'Runtime generation is no longer active.');
+    }
+    if (readRuntime(this.file)?.generation !== this.generation) {
+      throw conflict('workspace_revision_conflict', 'Runtime generation changed.');
+    }
+    const record = structuredClone(this.record);
+    update(record);
+    record.updatedAt = new Date().toISOString();
+    writeJsonAtomic(this.file, record);
+    this.record = record;
+  }
+}
+
+/** The entry for a new job in exactly this directory, when this host holds a runtime there. */
+export function managedRuntimeProcess(directory: string | undefined): RuntimeProcessIntent | undefined {
+  if (!directory || !existsSync(directory)) return undefined;
+  return activeLeases.get(realpathSync(directory))?.processIntent('managed');
+}
+
+let hostIdentity: ProcessIdentity | undefined;
+
+/** Asks the system once: the answer can't change while this process lives, and asking takes it a child process. */
+function ownIdentity(pythonCommand: string): ProcessIdentity {
+  if (hostIdentity) return hostIdentity;
+  const observation = inspectProcess(process.pid, pythonCommand);
+  if (observation.state !== 'running') {
+    const reason = observation.state === 'unknown' ? observation.reason : 'Host identity is unavailable.';
+    throw conflict('process_stop_unconfirmed', reason);
+  }
+  hostIdentity = observation.identity;
+  return hostIdentity;
+}
+
+/** The real path; of a directory that doesn't exist, its name in its parent's. */
+function canonicalDirectory(directory: string): string {
+  if (existsSync(directory)) return realpathSync(directory);
+  const path = resolve(directory);
+  return join(realpathSync(dirname(path)), basename(path));
+}
+
+function assertSameDirectory(record: RuntimeRecord, directory: string): void {
+  if (record.directory === toPosixPath(directory)) return;
+  throw conflict('workspace_identity_conflict', 'Runtime workspace path changed.');
+}
+
+function assertStopped(record: RuntimeRecord): void {
+  if (!areStopped(record)) {
+    throw conflict('process_stop_unconfirmed', 'Pi or managed process stop is not confirmed.');
+  }
+}

@@ -1,0 +1,533 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ParseResult } from '../../contracts/diagnostic.ts';
+import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import {
+  CONVERSATION_ID,
+  type ConversationRecord,
+  conversationHistoryKey,
+  parseWorkspaceCatalogStructured,
+  parseWorkspaceManifestStructured,
+  type WorkspaceCatalog,
+  type WorkspaceDefaults,
+  type WorkspaceDeletionRecord,
+  type WorkspaceEntry,
+  type WorkspaceManifest,
+} from '../../contracts/workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import * as frozenPlans from './frozen-plans.ts';
+import * as histories from './history-binding.ts';
+import { LiveDirectories } from './live-directories.ts';
+
+/**
+ * The only writer of the workspace catalog and of the manifests. Every change is decided on what the disk holds while the
+ * file's lease is held, names the revision that it was based on, and is written whole or not at all. Nothing is kept in
+ * memory between calls, so the changes of other hosts are seen at once.
+ */
+
+export interface WorkspaceView {
+  directory: string;
+  manifest: WorkspaceManifest;
+}
+
+export interface ConversationTarget extends WorkspaceView {
+  conversation: ConversationRecord;
+}
+
+/** What a runtime learned about its conversation. */
+export type RuntimeUpdate = Pick<ConversationRecord, 'state' | 'history' | 'modelSpec' | 'lastStartFailure'>;
+
+export class WorkspaceStore {
+  readonly userDataDirectory: string;
+  /** History keys are relative to it. */
+  readonly sessionsDirectory: string;
+  readonly catalogFile: string;
+
+  constructor(userDataDirectory: string, sessionsDirectory: string) {
+    this.userDataDirectory = userDataDirectory;
+    this.sessionsDirectory = sessionsDirectory;
+    this.catalogFile = join(userDataDirectory, 'workspaces.json');
+  }
+
+  readCatalog(): WorkspaceCatalog {
+    if (!existsSync(this.catalogFile)) {
+      throw conflict('catalog_missing', 'Workspace catalog is missing; inventory or explicit recovery is required.');
+    }
+    if (lstatSync(this.catalogFile).isSymbolicLink()) {
+      throw conflict('metadata_corrupt', 'Workspace catalog must not be a symbolic link.');
+    }
+    return accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)));
+  }
+
+  /** Every other workspace's place, for several reads in one go. */
+  liveDirectories(): LiveDirectories {
+    return new LiveDirectories(this.readCatalog().entries);
+  }
+
+  /** The entry of a workspace whose directory is still its own. */
+  entry(workspaceId: string, allowCreating = false, live?: LiveDirectories): WorkspaceEntry {
+    const { entries } = this.readCatalog();
+    const entry = entries.find((candidate) => candidate.workspaceId === workspaceId);
+    if (!entry || entry.state === 'deleted') {
+      throw conflict('workspace_missing', 'Workspace is not registered.', { status: 404 });
+    }
+    if (entry.state !== 'ready' && !(allowCreating && entry.state === 'creating')) {
+      throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
+    }
+    if (!existsSync(entry.path)) {
+      throw conflict('workspace_missing', 'Registered workspace directory is missing.', { status: 404 });
+    }
+    const directory = realpathSync(entry.path);
+    if (!isSamePath(directory, entry.path) || !statSync(directory).isDirectory()) {
+      throw conflict(
+        'workspace_identity_conflict',
+        'Registered workspace path no longer identifies its canonical directory.',
+      );
+    }
+    if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId, directory)) {
+      throw conflict('workspace_identity_conflict', 'Registered workspaces overlap or alias the same directory.');
+    }
+    return entry;
+  }
+
+  readWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
+    const { path: directory } = this.entry(workspaceId, false, live);
+    const manifest = accepted(parseWorkspaceManifestStructured(readJsonObject(manifestFile(directory))));
+    if (manifest.id !== workspaceId) {
+      throw conflict('workspace_identity_conflict', 'Workspace manifest ID differs from its catalog entry.');
+    }
+    return { directory, manifest };
+  }
+
+  /** Also finds a deleted conversation. A workspace that can't be read holds none. */
+  findConversation(conversationId: string): ConversationTarget {
+    if (!CONVERSATION_ID.test(conversationId)) {
+      throw conflict('conversation_missing', 'Conversation is not registered.', { status: 404 });
+    }
+    const [found, ...others] = this.readCatalog()
+      .entries.filter(({ state, path }) => state === 'ready' && mentions(path, conversationId))
+      .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId) ?? []);
+    if (others.length > 0) {
+      throw conflict('workspace_identity_conflict', 'Conversation identity appears in more than one workspace.');
+    }
+    if (!found) {
+      throw conflict(
+        'conversation_missing',
+        'Conversation is unavailable; inspect the workspace list and migration report.',
+        { status: 404 },
+      );
+    }
+    return found;
+  }
+
+  private conversationIn(workspaceId: string, conversationId: string): ConversationTarget | undefined {
+    try {
+      const workspace = this.readWorkspace(workspaceId);
+      const conversation = workspace.manifest.conversations.find(({ id }) => id === conversationId);
+      return conversation && { ...workspace, conversation };
+    } catch {
+      // The index tells what is wrong with that workspace; here it only can't be the one that is looked for.
+      return undefined;
+    }
+  }
+
+  newHistoryKey(conversationId: string): string {
+    if (!CONVERSATION_ID.test(conversationId)) {
+      throw conflict('workspace_identity_conflict', 'Invalid conversation ID.');
+    }
+    return conversationHistoryKey(conversationId);
+  }
+
+  /** For the very first start alone: a lost catalog must never be mistaken for one. */
+  async initializeCatalog(catalog: WorkspaceCatalog): Promise<void> {
+    await mutateJson(this.catalogFile, () => {
+      if (existsSync(this.catalogFile)) {
+        throw conflict('workspace_revision_conflict', 'Workspace catalog already exists.');
+      }
+      const migrationState = join(this.userDataDirectory, 'migrations/workspace-v1/state.json');
+      if (existsSync(`${this.catalogFile}.bak`) || existsSync(migrationState)) {
+        throw conflict(
+          'metadata_corrupt',
+          'A catalog backup or migration marker exists; explicit catalog recovery is required.',
+        );
+      }
+      this.writeCatalog(catalog);
+    });
+  }
+
+  async editCatalog(expectedRevision: number, update: (catalog: WorkspaceCatalog) => void): Promise<WorkspaceCatalog> {
+    return mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      if (catalog.revision !== expectedRevision) {
+        throw conflict('workspace_revision_conflict', 'Workspace catalog changed; reload before retrying.');
+      }
+      const tombstones = catalog.entries.filter(({ state }) => state === 'deleted').map(workspaceCreationDigest);
+      update(catalog);
+      const remaining = new Set(catalog.entries.map(workspaceCreationDigest));
+      if (!tombstones.every((tombstone) => remaining.has(tombstone))) {
+        throw conflict('workspace_identity_conflict', 'Deleted workspace tombstones cannot be removed or replaced.');
+      }
+      catalog.revision += 1;
+      return this.writeCatalog(catalog);
+    });
+  }
+
+  /**
+   * Reserves a directory for a creation request; a repeated request gets its first reservation, in whatever state that is
+   * now. `allocate` chooses the directory while nobody else can register one, and may refuse by throwing.
+   */
+  async reserveWorkspace(
+    requestId: string,
+    inputSha256: string,
+    allocate: (catalog: WorkspaceCatalog) => string,
+    directoryOwnership?: 'external',
+  ): Promise<WorkspaceEntry> {
+    return mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      const existing = catalog.entries.find(({ creationRequestId }) => creationRequestId === requestId);
+      if (existing) {
+        assertSameInput(existing, inputSha256);
+        return existing;
+      }
+      return this.addEntry(catalog, {
+        workspaceId: `ws_${randomUUID()}`,
+        path: toPosixPath(allocate(catalog)),
+        creationRequestId: requestId,
+        creationInputSha256: inputSha256,
+        state: 'creating',
+        deletion: null,
+        ...(directoryOwnership && { directoryOwnership }),
+      });
+    });
+  }
+
+  /** Reserves the system's own storage for one conversation; `directory` is a real path. */
+  async reserveStandaloneWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
+    return mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      const path = toPosixPath(directory);
+      const existing = catalog.entries.find((entry) => entry.workspaceId === workspaceId);
+      if (existing) {
+        if (existing.kind === 'standalone' && existing.path === path) return existing;
+        throw conflict('workspace_identity_conflict', 'Standalone reservation differs from its identity.');
+      }
+      if (overlapsAny(catalog, path)) {
+        throw conflict(
+          'workspace_identity_conflict',
+          'Standalone workspace overlaps an existing workspace or deletion tombstone.',
+        );
+      }
+      return this.addEntry(catalog, {
+        workspaceId,
+        path,
+        creationRequestId: null,
+        creationInputSha256: null,
+        state: 'creating',
+        kind: 'standalone',
+        deletion: null,
+      });
+    });
+  }
+
+  /** Reserves a directory of an earlier layout under the identity that the inventory gave it. */
+  async reserveMigratedWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
+    return mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      const path = toPosixPath(realpathSync(directory));
+      const existing = catalog.entries.find((entry) => entry.workspaceId === workspaceId);
+      if (existing) {
+        const isOpen = existing.state === 'creating' || existing.state === 'ready';
+        if (existing.path === path && existing.creationRequestId === null && isOpen) return existing;
+        throw conflict('workspace_identity_conflict', 'Migration reservation differs from its inventory identity.');
+      }
+      if (overlapsAny(catalog, path)) {
+        throw conflict(
+          'workspace_identity_conflict',
+          'Migration overlaps an existing workspace or deletion tombstone.',
+        );
+      }
+      return this.addEntry(catalog, {
+        workspaceId,
+        path,
+        creationRequestId: null,
+        creationInputSha256: null,
+        state: 'creating',
+        deletion: null,
+      });
+    });
+  }
+
+  /**
+   * Writes the first manifest of a reserved workspace and opens it. An interrupted publication is completed by publishing
+   * the same manifest again.
+   */
+  async publishWorkspace(workspaceId: string, manifest: WorkspaceManifest): Promise<WorkspaceManifest> {
+    const file = manifestFile(this.entry(workspaceId, true).path);
+    return mutateJson(file, async () => {
+      const { path } = this.entry(workspaceId, true);
+      if (manifest.id !== workspaceId) {
+        throw conflict('workspace_identity_conflict', 'Workspace ID differs from its reservation.');
+      }
+      const published = accepted(parseWorkspaceManifestStructured(manifest));
+      for (const conversation of published.conversations) if (conversation.plan) this.readPlan(path, conversation);
+      if (!existsSync(file)) writeJsonAtomic(file, published);
+      else {
+        const existing = accepted(parseWorkspaceManifestStructured(readJsonObject(file)));
+        if (workspaceCreationDigest(existing) !== workspaceCreationDigest(published)) {
+          throw conflict('workspace_revision_conflict', 'A different workspace manifest is already committed.');
+        }
+      }
+      await this.openWorkspace(workspaceId, path);
+      return published;
+    });
+  }
+
+  private async openWorkspace(workspaceId: string, path: string): Promise<void> {
+    await mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
+      if (entry?.path !== path || (entry.state !== 'creating' && entry.state !== 'ready')) {
+        throw conflict('workspace_identity_conflict', 'Workspace reservation changed before publication.');
+      }
+      if (entry.state === 'ready') return;
+      entry.state = 'ready';
+      catalog.revision += 1;
+      this.writeCatalog(catalog);
+    });
+  }
+
+  async editWorkspace(
+    workspaceId: string,
+    expectedRevision: number,
+    update: (manifest: WorkspaceManifest) => Promise<void> | void,
+  ): Promise<WorkspaceManifest> {
+    return this.mutateManifest(workspaceId, async ({ manifest }, write) => {
+      if (manifest.revision !== expectedRevision) {
+        throw conflict('workspace_revision_conflict', 'Workspace changed; reload before retrying.');
+      }
+      const defaults = workspaceCreationDigest([manifest.defaultsRevision, manifest.defaults]);
+      const tombstones = manifest.conversations.flatMap(tombstoneIdentity);
+      await update(manifest);
+      if (manifest.id !== workspaceId) {
+        throw conflict('workspace_identity_conflict', 'Workspace identity cannot be changed.');
+      }
+      if (workspaceCreationDigest([manifest.defaultsRevision, manifest.defaults]) !== defaults) {
+        throw conflict('workspace_revision_conflict', 'Defaults must be edited with their own revision.');
+      }
+      const remaining = new Set(manifest.conversations.flatMap(tombstoneIdentity));
+      if (!tombstones.every((tombstone) => remaining.has(tombstone))) {
+        throw conflict(
+          'workspace_identity_conflict',
+          'Deleted conversation identities and history keys must be retained.',
+        );
+      }
+      return write({ ...manifest, revision: manifest.revision + 1, updatedAt: new Date().toISOString() });
+    });
+  }
+
+  /** Closes the workspace for its deletion while no edit of the manifest can slip in. */
+  async freezeWorkspaceDeletion(
+    workspaceId: string,
+    expectedRevision: number,
+    deletion: WorkspaceDeletionRecord,
+  ): Promise<WorkspaceCatalog> {
+    return this.mutateManifest(workspaceId, ({ manifest }) => {
+      if (manifest.revision !== expectedRevision) {
+        throw conflict('workspace_revision_conflict', 'Workspace changed before deletion targets froze.');
+      }
+      return this.editCatalog(this.readCatalog().revision, ({ entries }) => {
+        const entry = entries.find((candidate) => candidate.workspaceId === workspaceId);
+        if (entry?.state !== 'ready') {
+          throw conflict('workspace_revision_conflict', 'Workspace lifecycle changed before deletion.');
+        }
+        entry.state = 'deleting';
+        entry.deletion = deletion;
+      });
+    });
+  }
+
+  /**
+   * Adds the conversation that `prepare` makes; it must have frozen the conversation's plan by then. A repeated request
+   * gets its first conversation, however the workspace has changed since.
+   */
+  async commitConversation(
+    workspaceId: string,
+    requestId: string,
+    inputSha256: string,
+    expectedRevision: number,
+    defaultsRevision: number,
+    prepare: (manifest: WorkspaceManifest, directory: string) => Promise<ConversationRecord>,
+  ): Promise<ConversationTarget> {
+    return this.mutateManifest(workspaceId, async ({ directory, manifest }, write) => {
+      const existing = manifest.conversations.find(({ creationRequestId }) => creationRequestId === requestId);
+      if (existing) {
+        assertSameInput(existing, inputSha256);
+        return { directory, manifest, conversation: existing };
+      }
+      if (manifest.revision !== expectedRevision || manifest.defaultsRevision !== defaultsRevision) {
+        throw conflict(
+          'workspace_revision_conflict',
+          'Workspace or defaults changed; reload before creating a conversation.',
+        );
+      }
+      const conversation = await prepare(manifest, directory);
+      if (conversation.creationRequestId !== requestId || conversation.creationInputSha256 !== inputSha256) {
+        throw conflict('workspace_identity_conflict', 'Prepared conversation does not match its creation request.');
+      }
+      this.readPlan(directory, conversation);
+      const changed = write({
+        ...manifest,
+        conversations: [...manifest.conversations, conversation],
+        revision: manifest.revision + 1,
+        updatedAt: new Date().toISOString(),
+      });
+      return { directory, manifest: changed, conversation };
+    });
+  }
+
+  async updateDefaults(
+    workspaceId: string,
+    expectedDefaultsRevision: number,
+    defaults: WorkspaceDefaults,
+  ): Promise<WorkspaceManifest> {
+    return this.mutateManifest(workspaceId, ({ manifest }, write) => {
+      if (manifest.defaultsRevision !== expectedDefaultsRevision) {
+        throw conflict('workspace_revision_conflict', 'Workspace defaults changed; reload before retrying.');
+      }
+      const defaultsRevision = manifest.defaultsRevision + 1;
+      return write({ ...manifest, defaults, defaultsRevision, updatedAt: new Date().toISOString() });
+    });
+  }
+
+  /**
+   * Records what a runtime learned, and raises no revision: a user's edit never conflicts with it. Gives nothing once
+   * `isCurrent` says that another runtime has taken over.
+   */
+  async updateRuntime(
+    workspaceId: string,
+    conversationId: string,
+    update: RuntimeUpdate,
+    isCurrent: () => boolean = () => true,
+  ): Promise<ConversationRecord | undefined> {
+    if (!isCurrent()) return undefined;
+    return this.mutateManifest(workspaceId, ({ directory, manifest }, write) => {
+      if (!isCurrent()) return undefined;
+      const conversation = manifest.conversations.find(({ id }) => id === conversationId);
+      if (!conversation || conversation.state === 'deleting' || conversation.state === 'deleted') {
+        throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
+      }
+      const { key, headerId } = conversation.history;
+      if (
+        !['created', 'ready', 'start-failed'].includes(update.state) ||
+        update.history.key !== key ||
+        (headerId !== null && update.history.headerId !== headerId)
+      ) {
+        throw conflict('history_identity_mismatch', 'Runtime cannot replace a conversation history binding.');
+      }
+      const isUnchangedFailure = update.state === 'start-failed' && update.history.headerId === headerId;
+      if (!isUnchangedFailure && this.inspectHistory(directory, conversation).headerId !== update.history.headerId) {
+        throw conflict('history_identity_mismatch', 'Runtime history binding differs from the persisted Pi header.');
+      }
+      const { state, history, modelSpec, lastStartFailure } = update;
+      Object.assign(conversation, { state, history, modelSpec, lastStartFailure });
+      return write(manifest).conversations.find(({ id }) => id === conversationId);
+    });
+  }
+
+  savePlan(directory: string, conversationId: string, plan: ResolvedSessionPlan): Promise<void> {
+    return frozenPlans.savePlan(directory, conversationId, plan);
+  }
+
+  readPlan(directory: string, conversation: Pick<ConversationRecord, 'id' | 'plan'>): ResolvedSessionPlan {
+    return frozenPlans.readPlan(directory, conversation);
+  }
+
+  relocatePlan(
+    sourceDirectory: string,
+    conversation: Pick<ConversationRecord, 'id' | 'plan'>,
+    targetDirectory: string,
+  ): Promise<ResolvedSessionPlan | undefined> {
+    return frozenPlans.relocatePlan(sourceDirectory, conversation, targetDirectory);
+  }
+
+  inspectHistory(directory: string, conversation: Pick<ConversationRecord, 'history'>): histories.HistoryInspection {
+    return histories.inspectHistory(this.sessionsDirectory, directory, conversation);
+  }
+
+  relocateHistory(
+    conversation: Pick<ConversationRecord, 'history'>,
+    sourceDirectory: string,
+    targetDirectory: string,
+  ): Promise<string | null> {
+    return histories.relocateHistory(this.sessionsDirectory, conversation, sourceDirectory, targetDirectory);
+  }
+
+  private writeCatalog(catalog: WorkspaceCatalog): WorkspaceCatalog {
+    const value = accepted(parseWorkspaceCatalogStructured(catalog));
+    writeJsonAtomic(this.catalogFile, value);
+    return value;
+  }
+
+  private addEntry(catalog: WorkspaceCatalog, entry: WorkspaceEntry): WorkspaceEntry {
+    this.writeCatalog({ ...catalog, revision: catalog.revision + 1, entries: [...catalog.entries, entry] });
+    return entry;
+  }
+
+  /** Hands the workspace as it stands under its lease to `change`, and a way to write it. */
+  private async mutateManifest<Result>(
+    workspaceId: string,
+    change: (
+      workspace: WorkspaceView,
+      write: (manifest: WorkspaceManifest) => WorkspaceManifest,
+    ) => Promise<Result> | Result,
+  ): Promise<Result> {
+    const file = manifestFile(this.readWorkspace(workspaceId).directory);
+    return mutateJson(file, () =>
+      change(this.readWorkspace(workspaceId), (manifest) => {
+        const value = accepted(parseWorkspaceManifestStructured(manifest));
+        writeJsonAtomic(file, value);
+        return value;
+      }),
+    );
+  }
+}
+
+function manifestFile(directory: string): string {
+  return workspaceMetadataPath(directory, '.brelk/workspace.json');
+}
+
+/**
+ * Whether a workspace's manifest holds this text at all. Looking for one conversation among hundreds of workspaces, only
+ * the manifest that names it is worth the full reading.
+ */
+function mentions(directory: string, text: string): boolean {
+  try {
+    return readFileSync(join(directory, '.brelk/workspace.json')).includes(text);
+  } catch {
+    return false;
+  }
+}
+
+function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
+  if (value !== undefined) return value;
+  const message = diagnostics.map((finding) => `${finding.path}: ${finding.message}`).join('; ');
+  throw conflict('metadata_corrupt', message, { diagnostics });
+}
+
+function assertSameInput({ creationInputSha256 }: { creationInputSha256: string | null }, inputSha256: string): void {
+  if (creationInputSha256 === inputSha256) return;
+  throw conflict('workspace_revision_conflict', 'Creation request ID was already used for different input.');
+}
+
+function overlapsAny({ entries }: WorkspaceCatalog, directory: string): boolean {
+  return entries.some(({ path }) => isWithin(path, directory) || isWithin(directory, path));
+}
+
+/** What an edit must leave of a deleted conversation; nothing for another one. */
+function tombstoneIdentity({ id, state, history, deletion }: ConversationRecord): string[] {
+  return state === 'deleted' ? [JSON.stringify([id, history.key, deletion?.requestId])] : [];
+}
