@@ -8,7 +8,7 @@ export const commonMessages = {
   'common.default': ['默认', 'Default'],
   'common.disable': ['停用', 'Disable'],
   'common.enable': ['启用', 'Enable'],
-  'common.error': ['出错', 'Error'],
+  'common.error': ['这里出了问题', 'Something went wrong here'],
   'common.loading': ['正在读取…', 'Loading…'],
   'common.retry': ['重试', 'Retry'],
   'common.save': ['保存', 'Save'],
