@@ -1,7 +1,8 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type ChildProcessByStdio, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 
 /**
@@ -15,6 +16,12 @@ import { fileURLToPath } from 'node:url';
  */
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+const DESKTOP_ENVIRONMENT = {
+  BRELK_DESKTOP: '1',
+  // A development shell names the runtimes, because there is no package that carries them.
+  BRELK_PI_ENTRYPOINT: join(ROOT, 'dist', 'agent-runtime', 'main.js'),
+  BRELK_PYTHON_COMMAND: 'python3',
+};
 const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 15_000;
 /** Every process below a host inherits it, also one that left its parent and its process group. */
@@ -27,6 +34,8 @@ export interface HostOptions {
   /** Over the test's own environment; undefined removes a variable. */
   env?: Record<string, string | undefined>;
   parameters?: string[];
+  /** Started as the desktop shell starts it; messages pass over `host.process`. */
+  isDesktop?: boolean;
 }
 
 export interface TestHost {
@@ -87,6 +96,7 @@ export function launchHost(options: HostOptions = {}) {
     BRELK_RUNTIME_COORDINATION_DIR: join(home, 'coordination'),
     PI_CODING_AGENT_DIR: join(home, 'agent'),
     [MARKER]: RUN_ID,
+    ...(options.isDesktop && DESKTOP_ENVIRONMENT),
     ...options.env,
   };
   for (const name of Object.keys(environment)) if (environment[name] === undefined) delete environment[name];
@@ -97,8 +107,8 @@ export function launchHost(options: HostOptions = {}) {
   const child = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), ...parameters, ...(options.parameters ?? [])], {
     cwd: home,
     env: environment,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
+    stdio: ['ignore', 'pipe', 'pipe', options.isDesktop ? 'ipc' : 'ignore'],
+  }) as ChildProcessByStdio<null, Readable, Readable>;
   let output = '';
   const listeners = new Set<() => void>();
   for (const stream of [child.stdout, child.stderr]) {
