@@ -1,4 +1,16 @@
-import { boolean, digest, finite, integer, listOf, matching, oneOf, pair, relativePath, shape } from './parser-kit.ts';
+import {
+  boolean,
+  digest,
+  distinct,
+  finite,
+  integer,
+  listOf,
+  matching,
+  oneOf,
+  pair,
+  relativePath,
+  shape,
+} from './parser-kit.ts';
 
 /** What the CAD canvas shows, where it looks and what is selected in it. */
 
@@ -57,7 +69,7 @@ const target = shape({
 const selection = shape(
   {
     kind: oneOf(['cad-selection']),
-    handles: listOf(handle, CAD_CANVAS_MAX_HANDLES),
+    handles: distinct(handle, CAD_CANVAS_MAX_HANDLES),
     layers: listOf(layerName, CAD_CANVAS_MAX_LAYERS),
     count: integer(0, MAX_SELECTED),
     truncated: boolean,
@@ -75,7 +87,7 @@ export function parseCadCanvasTarget(value: unknown): CadCanvasTarget | undefine
 
 export function parseCadCanvasSelection(value: unknown): CadCanvasSelection | undefined {
   const selected = selection(value);
-  if (!selected || new Set(selected.handles).size < selected.handles.length) return undefined;
+  if (!selected) return undefined;
   const listed = selected.handles.length;
   const isCounted = selected.truncated ? selected.count >= listed : selected.count === listed;
   return isCounted ? selected : undefined;

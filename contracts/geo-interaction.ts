@@ -5,6 +5,7 @@ import {
   boolean,
   complete,
   dateTime,
+  distinct,
   type Fault,
   type Fields,
   fault,
@@ -366,8 +367,8 @@ function dateFault(key: string): Fault {
 
 function layerIds(minimum: number, maximum: number): Reader<string[]> {
   return (value) => {
-    const ids = listOf(sourceId, maximum)(value);
-    return ids && ids.length >= minimum && new Set(ids).size === ids.length ? ids : undefined;
+    const ids = distinct(sourceId, maximum)(value);
+    return ids && ids.length >= minimum ? ids : undefined;
   };
 }
 
@@ -385,13 +386,13 @@ function contextView(value: unknown): GeoContextView | undefined {
   );
 }
 
-const featureIds = listOf((id) => text(200)(id) ?? asFiniteNumber(id), GEO_CONTEXT_MAX_FEATURES);
+const featureIds = distinct<string | number>((id) => text(200)(id) ?? asFiniteNumber(id), GEO_CONTEXT_MAX_FEATURES);
 
 function featureSelection(value: unknown): GeoFeatureSelection | undefined {
   const selection = asRecord(value);
   const layerId = sourceId(selection?.layerId);
   const ids = featureIds(selection?.featureIds);
-  if (!layerId || !ids || ids.length === 0 || new Set(ids).size < ids.length) return undefined;
+  if (!layerId || !ids || ids.length === 0) return undefined;
   return { layerId, featureIds: ids };
 }
 

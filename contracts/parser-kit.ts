@@ -35,8 +35,11 @@ export function fault(code: string, message: string): Fault {
   return { code, message };
 }
 
-/** Thrown by `Findings` that stop at the first error; never leaves `parseFirst`. */
-class Stop extends Error {}
+/**
+ * Thrown by `Findings` that stop at the first error; never leaves `parseFirst`. One for all, because whole histories are
+ * searched with parsers that refuse nearly every entry, and a new error each time would cost its stack trace.
+ */
+const STOP = new Error('The parser ended at its first finding.');
 
 /**
  * `Miss` is what a reader gives after a finding: `undefined`, or `never` in a parser that has ended by then, so that its
@@ -53,7 +56,7 @@ export class Findings<Miss extends undefined = undefined> {
 
   add(finding: Parameters<typeof diagnostic>[0]): void {
     this.list.push(diagnostic(finding));
-    if (this.stopsAtFirst && finding.severity !== 'warning') throw new Stop();
+    if (this.stopsAtFirst && finding.severity !== 'warning') throw STOP;
   }
 
   /** Reports `fault` at `path`, with the value that was found when the fault wants it. */
@@ -72,7 +75,7 @@ export class Findings<Miss extends undefined = undefined> {
   adopt<T>(other: ParseResult<T>): T | Miss {
     for (const finding of other.diagnostics) this.list.push(finding);
     if (other.ok && other.value !== undefined) return other.value;
-    if (this.stopsAtFirst) throw new Stop();
+    if (this.stopsAtFirst) throw STOP;
     return undefined as Miss;
   }
 
@@ -93,7 +96,7 @@ export function parseFirst<T>(build: (findings: Findings<never>) => T | undefine
   try {
     return result(build(findings), findings);
   } catch (error) {
-    if (error instanceof Stop) return result<T>(undefined, findings);
+    if (error === STOP) return result<T>(undefined, findings);
     throw error;
   }
 }
