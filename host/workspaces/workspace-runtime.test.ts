@@ -1,0 +1,157 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startSourceProgram } from '../../tests/support/source-program.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { processExited } from '../util/process-existence.ts';
+import { runtimeKey } from './runtime-record.ts';
+import { managedRuntimeProcess, WorkspaceRuntimeGate } from './workspace-runtime.ts';
+
+const workspaceId = `ws_${randomUUID()}`;
+const conversationId = `conv_${randomUUID()}`;
+
+let root: string;
+let gate: WorkspaceRuntimeGate;
+let children: ChildProcess[];
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'runtime-')));
+  for (const folder of ['w/a/inside', 'w/ab', 'w/b']) mkdirSync(join(root, folder), { recursive: true });
+  gate = new WorkspaceRuntimeGate('python3', join(root, 'logs'), join(root, 'guards'));
+  children = [];
+});
+afterEach(() => {
+  for (const child of children) child.kill('SIGKILL');
+  rmSync(root, { recursive: true, force: true });
+});
+
+const at = (folder: string) => join(root, folder);
+const recordOf = (folder: string) => join(root, 'guards', `${runtimeKey(at(folder))}.json`);
+const take = (folder: string) => gate.take(at(folder), workspaceId, conversationId);
+const refusal = (code: string, message = '') =>
+  expect.objectContaining({ code, message: expect.stringContaining(message) });
+
+/** A host that was killed while its agent, a `sleep`, still runs. */
+async function crashedHost(folder: string) {
+  const host = startSourceProgram(
+    `const { WorkspaceRuntimeGate } = await load('host/workspaces/workspace-runtime.ts');
+    const { spawn } = await import('node:child_process');
+    const [, directory, guards, workspaceId, conversationId] = process.argv;
+    const lease = new WorkspaceRuntimeGate('python3', directory, guards).take(directory, workspaceId, conversationId);
+    const intent = lease.processIntent('pi');
+    const agent = spawn('sleep', ['600'], { detached: true, stdio: 'ignore' });
+    intent.started(agent);
+    lease.running();
+    say({ generation: lease.generation, agent: agent.pid });
+    setInterval(() => {}, 1000);`,
+    { args: [at(folder), join(root, 'guards'), workspaceId, conversationId] },
+  );
+  const said = (await host.heard()) as { generation: string; agent: number };
+  return { ...said, host };
+}
+
+test('a directory stays closed after its host was killed, until everything recorded there is proved gone', async () => {
+  const { host, generation, agent } = await crashedHost('w/a');
+  for (const folder of ['w', 'w/a/inside'])
+    expect(() => take(folder)).toThrow(refusal('workspace_busy', 'overlapping'));
+  expect(() => take('w/a')).toThrow(refusal('workspace_busy', 'Another writer'));
+  take('w/ab').finish();
+  await expect(gate.recover(at('w/a'), generation, 'stop-owned')).rejects.toEqual(refusal('writer_busy'));
+
+  await host.kill();
+  expect(() => take('w/a')).toThrow(expect.objectContaining({ code: 'process_stop_unconfirmed', generation }));
+  expect(gate.diagnostics(at('w/a'))).toMatchObject({
+    generation,
+    phase: 'running',
+    hostObservation: { state: 'exited' },
+    processes: [{ kind: 'pi', pid: agent, observation: { state: 'running' } }],
+  });
+  await expect(gate.recover(at('w/a'), generation, 'recheck')).rejects.toEqual(
+    refusal('process_stop_unconfirmed', 'still running'),
+  );
+  expect(processExited(agent)).toBe(false);
+  await expect(gate.recover(at('w/a'), randomUUID(), 'stop-owned')).rejects.toEqual(
+    refusal('workspace_revision_conflict'),
+  );
+  expect(await gate.recover(at('w/a'), generation, 'stop-owned')).toMatchObject({ generation, phase: 'stopped' });
+  expect(processExited(agent)).toBe(true);
+
+  const lease = take('w/a');
+  expect(lease.generation).not.toBe(generation);
+  lease.finish();
+  expect(() => gate.takeMaintenance(at('w/a'), `ws_${randomUUID()}`)).toThrow(refusal('workspace_identity_conflict'));
+});
+
+/** What a host leaves that dies while `process` is recorded: the record alone, without a lease. */
+function abandonedRecord(folder: string, process: ChildProcess) {
+  const lease = take(folder);
+  const intent = lease.processIntent('pi');
+  intent.started(process);
+  const { host, processes, ...record } = structuredClone(lease.record);
+  intent.stopped();
+  lease.finish();
+  const [entry] = processes;
+  if (!entry?.identity) throw new Error('The process was not recorded.');
+  return { ...record, host: { ...host, startedAt: 'earlier' }, processes: [{ ...entry, identity: entry.identity }] };
+}
+
+type AbandonedRecord = ReturnType<typeof abandonedRecord>;
+
+test.each<[string, (record: AbandonedRecord) => object, string?]>([
+  [
+    'only has the id of the recorded one',
+    ({ processes: [entry] }) => ({
+      processes: [{ ...entry, identity: { ...entry?.identity, startedAt: 'earlier' } }],
+    }),
+  ],
+  [
+    'was started after a reboot',
+    ({ host, processes: [entry] }) => ({
+      host: { ...host, bootId: 'b'.repeat(64) },
+      processes: [{ ...entry, state: 'starting', identity: null }],
+    }),
+  ],
+  [
+    'may be the recorded one',
+    ({ processes: [entry] }) => ({ processes: [{ ...entry, state: 'starting', identity: null }] }),
+    'interrupted before its identity',
+  ],
+])('a recovery never signals a process that %s', async (_, change, refused) => {
+  const stranger = spawn('sleep', ['600']);
+  children.push(stranger);
+  const record = abandonedRecord('w/b', stranger);
+  writeJsonAtomic(recordOf('w/b'), { ...record, phase: 'running', ...change(record) });
+
+  const recovery = gate.recover(at('w/b'), record.generation, 'stop-owned');
+  if (refused) await expect(recovery).rejects.toEqual(refusal('process_stop_unconfirmed', refused));
+  else expect(await recovery).toMatchObject({ phase: 'stopped' });
+  expect(processExited(stranger.pid ?? 0)).toBe(false);
+});
+
+test('work that fails while a directory is held keeps it closed', async () => {
+  const lease = gate.takeDeletion(at('w/b'), workspaceId);
+  await expect(lease.finishWithCommit(() => Promise.reject(new Error('disk')))).rejects.toThrow('disk');
+  expect(() => take('w/b')).toThrow(refusal('workspace_busy', 'Another conversation'));
+  const intent = managedRuntimeProcess(at('w/b'));
+  expect(managedRuntimeProcess(at('w'))).toBeUndefined();
+  expect(() => lease.finish()).toThrow(refusal('process_stop_unconfirmed'));
+  intent?.stopped();
+  expect(await lease.finishWithCommit(() => 'done')).toBe('done');
+  expect(() => lease.running()).toThrow(refusal('writer_busy'));
+  expect(gate.diagnostics(at('w/b'))).toMatchObject({ phase: 'stopped' });
+  take('w/b').finish();
+});
+
+test.each<[string, (guards: string, record: string) => void]>([
+  ['a foreign file', (guards) => writeFileSync(join(guards, 'notes.txt'), '')],
+  ['a backup alone', (_, record) => rmSync(record)],
+  ['a record of another directory', (guards, record) => renameSync(record, join(guards, `${'a'.repeat(64)}.json`))],
+  ['a record with an unknown member', (_, record) => writeJsonAtomic(record, { ...readJsonObject(record), other: 1 })],
+])('no runtime starts anywhere beside %s', (_, damage) => {
+  take('w/b').finish();
+  damage(join(root, 'guards'), recordOf('w/b'));
+  expect(() => take('w/a')).toThrow(refusal('metadata_corrupt'));
+  expect(readdirSync(join(root, 'guards')).filter((name) => name.endsWith('-lock'))).toEqual([]);
+});
