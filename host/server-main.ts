@@ -58,14 +58,12 @@ const cad = noCadEngine;
 const migration = noInventory(PI_AGENT_DIR);
 const conversations = noConversations;
 
-cad.health().then(
-  (health) => {
+cad
+  .health()
+  .catch((error) => ({ ok: false, reason: errorMessage(error) }))
+  .then((health) => {
     cadHealth = health;
-  },
-  (error) => {
-    cadHealth = { ok: false, reason: errorMessage(error) };
-  },
-);
+  });
 
 // --- Commands and routes ---
 
