@@ -71,6 +71,11 @@ export function requirePrograms(names) {
   process.exit(1);
 }
 
+/** The program's file, for who runs it himself. @param {keyof typeof PROGRAMS} name */
+export function programFile(name) {
+  return PROGRAMS[name].find();
+}
+
 function fromVariable(name) {
   return process.env[name] || undefined;
 }
