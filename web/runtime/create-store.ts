@@ -1,0 +1,37 @@
+import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
+
+/** A value that views watch. It is replaced as a whole, never changed inside. */
+export interface Store<Value> {
+  get(): Value;
+  set(next: Value | ((current: Value) => Value)): void;
+  /** Calls the listener at once, then after every `set`; the returned function ends that. */
+  subscribe(listener: (value: Value) => void): () => void;
+}
+
+const diagnose = boundedDiagnostics();
+
+export function createStore<Value>(initial: Value): Store<Value> {
+  let value = initial;
+  const listeners = new Set<(value: Value) => void>();
+
+  function tell(listener: (value: Value) => void, code: string) {
+    try {
+      listener(value);
+    } catch {
+      diagnose(code);
+    }
+  }
+
+  return {
+    get: () => value,
+    set(next) {
+      value = typeof next === 'function' ? (next as (current: Value) => Value)(value) : next;
+      for (const listener of listeners) tell(listener, 'store_listener_failed');
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      tell(listener, 'store_initial_listener_failed');
+      return () => listeners.delete(listener);
+    },
+  };
+}

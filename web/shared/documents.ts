@@ -1,0 +1,44 @@
+import {
+  type DocumentCanvasFormat,
+  type DocumentCanvasTarget,
+  documentCanvasFormat,
+} from '../../contracts/canvas-document.ts';
+import type { CitationLocator, SourceVersion } from '../../contracts/citation.ts';
+
+/** A workspace file, or with a source the cited version of one, that a view wants to see on the canvas. */
+export interface DocumentOpenRequest {
+  readonly sessionId: string;
+  readonly title: string;
+  /** Relative to the conversation's working directory, or absolute. */
+  readonly path: string;
+  readonly source?: SourceVersion;
+  readonly locator?: CitationLocator;
+  readonly canvasTarget?: DocumentCanvasTarget;
+}
+
+/** The format in which the canvas reads a file. What isn't PDF, Markdown or CSV goes by its ending before its type. */
+export function documentFormatOf(path: string, mimeType?: string): DocumentCanvasFormat | undefined {
+  const byEnding = documentCanvasFormat(path);
+  const byType = documentCanvasFormat('', mimeType);
+  const plain = (['pdf', 'markdown', 'csv'] as const).find((format) => format === byEnding || format === byType);
+  return plain ?? byEnding ?? byType;
+}
+
+export function isOfficeFormat(format: unknown): format is 'docx' | 'xlsx' | 'pptx' {
+  return format === 'docx' || format === 'xlsx' || format === 'pptx';
+}
+
+/** Joins a path to its base and resolves its steps; a step up never leaves the drive. */
+export function joinWorkspacePath(path: string, base: string): string {
+  const wanted = path.replaceAll('\\', '/');
+  const isAbsolute = /^(?:\/|[a-z]:\/)/i.test(wanted);
+  const joined = isAbsolute ? wanted : `${base.replaceAll('\\', '/')}/${wanted}`;
+  const [root = ''] = /^\/{0,2}/.exec(joined) ?? [];
+  const steps: string[] = [];
+  for (const step of joined.split('/')) {
+    if (step === '' || step === '.') continue;
+    if (step !== '..') steps.push(step);
+    else if (!/^[a-z]:$/i.test(steps.at(-1) ?? '')) steps.pop();
+  }
+  return root + steps.join('/');
+}

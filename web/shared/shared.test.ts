@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { shortModelLabel } from './conversation-labels.ts';
+import { documentFormatOf, joinWorkspacePath } from './documents.ts';
+import { headingIdForTarget, slugHeadings } from './headings.ts';
+
+test.each([
+  ['REPORT.MD', undefined, 'markdown'],
+  ['table.txt', 'text/csv; charset=utf-8', 'csv'],
+  ['slides.bin', 'application/vnd.openxmlformats-officedocument.presentationml.presentation', 'pptx'],
+  ['paper.pdf.txt', undefined, undefined],
+])('the canvas reads %s of type %s as %s', (path, mimeType, format) => {
+  expect(documentFormatOf(path, mimeType)).toBe(format);
+});
+
+test.each([
+  ['cad/../road.dxf', '/work/space', '/work/space/road.dxf'],
+  ['../../..\\road.dxf', 'C:\\plans', 'C:/road.dxf'],
+  ['/elsewhere/./road.dxf', '/work', '/elsewhere/road.dxf'],
+  ['road.dxf', '//server/share/', '//server/share/road.dxf'],
+])('%s in %s is %s', (path, base, joined) => {
+  expect(joinWorkspacePath(path, base)).toBe(joined);
+});
+
+test('a citation finds its heading by id or by a section that only one heading has', () => {
+  const headings = slugHeadings(['结论 与 建议', 'Data ', 'data', '???', '!'].map((text) => ({ text, level: 2 })));
+  expect(headings.map(({ id }) => id)).toEqual(['结论-与-建议', 'data', 'data-2', 'section', 'section-2']);
+  const found = (locator: { nodeId?: string; section?: string }) =>
+    headingIdForTarget(headings, { kind: 'document', ...locator });
+  expect(found({ nodeId: '#data-2' })).toBe('data-2');
+  expect(found({ section: ' 结论 与 建议' })).toBe('结论-与-建议');
+  expect(headingIdForTarget([...headings, ...headings], { kind: 'document', section: 'Data' })).toBeUndefined();
+});
+
+test('a model is named without provider, vendor and date', () => {
+  expect(shortModelLabel({ modelSpec: 'provider/claude-opal-20260101' })).toBe('opal');
+  expect(shortModelLabel({ model: { provider: 'local', name: 'model-32b' } })).toBe('model-32b');
+});
