@@ -11,7 +11,13 @@ import type {
   MigrationScope,
 } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode, messageOf } from '../util/failure.ts';
-import { type HistoryHeader, type HistorySource, historyHeader, historySources } from '../util/history-files.ts';
+import {
+  type HistoryHeader,
+  type HistorySource,
+  historyHeader,
+  historySources,
+  protectedPathsOf,
+} from '../util/history-files.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { location } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
@@ -459,9 +465,4 @@ function locationOf(path: string): string[] {
     // A link to nowhere protects only itself.
     return [];
   }
-}
-
-function protectedPathsOf(error: unknown): string[] | undefined {
-  const paths = asRecord(error)?.protectedPaths;
-  return Array.isArray(paths) ? paths : undefined;
 }

@@ -106,3 +106,9 @@ function parseHeader(line: Buffer): JsonRecord | undefined {
 function unusable(message: string, protectedPaths?: string[]) {
   return conflict('history_identity_mismatch', message, { protectedPaths });
 }
+
+/** The directories that an unusable history names; nothing when its refusal came from elsewhere. */
+export function protectedPathsOf(error: unknown): string[] | undefined {
+  const paths = asRecord(error)?.protectedPaths;
+  return Array.isArray(paths) ? paths : undefined;
+}

@@ -1,0 +1,16 @@
+import { failureCode } from '../util/failure.ts';
+
+const MAXIMUM_ATTEMPTS = 8;
+
+/**
+ * Repeats a change that is to hold whatever a user edits meanwhile. `edit` reads the revision that it names anew each time.
+ */
+export async function editCurrent<Result>(edit: () => Promise<Result>): Promise<Result> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await edit();
+    } catch (error) {
+      if (failureCode(error) !== 'workspace_revision_conflict' || attempt === MAXIMUM_ATTEMPTS) throw error;
+    }
+  }
+}

@@ -1,0 +1,66 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { WorkspaceEntry } from '../../contracts/workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { historyHeader, historySources, protectedPathsOf } from '../util/history-files.ts';
+import { areNested, comparablePath, isSamePath } from '../util/path.ts';
+
+export interface DeletionSurroundings {
+  entries: readonly WorkspaceEntry[];
+  historyDirectories: readonly string[];
+  /** The histories that may still name the directory, because they go with it. */
+  ownHistories: { sessionsDirectory: string; keys: readonly string[] };
+}
+
+/** Fails when another workspace or another conversation needs the directory that is to go. */
+export async function assertDeletionBoundary(
+  { workspaceId, path: root }: WorkspaceEntry,
+  { entries, historyDirectories, ownHistories }: DeletionSurroundings,
+): Promise<void> {
+  const own = comparablePath(root);
+  const overlaps = (path: string) => areNested(comparablePath(path), own);
+  const isShared = entries.some(
+    (entry) => entry.workspaceId !== workspaceId && entry.state !== 'deleted' && overlaps(realPath(entry.path)),
+  );
+  if (isShared) throw conflict('workspace_busy', 'Another registered workspace overlaps the deletion root.');
+
+  for (const directory of new Set(historyDirectories)) {
+    const isOwn = isSamePath(realPath(directory), realPath(ownHistories.sessionsDirectory));
+    for (const { key } of historySources(directory, () => {})) {
+      // There may be thousands of histories, and other requests wait meanwhile.
+      await nextTurn();
+      const cwd = namedDirectory(directory, key, overlaps);
+      if (cwd !== undefined && overlaps(cwd) && !(isOwn && ownHistories.keys.includes(key))) {
+        throw conflict('workspace_busy', 'Another Native history references the deletion root.');
+      }
+    }
+  }
+  if (existsSync(root)) await assertNoNestedWorkspace(root);
+}
+
+/** The directory that a history names. One that can't be read only counts when it may name the root. */
+function namedDirectory(directory: string, key: string, overlaps: (path: string) => boolean): string | undefined {
+  try {
+    return historyHeader(directory, key).cwd;
+  } catch (error) {
+    if (protectedPathsOf(error)?.some(overlaps)) throw error;
+    return undefined;
+  }
+}
+
+async function assertNoNestedWorkspace(directory: string): Promise<void> {
+  for (const child of await readdir(directory, { withFileTypes: true })) {
+    if (!child.isDirectory()) continue;
+    const path = join(directory, child.name);
+    if (existsSync(join(path, '.brelk/workspace.json'))) {
+      throw conflict('workspace_busy', 'A nested workspace prevents recursive deletion.');
+    }
+    await assertNoNestedWorkspace(path);
+  }
+}
+
+function realPath(path: string): string {
+  return existsSync(path) ? realpathSync(path) : path;
+}

@@ -1,0 +1,58 @@
+import { statSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { relativePosixPath } from '../util/path.ts';
+
+const LINK = /https?:\/\/[^\s<>"')\]]+|\/api\/file\/(?:raw|preview)\?[^\s<>"')\]]+/g;
+const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
+
+/**
+ * Where the files are now that old links in a history point to. Earlier hosts linked files by their absolute path and the
+ * port of that day. The link itself proves nothing: `resolveFile` decides what belongs to the conversation, and a link
+ * that it refuses stays as it is.
+ */
+export function historicalResourceLinks(
+  entries: readonly JsonRecord[],
+  conversationId: string,
+  directory: string,
+  resolveFile: (path: string) => string,
+): Record<string, string> {
+  const candidates = new Set(entries.flatMap(textsOf).flatMap((text) => text.match(LINK) ?? []));
+  const links = new Map<string, string>();
+  for (const link of candidates) {
+    try {
+      const target = currentAddress(link, conversationId, directory, resolveFile);
+      if (target) links.set(link, target);
+    } catch {
+      // No address, or a file that is gone or somebody else's.
+    }
+  }
+  return Object.fromEntries(links);
+}
+
+function textsOf(entry: JsonRecord): string[] {
+  const content = asRecord(entry.message)?.content;
+  if (typeof content === 'string') return [content];
+  if (!Array.isArray(content)) return [];
+  return content.flatMap((part) => {
+    const { type, text } = asRecord(part) ?? {};
+    return type === 'text' && typeof text === 'string' ? [text] : [];
+  });
+}
+
+function currentAddress(
+  link: string,
+  conversationId: string,
+  directory: string,
+  resolveFile: (path: string) => string,
+): string | undefined {
+  const { hostname, pathname, searchParams } = new URL(link, 'http://localhost');
+  const view = /^\/api\/file\/(raw|preview)$/.exec(pathname)?.[1];
+  const [path, ...others] = searchParams.getAll('path');
+  if (!LOCAL_HOSTS.has(hostname) || !view || !path || others.length > 0 || !isAbsolute(path)) return undefined;
+  const file = resolveFile(path);
+  if (!statSync(file).isFile()) return undefined;
+  const query = new URLSearchParams({ path: relativePosixPath(directory, file) });
+  if (view === 'raw' && searchParams.get('download') === '1') query.set('download', '1');
+  return `/api/conversations/${encodeURIComponent(conversationId)}/files/${view}?${query}`;
+}

@@ -1,0 +1,143 @@
+import { spawn } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
+import { executionOwner, executionOwnerKey, removeExecutionMetadata } from '../util/execution-owner.ts';
+import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { WorkspaceDeletion } from './workspace-deletion.ts';
+import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
+
+let data: UserData;
+let deletion: WorkspaceDeletion;
+let isBusy: boolean;
+beforeEach(async () => {
+  isBusy = false;
+  data = await createUserData();
+  const { store, root } = data;
+  const gate = new WorkspaceRuntimeGate('python3', join(root, 'logs'), join(root, 'guards'));
+  deletion = new WorkspaceDeletion({
+    store,
+    gate,
+    runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
+    pythonCommand: 'python3',
+    assertReady: (id) => void store.readWorkspace(id),
+    assertSystemReady: () => {},
+    historyDirectories: () => [store.sessionsDirectory],
+    cleanupInvocations: (context) => removeExecutionMetadata([join(root, 'cad')], context, store.sessionsDirectory),
+    verifyWorkspace: (directory) => (existsSync(directory) ? directory : undefined),
+    async removeWorkspace(directory) {
+      if (isBusy) throw new Error('The directory is in use.');
+      rmSync(directory, { recursive: true });
+    },
+  });
+});
+afterEach(() => data.remove());
+
+const refusal = (code: string, message = '') =>
+  expect.objectContaining({ code, message: expect.stringContaining(message) });
+
+/** A workspace whose conversations have run: each with a history, private state and a record of executions. */
+async function livedIn(name: string, conversations: number) {
+  const workspace = await data.addWorkspace(name, conversations);
+  const traces = workspace.manifest.conversations.map((record) => {
+    const { directory } = workspace;
+    const history = data.writeHistory(record, directory, { id: record.id });
+    const context = { cwd: directory, sessionFile: history, resolvedSessionPlan: { workspace: directory } };
+    const executions = join(data.root, 'cad', executionOwnerKey(executionOwner(context, data.store.sessionsDirectory)));
+    mkdirSync(executions, { recursive: true });
+    return {
+      id: record.id,
+      paths: [history, executions, conversationStatePath({ cwd: directory, conversationId: record.id })],
+    };
+  });
+  return { ...workspace, traces };
+}
+
+const left = (paths: string[]) => paths.filter((path) => existsSync(path)).length;
+
+test('a conversation goes stage by stage, a repeated request goes on, and its sibling keeps everything', async () => {
+  const { directory, traces, manifest } = await livedIn('w', 2);
+  const [gone, sibling] = traces;
+  const [record] = manifest.conversations;
+  if (!gone || !sibling || !record) throw new Error('The workspace has two conversations.');
+  const [history = ''] = gone.paths;
+  const request = { confirm: true, requestId: 'r', expectedRevision: 1 };
+  const remove = (change = {}) => deletion.conversation(gone.id, { ...request, ...change });
+  await expect(remove({ confirm: 'yes' })).rejects.toEqual(refusal('invalid_deletion_confirmation'));
+  await expect(remove({ expectedRevision: 0 })).rejects.toEqual(refusal('workspace_revision_conflict'));
+
+  const cleanup = join(data.root, 'cad');
+  renameSync(cleanup, `${cleanup}.away`);
+  writeFileSync(cleanup, '');
+  await expect(remove()).rejects.toThrow();
+  rmSync(cleanup);
+  renameSync(`${cleanup}.away`, cleanup);
+  const stopped = data.store.findConversation(gone.id).conversation;
+  expect(stopped).toMatchObject({ state: 'deleting', deletion: { stage: 'frozen', error: { code: 'ENOTDIR' } } });
+  expect([left(gone.paths), existsSync(history)]).toEqual([3, true]);
+
+  await expect(remove({ requestId: 'other' })).rejects.toEqual(refusal('workspace_revision_conflict'));
+  const tombstone = await remove();
+  expect(tombstone).toMatchObject({ id: gone.id, state: 'deleted', name: '', plan: null, deletion: { error: null } });
+  expect([left(gone.paths), left(sibling.paths)]).toEqual([0, 3]);
+  expect(await remove()).toEqual(tombstone);
+  expect(data.store.inspectHistory(directory, data.store.findConversation(sibling.id).conversation)).toMatchObject({
+    headerId: sibling.id,
+  });
+});
+
+test('a workspace goes with all its conversations, and nothing else does', async () => {
+  const { workspaceId, directory, traces } = await livedIn('w', 2);
+  const other = await livedIn('w2', 1);
+  const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
+  const nested = join(directory, 'deep/er/.brelk');
+  mkdirSync(nested, { recursive: true });
+  writeFileSync(join(nested, 'workspace.json'), '{}');
+  await expect(remove()).rejects.toEqual(refusal('workspace_busy', 'nested workspace'));
+  rmSync(nested, { recursive: true });
+
+  const stranger = data.writeHistory({ history: { key: 'stranger.jsonl', headerId: null } }, join(directory, 'deep'));
+  await expect(remove()).rejects.toEqual(refusal('workspace_busy', 'Native history'));
+  rmSync(stranger);
+
+  const shell = spawn('sleep', ['600'], { cwd: directory });
+  try {
+    await expect(remove()).rejects.toEqual(refusal('process_stop_unconfirmed', 'Close them manually'));
+  } finally {
+    const exited = new Promise((done) => shell.once('exit', done));
+    shell.kill('SIGKILL');
+    await exited;
+  }
+  expect(left(traces.flatMap(({ paths }) => paths))).toBe(6);
+
+  const deleted = await remove();
+  expect(deleted).toMatchObject({
+    workspaceId,
+    state: 'deleted',
+    deletion: { stage: 'workspace-cleaned', error: null },
+  });
+  expect(await remove()).toEqual(deleted);
+  expect([left(traces.flatMap(({ paths }) => paths)), existsSync(directory)]).toEqual([0, false]);
+  expect(left(other.traces.flatMap(({ paths }) => paths))).toBe(3);
+});
+
+test('a directory that took the place of the one to be deleted stays', async () => {
+  const { workspaceId, directory } = await livedIn('w', 1);
+  const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
+  isBusy = true;
+  await expect(remove()).rejects.toThrow('in use');
+  isBusy = false;
+  renameSync(directory, `${directory}.away`);
+  cpSync(`${directory}.away`, directory, { recursive: true });
+  await expect(remove()).rejects.toEqual(refusal('workspace_identity_conflict', 'replaced'));
+  expect(existsSync(directory)).toBe(true);
+  expect(data.store.readCatalog().entries[0]?.deletion).toMatchObject({
+    stage: 'history-cleaned',
+    error: { code: 'workspace_identity_conflict' },
+  });
+  rmSync(directory, { recursive: true });
+  renameSync(`${directory}.away`, directory);
+  expect(await remove()).toMatchObject({ state: 'deleted' });
+  expect(existsSync(directory)).toBe(false);
+});

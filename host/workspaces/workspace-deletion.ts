@@ -1,0 +1,478 @@
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { boolean, integer, oneOf, shape, text } from '../../contracts/parser-kit.ts';
+import {
+  type ConversationRecord,
+  type DeletionError,
+  parseWorkspaceManifestStructured,
+  type WorkspaceEntry,
+  type WorkspaceManifest,
+} from '../../contracts/workspace.ts';
+import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
+import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
+import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import { readJsonObject } from '../util/json-storage.ts';
+import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { editCurrent } from './current-edits.ts';
+import { assertDeletionBoundary } from './deletion-boundary.ts';
+import { historyFile } from './history-binding.ts';
+import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * Removes one conversation, or one workspace that the application made, with everything that the host keeps for it. What is
+ * to go is frozen first; each later stage proves that it is still the same before it removes it, and records that it has.
+ * The same request again goes on where the last one ended. That a file is missing never counts as proof.
+ */
+
+export interface WorkspaceDeletionOptions {
+  store: WorkspaceStore;
+  gate: WorkspaceRuntimeGate;
+  runtime: DirectoryRuntime;
+  pythonCommand: string;
+  assertReady(workspaceId: string): void;
+  assertSystemReady(): void;
+  /** Every sessions directory whose histories may name a directory that is to go. */
+  historyDirectories(): string[];
+  /** Removes what the capabilities recorded of a conversation's executions. */
+  cleanupInvocations(context: ExecutionContext): Promise<void>;
+  /** The directory once its ownership is proved, nothing when it doesn't exist; fails when it isn't the application's. */
+  verifyWorkspace(directory: string): string | null | undefined;
+  removeWorkspace(directory: string): Promise<void>;
+}
+
+/** The part of the conversation runtime that closes a directory's conversations for some work. */
+export interface DirectoryRuntime {
+  withWorkspaceStopped<Result>(
+    directory: string,
+    stopRunning: boolean,
+    execute: () => Promise<Result>,
+  ): Promise<Result>;
+}
+
+interface DeletionInput {
+  requestId: string;
+  /** Only the beginning of a deletion compares it. */
+  expectedRevision: number;
+  stopCurrent: boolean;
+}
+
+interface InvocationOwner {
+  key: string | null;
+  context: ExecutionContext | null;
+}
+
+export class WorkspaceDeletion {
+  private readonly options: WorkspaceDeletionOptions;
+  /** By workspace. One stays here after its deletion only when its release couldn't be recorded. */
+  private readonly leases = new Map<string, WorkspaceRuntimeLease>();
+
+  constructor(options: WorkspaceDeletionOptions) {
+    this.options = options;
+  }
+
+  // --- One conversation ---
+
+  async conversation(conversationId: string, value: unknown): Promise<ConversationRecord> {
+    const input = deletionInput(value);
+    const { store, runtime } = this.options;
+    this.options.assertSystemReady();
+    const { directory, manifest, conversation } = store.findConversation(conversationId);
+    this.options.assertReady(manifest.id);
+    assertOwnRequest(conversation, input);
+    // A repeated request must not stop what runs in the workspace by now.
+    if (conversation.state === 'deleted' && !this.leases.has(manifest.id)) return conversation;
+    return runtime.withWorkspaceStopped(directory, input.stopCurrent, () =>
+      this.withLease(directory, manifest.id, () => this.deleteConversation(conversationId, input)),
+    );
+  }
+
+  private async deleteConversation(conversationId: string, input: DeletionInput): Promise<ConversationRecord> {
+    const { store, pythonCommand } = this.options;
+    const { directory, conversation } = store.findConversation(conversationId);
+    assertOwnRequest(conversation, input);
+    if (conversation.state === 'deleted') return conversation;
+    try {
+      await assertWorkspaceProcessesStopped(directory, pythonCommand);
+      let record = conversation.deletion ? conversation : await this.freezeConversation(conversationId, input);
+      if (record.deletion?.stage === 'frozen') {
+        const { key, context } = this.invocationOwner(directory, record);
+        if (key !== record.deletion.invocationOwnerKey) {
+          throw conflict('history_identity_mismatch', 'Frozen invocation ownership changed.');
+        }
+        if (context) await this.options.cleanupInvocations(context);
+        record = await this.recordStage(conversationId, 'invocations-cleaned');
+      }
+      if (record.deletion?.stage === 'invocations-cleaned') {
+        const file = historyFile(store.sessionsDirectory, record.history.key);
+        if (existsSync(file)) store.inspectHistory(directory, record);
+        await rm(file, { force: true });
+        record = await this.recordStage(conversationId, 'history-cleaned');
+      }
+      await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
+      return await this.editConversation(conversationId, (deleted) => {
+        Object.assign(deleted, {
+          state: 'deleted',
+          name: '',
+          plan: null,
+          modelSpec: null,
+          appendSystemPrompt: '',
+          lastStartFailure: null,
+        });
+        if (deleted.deletion) deleted.deletion.error = null;
+      });
+    } catch (error) {
+      await this.recordConversationError(conversationId, error);
+      throw error;
+    }
+  }
+
+  private async freezeConversation(
+    conversationId: string,
+    { requestId, expectedRevision }: DeletionInput,
+  ): Promise<ConversationRecord> {
+    const { store } = this.options;
+    const { directory, manifest, conversation } = store.findConversation(conversationId);
+    if (manifest.revision !== expectedRevision) {
+      throw conflict('workspace_revision_conflict', 'Workspace changed before conversation deletion.');
+    }
+    const { key: invocationOwnerKey } = this.invocationOwner(directory, conversation);
+    const { headerId } = store.inspectHistory(directory, conversation);
+    const frozen = await store.editWorkspace(manifest.id, expectedRevision, ({ conversations }) => {
+      const record = recordOf(conversations, conversationId);
+      record.history.headerId = headerId;
+      record.state = 'deleting';
+      record.deletion = { requestId, invocationOwnerKey, error: null, stage: 'frozen' };
+    });
+    return recordOf(frozen.conversations, conversationId);
+  }
+
+  private recordStage(
+    conversationId: string,
+    stage: 'invocations-cleaned' | 'history-cleaned',
+  ): Promise<ConversationRecord> {
+    return this.editConversation(conversationId, ({ deletion }) => {
+      if (deletion) Object.assign(deletion, { stage, error: null });
+    });
+  }
+
+  private async recordConversationError(conversationId: string, error: unknown): Promise<void> {
+    try {
+      if (this.options.store.findConversation(conversationId).conversation.state !== 'deleting') return;
+      await this.editConversation(conversationId, ({ deletion }) => {
+        if (deletion) deletion.error = deletionError(error);
+      });
+    } catch {
+      // The caller hears of the stage's own failure, which says more.
+    }
+  }
+
+  private async editConversation(
+    conversationId: string,
+    update: (record: ConversationRecord) => void,
+  ): Promise<ConversationRecord> {
+    const { store } = this.options;
+    const { conversations } = await editCurrent(() => {
+      const { id, revision } = store.findConversation(conversationId).manifest;
+      return store.editWorkspace(id, revision, (edited) => update(recordOf(edited.conversations, conversationId)));
+    });
+    return recordOf(conversations, conversationId);
+  }
+
+  // --- A whole workspace ---
+
+  async workspace(workspaceId: string, value: unknown): Promise<WorkspaceEntry> {
+    const input = deletionInput(value);
+    this.options.assertSystemReady();
+    const entry = this.entry(workspaceId);
+    if (entry.directoryOwnership === 'external') {
+      throw conflict(
+        'workspace_directory_external',
+        'Existing project folders cannot be deleted by the application. Delete individual conversations instead.',
+      );
+    }
+    if (entry.kind === 'standalone') {
+      throw conflict(
+        'workspace_system_managed',
+        'Standalone conversation storage is managed by conversation moves, not workspace deletion.',
+      );
+    }
+    if (entry.deletion && entry.deletion.requestId !== input.requestId) {
+      throw conflict('workspace_revision_conflict', 'A different request owns this workspace deletion.');
+    }
+    if (entry.state === 'deleted') {
+      // Only the release of the directory is left to do.
+      if (this.leases.has(workspaceId)) await this.whileClosed(entry, true, async () => {});
+      return entry;
+    }
+    if (!entry.deletion) this.options.assertReady(workspaceId);
+    return this.whileClosed(entry, input.stopCurrent, () => this.deleteWorkspace(workspaceId, input));
+  }
+
+  private whileClosed<Result>(
+    { workspaceId, path }: WorkspaceEntry,
+    stopRunning: boolean,
+    execute: () => Promise<Result>,
+  ): Promise<Result> {
+    return this.options.runtime.withWorkspaceStopped(path, stopRunning, () =>
+      this.withLease(path, workspaceId, execute),
+    );
+  }
+
+  private async deleteWorkspace(workspaceId: string, input: DeletionInput): Promise<WorkspaceEntry> {
+    try {
+      let entry = this.entry(workspaceId);
+      if (!entry.deletion) entry = await this.freezeWorkspace(entry, input);
+      if (entry.deletion?.stage === 'frozen') {
+        for (const context of this.frozenInvocations(entry)) await this.options.cleanupInvocations(context);
+        entry = await this.editEntry(workspaceId, { stage: 'invocations-cleaned' });
+      }
+      if (entry.deletion?.stage === 'invocations-cleaned') {
+        await this.removeHistories(entry, entry.deletion.historyKeys);
+        entry = await this.editEntry(workspaceId, { stage: 'history-cleaned' });
+      }
+      if (entry.deletion?.stage === 'history-cleaned') {
+        await this.removeDirectory(entry);
+        await this.editEntry(workspaceId, { stage: 'workspace-cleaned' });
+      }
+      return await this.editEntry(workspaceId, {}, 'deleted');
+    } catch (error) {
+      await this.recordWorkspaceError(workspaceId, error);
+      throw error;
+    }
+  }
+
+  private async freezeWorkspace(
+    entry: WorkspaceEntry,
+    { requestId, expectedRevision }: DeletionInput,
+  ): Promise<WorkspaceEntry> {
+    const { store } = this.options;
+    const { revision, conversations } = this.manifest(entry);
+    if (revision !== expectedRevision) {
+      throw conflict('workspace_revision_conflict', 'Workspace changed before deletion.');
+    }
+    const live = conversations.filter(({ state }) => state !== 'deleted');
+    if (live.some(({ state }) => state === 'deleting')) {
+      throw conflict('workspace_busy', 'Finish the recorded conversation deletion before deleting its workspace.');
+    }
+    await this.assertBoundary(
+      entry,
+      live.map(({ history }) => history.key),
+    );
+    if (!this.options.verifyWorkspace(entry.path)) {
+      throw conflict('workspace_ownership_unproven', 'This directory has no physical deletion ownership proof.');
+    }
+    const catalog = await store.freezeWorkspaceDeletion(entry.workspaceId, expectedRevision, {
+      requestId,
+      manifestRevision: revision,
+      rootIdentity: rootIdentity(entry.path),
+      conversationIds: conversations.map(({ id }) => id),
+      historyKeys: conversations.map(({ history }) => history.key),
+      invocationOwnerKeys: live.flatMap((record) => this.invocationOwner(entry.path, record).key ?? []),
+      error: null,
+      stage: 'frozen',
+    });
+    return entryOf(catalog.entries, entry.workspaceId);
+  }
+
+  /** Whose executions are to be forgotten, proved to be the frozen ones. */
+  private frozenInvocations(entry: WorkspaceEntry): ExecutionContext[] {
+    const { conversations } = this.manifest(entry);
+    const { conversationIds, historyKeys, invocationOwnerKeys } = entry.deletion ?? {};
+    const keys = conversations.map(({ history }) => history.key);
+    const ids = conversations.map(({ id }) => id);
+    if (!isSame(keys, historyKeys) || !isSame(ids, conversationIds)) {
+      throw conflict('history_identity_mismatch', 'Frozen conversation or history targets changed.');
+    }
+    const owners = conversations
+      .filter(({ state }) => state !== 'deleted')
+      .map((record) => this.invocationOwner(entry.path, record));
+    if (
+      !isSame(
+        owners.flatMap(({ key }) => key ?? []),
+        invocationOwnerKeys,
+      )
+    ) {
+      throw conflict('history_identity_mismatch', 'Frozen invocation owners changed.');
+    }
+    return owners.flatMap(({ context }) => context ?? []);
+  }
+
+  private async removeHistories(entry: WorkspaceEntry, historyKeys: readonly string[]): Promise<void> {
+    const { store } = this.options;
+    const { conversations } = this.manifest(entry);
+    for (const key of historyKeys) {
+      const file = historyFile(store.sessionsDirectory, key);
+      if (existsSync(file)) {
+        const record = conversations.find(({ history }) => history.key === key);
+        if (!record || record.state === 'deleted') {
+          throw conflict('history_identity_mismatch', 'A deleted conversation history unexpectedly reappeared.');
+        }
+        store.inspectHistory(entry.path, record);
+      }
+      await rm(file, { force: true });
+    }
+  }
+
+  private async removeDirectory(entry: WorkspaceEntry): Promise<void> {
+    await this.assertBoundary(entry, []);
+    if (!existsSync(entry.path)) return;
+    if (!this.options.verifyWorkspace(entry.path)) {
+      throw conflict('workspace_ownership_unproven', 'Directory deletion ownership is unavailable.');
+    }
+    await this.options.removeWorkspace(entry.path);
+  }
+
+  private async assertBoundary(entry: WorkspaceEntry, historyKeys: readonly string[]): Promise<void> {
+    const { store, pythonCommand, historyDirectories } = this.options;
+    if (existsSync(entry.path)) {
+      const identity = rootIdentity(entry.path);
+      if (entry.deletion && entry.deletion.rootIdentity !== identity) {
+        throw conflict('workspace_identity_conflict', 'The directory was replaced after deletion froze.');
+      }
+    }
+    await assertDeletionBoundary(entry, {
+      entries: store.readCatalog().entries,
+      historyDirectories: historyDirectories(),
+      ownHistories: { sessionsDirectory: store.sessionsDirectory, keys: historyKeys },
+    });
+    if (existsSync(entry.path)) await assertWorkspaceProcessesStopped(entry.path, pythonCommand);
+  }
+
+  private async recordWorkspaceError(workspaceId: string, error: unknown): Promise<void> {
+    try {
+      if (this.entry(workspaceId).state !== 'deleting') return;
+      await this.editEntry(workspaceId, { error: deletionError(error) });
+    } catch {
+      // The caller hears of the stage's own failure, which says more.
+    }
+  }
+
+  private entry(workspaceId: string): WorkspaceEntry {
+    return entryOf(this.options.store.readCatalog().entries, workspaceId);
+  }
+
+  private async editEntry(
+    workspaceId: string,
+    progress: Partial<NonNullable<WorkspaceEntry['deletion']>>,
+    state: WorkspaceEntry['state'] = 'deleting',
+  ): Promise<WorkspaceEntry> {
+    const { store } = this.options;
+    const { entries } = await editCurrent(() =>
+      store.editCatalog(store.readCatalog().revision, (catalog) => {
+        const entry = entryOf(catalog.entries, workspaceId);
+        entry.state = state;
+        if (entry.deletion) Object.assign(entry.deletion, { error: null, ...progress });
+      }),
+    );
+    return entryOf(entries, workspaceId);
+  }
+
+  /** Read past the store, which no longer opens a workspace that is being deleted. */
+  private manifest({ workspaceId, path, deletion }: WorkspaceEntry): WorkspaceManifest {
+    const file = workspaceMetadataPath(path, '.brelk/workspace.json');
+    const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
+    if (manifest?.id !== workspaceId) {
+      throw conflict('metadata_corrupt', 'Deletion requires its original verified Manifest.');
+    }
+    if (deletion && deletion.manifestRevision !== manifest.revision) {
+      throw conflict('workspace_revision_conflict', 'Manifest changed after workspace deletion froze.');
+    }
+    return manifest;
+  }
+
+  // --- Shared ---
+
+  /** Under whose name the capabilities recorded a conversation's executions; nobody's before its first turn. */
+  private invocationOwner(cwd: string, record: ConversationRecord): InvocationOwner {
+    const { store } = this.options;
+    const { sessionFile } = store.inspectHistory(cwd, record);
+    if (!sessionFile) return { key: null, context: null };
+    const context = { cwd, sessionFile, resolvedSessionPlan: store.readPlan(cwd, record) };
+    return { key: executionOwnerKey(executionOwner(context, store.sessionsDirectory)), context };
+  }
+
+  /** Runs the work while no runtime of any host can start in the directory. */
+  private async withLease<Result>(
+    directory: string,
+    workspaceId: string,
+    execute: () => Promise<Result>,
+  ): Promise<Result> {
+    const lease = this.leases.get(workspaceId) ?? this.options.gate.takeDeletion(directory, workspaceId);
+    this.leases.set(workspaceId, lease);
+    try {
+      const result = await lease.finishWithCommit(execute);
+      this.leases.delete(workspaceId);
+      return result;
+    } catch (error) {
+      this.releaseAfterFailure(workspaceId, lease);
+      throw error;
+    }
+  }
+
+  private releaseAfterFailure(workspaceId: string, lease: WorkspaceRuntimeLease): void {
+    try {
+      lease.finish();
+      this.leases.delete(workspaceId);
+    } catch {
+      // Without a recorded stop the directory stays closed, and the next request here takes the lease over.
+      try {
+        lease.unconfirmed();
+      } catch {
+        // The record already says that something is at work.
+      }
+    }
+  }
+}
+
+const readInput = shape(
+  { confirm: oneOf([true]), requestId: text(200), expectedRevision: integer(0) },
+  { stopCurrent: boolean },
+);
+
+function deletionInput(value: unknown): DeletionInput {
+  const input = readInput(value);
+  if (input?.requestId.trim()) return { ...input, stopCurrent: input.stopCurrent === true };
+  throw conflict('invalid_deletion_confirmation', 'Deletion requires explicit confirmation, requestId and revision.');
+}
+
+function assertOwnRequest({ deletion }: ConversationRecord, { requestId }: DeletionInput): void {
+  if (deletion && deletion.requestId !== requestId) {
+    throw conflict('workspace_revision_conflict', 'A different deletion request already owns this conversation.');
+  }
+}
+
+function recordOf(conversations: readonly ConversationRecord[], id: string): ConversationRecord {
+  const record = conversations.find((conversation) => conversation.id === id);
+  if (record) return record;
+  throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
+}
+
+function entryOf(entries: readonly WorkspaceEntry[], workspaceId: string): WorkspaceEntry {
+  const entry = entries.find((candidate) => candidate.workspaceId === workspaceId);
+  if (entry) return entry;
+  throw conflict('workspace_missing', 'Workspace is not registered.');
+}
+
+/** A directory's identity, which neither a copy nor another directory at its place has. */
+function rootIdentity(directory: string): string {
+  const info = lstatSync(directory, { bigint: true });
+  if (!info.isDirectory() || realpathSync(directory) !== resolve(directory)) {
+    throw conflict('workspace_identity_conflict', 'Deletion root is no longer its canonical directory.');
+  }
+  return workspaceCreationDigest([info.dev, info.ino, info.birthtimeNs].map(String));
+}
+
+/** As a record can hold it: one line. */
+function deletionError(error: unknown): DeletionError {
+  const message = messageOf(error)
+    .replace(/[\0-\x20]+/g, ' ')
+    .slice(0, 4_000)
+    .trim();
+  return { code: failureCode(error) ?? 'deletion_failed', message: message || 'Deletion failed.' };
+}
+
+function isSame(current: readonly string[], frozen: readonly string[] | undefined): boolean {
+  return frozen !== undefined && workspaceCreationDigest(current) === workspaceCreationDigest(frozen);
+}
