@@ -108,6 +108,15 @@ export async function relocateHistory(
   return id;
 }
 
+/** The directory that the history names now, once it is proved to be the conversation's. */
+export function historyHeaderCwd(file: string, { history }: BoundConversation): string {
+  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
+  if (!line) throw mismatch('Pi history has no complete header.');
+  const { type, id, cwd } = parseHeader(line) ?? {};
+  if (type === 'session' && typeof cwd === 'string' && isAbsolute(cwd) && (history.headerId ?? id) === id) return cwd;
+  throw mismatch('Pi history header is invalid or has changed identity.');
+}
+
 /** Replaces the file's first `length` bytes and streams the rest, however much that is. */
 async function replaceFirstLine(file: string, length: number, line: string): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;

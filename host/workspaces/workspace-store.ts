@@ -108,9 +108,7 @@ export class WorkspaceStore {
     if (!CONVERSATION_ID.test(conversationId)) {
       throw conflict('conversation_missing', 'Conversation is not registered.', { status: 404 });
     }
-    const [found, ...others] = this.readCatalog()
-      .entries.filter(({ state, path }) => state === 'ready' && mentions(path, conversationId))
-      .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId) ?? []);
+    const [found, ...others] = this.conversationTargets(conversationId);
     if (others.length > 0) {
       throw conflict('workspace_identity_conflict', 'Conversation identity appears in more than one workspace.');
     }
@@ -122,6 +120,13 @@ export class WorkspaceStore {
       );
     }
     return found;
+  }
+
+  /** Every place where the conversation is: more than one only after a move that was interrupted. */
+  conversationTargets(conversationId: string): ConversationTarget[] {
+    return this.readCatalog()
+      .entries.filter(({ state, path }) => state === 'ready' && mentions(path, conversationId))
+      .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId) ?? []);
   }
 
   private conversationIn(workspaceId: string, conversationId: string): ConversationTarget | undefined {

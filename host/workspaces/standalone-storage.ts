@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { parseWorkspaceManifestStructured, type WorkspaceEntry } from '../../contracts/workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { toPosixPath } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { ConversationTarget, WorkspaceStore, WorkspaceView } from './workspace-store.ts';
+
+export const STANDALONE_NAME = 'Standalone';
+
+/**
+ * The storage of its own that a conversation gets when it leaves its workspace for none. It is made in steps that an
+ * interrupted move leaves and the next one completes, and is used again when the conversation comes back to it.
+ */
+export async function ensureStandalone(
+  store: WorkspaceStore,
+  { conversation, manifest: { defaults, citationRegistryId } }: ConversationTarget,
+): Promise<WorkspaceView> {
+  const directory = join(store.userDataDirectory, 'standalone', conversation.id);
+  const path = existsSync(directory) ? realpathSync(directory) : directory;
+  const known = store
+    .readCatalog()
+    .entries.find((entry) => entry.kind === 'standalone' && entry.path === toPosixPath(path));
+  if (known?.state === 'ready') return freeStorage(store, known.workspaceId, conversation.id);
+  if (known && known.state !== 'creating') {
+    throw conflict('workspace_revision_conflict', 'Standalone workspace is being removed; retry after its cleanup.');
+  }
+  createDirectory(directory, known);
+
+  const root = realpathSync(directory);
+  const owner = workspaceMetadataPath(root, '.brelk/workspace-owner.json');
+  if (!existsSync(owner)) {
+    writeJsonAtomic(owner, { version: 1, workspace: toPosixPath(root), parent: toPosixPath(dirname(root)) });
+  }
+  const { workspaceId } = known ?? (await store.reserveStandaloneWorkspace(`ws_${randomUUID()}`, root));
+  const file = workspaceMetadataPath(root, '.brelk/workspace.json');
+  if (existsSync(file)) {
+    const { value: interrupted } = parseWorkspaceManifestStructured(readJsonObject(file));
+    if (interrupted?.id !== workspaceId) {
+      throw conflict('metadata_corrupt', 'Incomplete standalone workspace manifest is invalid.');
+    }
+    await store.publishWorkspace(workspaceId, interrupted);
+  } else {
+    const now = new Date().toISOString();
+    await store.publishWorkspace(workspaceId, {
+      schemaVersion: 1,
+      id: workspaceId,
+      revision: 1,
+      name: STANDALONE_NAME,
+      createdAt: now,
+      updatedAt: now,
+      defaultsRevision: 0,
+      defaults,
+      citationRegistryId,
+      conversations: [],
+    });
+  }
+  return freeStorage(store, workspaceId, conversation.id);
+}
+
+function createDirectory(directory: string, known: WorkspaceEntry | undefined): void {
+  const info = lstatSync(directory, { throwIfNoEntry: false });
+  if (!info) {
+    mkdirSync(directory, { recursive: true, mode: 0o700 });
+  } else if (!info.isDirectory()) {
+    throw conflict('workspace_identity_conflict', 'Standalone workspace path is not a plain directory.');
+  } else if (!known && existsSync(join(directory, '.brelk/workspace.json'))) {
+    throw conflict('workspace_identity_conflict', 'An unregistered standalone workspace already occupies this path.');
+  }
+}
+
+function freeStorage(store: WorkspaceStore, workspaceId: string, conversationId: string): WorkspaceView {
+  const workspace = store.readWorkspace(workspaceId);
+  if (workspace.manifest.conversations.some(({ id, state }) => id !== conversationId && state !== 'deleted')) {
+    throw conflict('workspace_identity_conflict', 'Standalone workspace already contains another conversation.');
+  }
+  return workspace;
+}

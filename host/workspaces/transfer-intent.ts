@@ -1,0 +1,99 @@
+import { lstatSync } from 'node:fs';
+import { basename } from 'node:path';
+import { asRecord } from '../../contracts/common.ts';
+import { boolean, digest, matching, nullable, oneOf, type Reader, shape, text } from '../../contracts/parser-kit.ts';
+import {
+  CONVERSATION_ID,
+  type ConversationRecord,
+  parseWorkspaceManifestStructured,
+  WORKSPACE_ID,
+} from '../../contracts/workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { readJsonObject } from '../util/json-storage.ts';
+import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
+import type { PrivateFiles } from './private-state.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * The journal of one move: written when all is copied and before anything is changed, removed when the move is complete.
+ * Whoever finds it can finish the move or undo it, and can tell when the disk no longer fits either.
+ */
+export interface TransferIntent {
+  schemaVersion: 1;
+  conversationId: string;
+  /** Whether the conversation had a history: its first line then says whether the move was committed. */
+  historyExists: boolean;
+  source: TransferSide;
+  target: TransferSide;
+}
+
+export interface TransferSide {
+  workspaceId: string;
+  directory: string;
+  rootIdentity: string;
+  /** Of the runtime lease that the move holds on the directory. */
+  generation: string;
+  /** The conversation as this side's manifest has it, or is to have it. */
+  record: ConversationRecord;
+  /** Null where the conversation has no private state. */
+  privateFiles: PrivateFiles | null;
+}
+
+type StoredSide = Omit<TransferSide, 'record'> & { record: object };
+
+const privateFiles: Reader<PrivateFiles> = (value) => {
+  const files = asRecord(value);
+  return files && Object.values(files).every((sha256) => digest(sha256)) ? (files as PrivateFiles) : undefined;
+};
+
+const side = shape<StoredSide>({
+  workspaceId: matching(WORKSPACE_ID, 100),
+  directory: text(),
+  rootIdentity: digest,
+  generation: matching(/^[0-9a-f-]{36}$/, 36),
+  record: asRecord,
+  privateFiles: nullable(privateFiles),
+});
+
+const intent = shape<Omit<TransferIntent, 'source' | 'target'> & { source: StoredSide; target: StoredSide }>({
+  schemaVersion: oneOf([1]),
+  conversationId: matching(CONVERSATION_ID, 100),
+  historyExists: boolean,
+  source: side,
+  target: side,
+});
+
+/** The intent in the file, once both sides are proved to be the workspaces that it was written for. */
+export function readTransferIntent(file: string, store: WorkspaceStore): TransferIntent {
+  const stored = intent(readJsonObject(file));
+  if (!stored || basename(file) !== `${stored.conversationId}.json`) throw unverifiable();
+  const { conversationId } = stored;
+  const source = verifiedSide(stored.source, conversationId, store);
+  const target = verifiedSide(stored.target, conversationId, store);
+  if (source.workspaceId === target.workspaceId || source.record.history.key !== target.record.history.key) {
+    throw unverifiable();
+  }
+  return { ...stored, source, target };
+}
+
+function verifiedSide(stored: StoredSide, conversationId: string, store: WorkspaceStore): TransferSide {
+  const { directory, manifest } = store.readWorkspace(stored.workspaceId);
+  if (directory !== stored.directory || moveRootIdentity(directory) !== stored.rootIdentity) throw unverifiable();
+  const { value } = parseWorkspaceManifestStructured({ ...manifest, conversations: [stored.record] });
+  const [record] = value?.conversations ?? [];
+  if (record?.id !== conversationId) throw unverifiable();
+  return { ...stored, record };
+}
+
+/** Compared only with itself: a deletion writes a directory's identity in another form. */
+export function moveRootIdentity(directory: string): string {
+  const info = lstatSync(directory);
+  if (!info.isDirectory()) {
+    throw conflict('workspace_identity_conflict', 'Move directory is no longer a plain directory.');
+  }
+  return workspaceCreationDigest([info.dev, info.ino, info.birthtimeMs]);
+}
+
+export function unverifiable() {
+  return conflict('metadata_corrupt', 'Conversation move intent cannot be verified.');
+}

@@ -1,0 +1,198 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startSourceProgram } from '../../tests/support/source-program.ts';
+import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { pendingWorkspaceTransfers } from './pending-transfers.ts';
+import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
+import { WorkspaceTransfer } from './workspace-transfer.ts';
+
+const ROWS = '{"type":"message","text":"é"}\n{"type":"message"}\n';
+
+let data: UserData;
+let gate: WorkspaceRuntimeGate;
+let source: string;
+let target: Awaited<ReturnType<UserData['addWorkspace']>>;
+let id: string;
+let history: string;
+beforeEach(async () => {
+  data = await createUserData();
+  gate = new WorkspaceRuntimeGate('python3', join(data.root, 'logs'), join(data.root, 'guards'));
+  const { directory, manifest } = await data.addWorkspace('a', 2);
+  target = await data.addWorkspace('b');
+  const [conversation] = manifest.conversations;
+  if (!conversation) throw new Error('The workspace has conversations.');
+  source = directory;
+  id = conversation.id;
+  history = data.writeHistory(conversation, directory, { rows: ROWS });
+  const state = conversationStatePath({ cwd: directory, conversationId: id });
+  mkdirSync(join(state, 'geo-interactions'));
+  writeFileSync(join(state, 'geo-interactions', 'pick.json'), '{}');
+  writeFileSync(join(state, 'timing-metrics.v1.json'), '{}');
+});
+afterEach(() => data.remove());
+
+const transferOf = (store: WorkspaceStore = data.store) =>
+  new WorkspaceTransfer({
+    store,
+    gate,
+    runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
+    assertSystemReady: () => {},
+    assertWorkspaceReady: (workspaceId) => void store.readWorkspace(workspaceId),
+    conversationAttachmentIds: () => [],
+    copySessionAttachments: () => {},
+  });
+const refusal = (code: string, message = '') =>
+  expect.objectContaining({ code, message: expect.stringContaining(message) });
+
+/** Exactly one workspace has the conversation, with its whole history and all of its own files. */
+function expectWholeIn(directory: string) {
+  const [found, ...others] = data.store.conversationTargets(id);
+  expect([found?.directory, others]).toEqual([directory, []]);
+  expect(pendingWorkspaceTransfers(data.store.userDataDirectory)).toEqual([]);
+  const [first = '', ...rows] = readFileSync(history, 'utf8').split(/(?<=\n)/);
+  expect([JSON.parse(first), rows.join('')]).toEqual([
+    { type: 'session', version: 3, id: 'header', cwd: directory, extra: 'é' },
+    ROWS,
+  ]);
+  if (!found) return;
+  expect(data.store.readPlan(directory, found.conversation).workspace).toBe(directory);
+  const elsewhere = [source, target.directory].filter((cwd) => cwd !== directory);
+  expect(elsewhere.filter((cwd) => existsSync(conversationStatePath({ cwd, conversationId: id })))).toEqual([]);
+  expect(
+    readFileSync(conversationStatePath({ cwd: directory, conversationId: id }, 'geo-interactions/pick.json'), 'utf8'),
+  ).toBe('{}');
+}
+
+test('a conversation moves on, to storage of its own and back, always whole', async () => {
+  const transfer = transferOf();
+  const [first, second] = await Promise.all([
+    transfer.move(id, { target: target.workspaceId }),
+    transfer.move(id, { target: 'standalone' }),
+  ]);
+  expect([first.directory, first.standalone, second.standalone]).toEqual([target.directory, false, true]);
+  expectWholeIn(second.directory);
+  expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
+  await transfer.move(id, { target: target.workspaceId });
+  expectWholeIn(target.directory);
+  expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
+  await expect(transfer.move(id, { target: '/w' })).rejects.toEqual(refusal('invalid_move_input'));
+});
+
+/** Runs an operation of a transfer in a host that kills itself at one of the store's calls. */
+async function killedHost(operation: string, method: string, call: number, moment: 'before' | 'after') {
+  const host = startSourceProgram(
+    `const { WorkspaceStore } = await load('host/workspaces/workspace-store.ts');
+    const { WorkspaceRuntimeGate } = await load('host/workspaces/workspace-runtime.ts');
+    const { WorkspaceTransfer } = await load('host/workspaces/workspace-transfer.ts');
+    const [, root, method, call, moment] = process.argv;
+    const store = new WorkspaceStore(root + '/data', root + '/data/sessions');
+    const gate = new WorkspaceRuntimeGate('python3', root + '/logs', root + '/guards');
+    const end = () => { process.kill(process.pid, 'SIGKILL'); return new Promise(() => {}); };
+    const original = store[method];
+    let calls = 0;
+    store[method] = async (...args) => {
+      calls += 1;
+      if (calls === Number(call) && moment === 'before') await end();
+      const result = await original.apply(store, args);
+      if (calls === Number(call)) await end();
+      return result;
+    };
+    const transfer = new WorkspaceTransfer({
+      store, gate, assertSystemReady() {}, assertWorkspaceReady() {},
+      runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
+      conversationAttachmentIds: () => [], copySessionAttachments() {},
+    });
+    await ${operation};
+    say('survived');`,
+    { args: [data.root, method, String(call), moment] },
+  );
+  await expect(host.heard()).rejects.toThrow('without a word');
+  await host.exited;
+}
+
+const move = () => `transfer.move('${id}', { target: '${target.workspaceId}' })`;
+
+test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
+  ['everything was copied', 'relocatePlan', 1, 'after', 'source'],
+  ['the journal was written', 'editWorkspace', 1, 'before', 'source'],
+  ['the target took the conversation', 'relocateHistory', 1, 'before', 'source'],
+  ['the history named the target', 'editWorkspace', 2, 'before', 'target'],
+  ['the source gave the conversation up', 'editWorkspace', 2, 'after', 'target'],
+])('a host that is killed when %s loses and doubles nothing', async (_, method, call, moment, side) => {
+  await killedHost(move(), method, call, moment);
+  if (moment === 'after' && side === 'target') {
+    rmSync(conversationStatePath({ cwd: source, conversationId: id }, 'timing-metrics.v1.json'));
+  }
+  await transferOf().recover();
+  for (const directory of [source, target.directory]) {
+    const runtime = gate.diagnostics(directory);
+    if (runtime.generation !== null) await gate.recover(directory, runtime.generation, 'recheck');
+  }
+  expect(data.store.conversationTargets(id).map(({ directory }) => directory)).toEqual([
+    side === 'source' ? source : target.directory,
+  ]);
+  await transferOf().move(id, { target: target.workspaceId });
+  expectWholeIn(target.directory);
+});
+
+test('a host that is killed while it recovers a move leaves it to the next one', async () => {
+  await killedHost(move(), 'relocateHistory', 1, 'before');
+  await killedHost('transfer.recover()', 'editWorkspace', 1, 'before');
+  await transferOf().recover();
+  expectWholeIn(source);
+});
+
+test.each<[string, (store: WorkspaceStore) => Partial<WorkspaceStore>]>([
+  ['before its journal', () => ({ relocatePlan: () => Promise.reject(new Error('disk')) })],
+  ['after its journal', () => ({ relocateHistory: () => Promise.reject(new Error('disk')) })],
+])('a move that fails %s is undone at once and can be repeated', async (_, failing) => {
+  const store: WorkspaceStore = Object.assign(Object.create(data.store), failing(data.store));
+  await expect(transferOf(store).move(id, { target: target.workspaceId })).rejects.toThrow('disk');
+  expectWholeIn(source);
+  writeFileSync(conversationStatePath({ cwd: source, conversationId: id }, 'timing-metrics.v1.json'), '{"later":1}');
+  await transferOf().move(id, { target: target.workspaceId });
+  expectWholeIn(target.directory);
+});
+
+test('what was cited comes along, but never through a link that leaves the target', async () => {
+  const path = '.brelk/citation-snapshots/page.html';
+  const bytes = 'a snapshot';
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const content = { kind: 'file', scope: 'session', path, mimeType: 'text/html', sha256, size: bytes.length };
+  const version = { sourceVersionId: 'sv_1', sourceKey: 'k', title: 't', acquiredAt: 'now', content };
+  mkdirSync(join(source, '.brelk/citation-snapshots'));
+  writeFileSync(join(source, path), bytes);
+  writeJsonAtomic(join(source, '.brelk/citations.json'), {
+    protocol: 're-zuriziza',
+    version: '3.0',
+    schemaVersion: 2,
+    sessionId: 'registry',
+    sources: [version],
+    evidence: [{ evidenceId: 'e_1', sourceVersionId: 'sv_1', locator: { kind: 'source' }, contentKind: 'excerpt' }],
+  });
+
+  const outside = join(data.root, 'outside');
+  mkdirSync(outside);
+  const folder = join(target.directory, '.brelk/citation-snapshots');
+  symlinkSync(outside, folder);
+  await expect(transferOf().move(id, { target: target.workspaceId })).rejects.toEqual(
+    refusal('workspace_identity_conflict', 'symbolic link'),
+  );
+  expect(readdirSync(outside)).toEqual([]);
+  expectWholeIn(source);
+
+  rmSync(folder);
+  await transferOf().move(id, { target: target.workspaceId });
+  expectWholeIn(target.directory);
+  expect(readFileSync(join(target.directory, path), 'utf8')).toBe(bytes);
+  expect(readJsonObject(join(target.directory, '.brelk/citations.json'))).toMatchObject({
+    sessionId: target.manifest.citationRegistryId,
+    sources: [version],
+    evidence: [{ evidenceId: 'e_1' }],
+  });
+});
