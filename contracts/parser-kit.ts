@@ -178,6 +178,29 @@ export function elements<T>(
   return accepted.length === list.length ? accepted : undefined;
 }
 
+/**
+ * The records of a list, each of which needs an id of its own. One that has none, or is wrong otherwise, is reported under
+ * its index.
+ */
+export function identified<T extends { id: string }>(
+  fields: Fields,
+  key: string,
+  read: Reader<T>,
+  faults: { list: Fault; element: Fault },
+): T[] | undefined {
+  const known = new Set<string>();
+  const values = fields.required(key, list, faults.list);
+  return (
+    values &&
+    elements(values, fields.at(key), (value, path) => {
+      const found = read(value);
+      if (!found || known.has(found.id)) return fields.findings.report(faults.element, path, value);
+      known.add(found.id);
+      return found;
+    })
+  );
+}
+
 /** The members that have a value: optional members stay absent instead of being undefined. */
 export function present<T extends object>(members: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as never;
@@ -292,12 +315,22 @@ export function shape<Required extends object, Optional extends object = Record<
   required: Readers<Required>,
   optional?: Readers<Optional>,
 ): Reader<Required & Partial<Optional>> {
-  const members = new Map<string, Reader<unknown>>(Object.entries({ ...required, ...optional }));
+  const read = members(required, optional);
+  const known = new Set(Object.keys({ ...required, ...optional }));
+  return (value) => (Object.keys(asRecord(value) ?? {}).every((key) => known.has(key)) ? read(value) : undefined);
+}
+
+/** As `shape`, but members that it doesn't name are left out instead of refused. */
+export function members<Required extends object, Optional extends object = Record<never, never>>(
+  required: Readers<Required>,
+  optional?: Readers<Optional>,
+): Reader<Required & Partial<Optional>> {
+  const readers = Object.entries<Reader<unknown>>({ ...required, ...optional });
   return (value) => {
     const found = asRecord(value);
-    if (!found || Object.keys(found).some((key) => !members.has(key))) return undefined;
+    if (!found) return undefined;
     const accepted: JsonRecord = {};
-    for (const [key, read] of members) {
+    for (const [key, read] of readers) {
       const isPresent = Object.hasOwn(found, key);
       const member = isPresent ? read(found[key]) : undefined;
       if (member !== undefined) accepted[key] = member;
