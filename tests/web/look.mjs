@@ -16,6 +16,7 @@ const server = await createServer({
   configFile: false,
   cacheDir: join(root, 'dist', '.vite-trial'),
   server: { port: 0, strictPort: false },
+  optimizeDeps: { entries: ['tests/web/trial/index.html'] },
   logLevel: 'warn',
 });
 await server.listen();

@@ -1,5 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { MarkdownText } from '../../../web/conversation/markdown-text.tsx';
 import { LocaleProvider } from '../../../web/i18n/locale-provider.tsx';
 import { useTranslation } from '../../../web/i18n/use-translation.ts';
 import { Button, IconButton } from '../../../web/shared/button.tsx';
@@ -13,6 +14,7 @@ const PIECES: Record<string, ComponentType> = {
   select: Select,
   confirmation: Confirmation,
   failure: Failure,
+  markdown: Markdown,
 };
 
 const query = new URLSearchParams(location.search);
@@ -121,4 +123,52 @@ function Failure() {
 
 function Broken(): never {
   throw new Error('Failed to fetch dynamically imported module: /assets/map-Cw3x.js');
+}
+
+const ANSWER = `## 解放路早高峰延误
+
+最堵的是**解放路（建设街—人民路）东向西**：7:40 至 8:20 车均延误 \`71\` 秒，是相邻路段的 2.3 倍[[cite:e_1]]。原因不在流量，而在左转相位过短[[cite:e_2,e_3]]，见 https://example.com/reports/a_b_c.pdf 与[图纸](https://example.com/x_y_z)。[[cite:e_9]]
+
+1. 先把左转绿灯从 14 秒加到 21 秒；
+
+2. 再核对公交站的停靠时间。
+
+| 路段 | 流量（辆/时） | 延误 | 服务水平 |
+|:--|--:|--:|:-:|
+| 解放路（建设街—人民路） | 1,284 | 71 秒 | E |
+| 解放东路 | 1,102 | 38 秒 | D |
+
+> 排队溢出到上游路口，
+> 与视频一致。
+
+- [x] 读取检测器
+- [ ] 写入报告
+
+\`\`\`python
+def delay(flow: float, capacity: float) -> float:
+    """Average delay of a vehicle in seconds."""
+    ratio = min(flow / capacity, 0.98)  # never saturated
+    return 0.5 * 90 * (1 - 0.45) ** 2 / (1 - 0.45 * ratio)
+\`\`\`
+
+---
+
+### English reads as well
+An answer in *English* with ~~old~~ new text, <img src=x onerror=alert(1)> and [x](javascript:alert(1)).`;
+
+function Markdown() {
+  return (
+    <section style={{ font: 'var(--text-lg)/var(--line-reading) var(--font-reading)' }}>
+      <MarkdownText
+        text={ANSWER}
+        numbers={
+          new Map([
+            ['e_1', 1],
+            ['e_2', 2],
+            ['e_3', 2],
+          ])
+        }
+      />
+    </section>
+  );
 }

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { markdownChunks, renderMarkdown } from './markdown.ts';
+
+const anchor = (address: string, text = address) => `<a href="${address}" target="_blank" rel="noopener">${text}</a>`;
+
+test.each([
+  ['markup of the text is text', '<b>x</b> & "y"', '<p>&lt;b&gt;x&lt;/b&gt; &amp; &quot;y&quot;</p>'],
+  ['a script address leaves its text', '[x](javascript:alert(1))', '<p>x)</p>'],
+  [
+    'an address keeps its marks',
+    'https://h/a_b_c.pdf __b__',
+    `<p>${anchor('https://h/a_b_c.pdf')} <strong>b</strong></p>`,
+  ],
+  [
+    'also a Chinese one',
+    '**见 https://h/报告_终_稿.pdf**。',
+    `<p><strong>见 ${anchor('https://h/报告_终_稿.pdf')}</strong>。</p>`,
+  ],
+  [
+    'a link target keeps its marks',
+    '[_a_ b](https://h/*x*?a=1&b=_2_)',
+    `<p>${anchor('https://h/*x*?a=1&amp;b=_2_', '<em>a</em> b')}</p>`,
+  ],
+  ['words keep theirs', 'a_b_c ***d*** ~~e~~', '<p>a<em>b</em>c <strong><em>d</em></strong> <del>e</del></p>'],
+  ['code is left alone', '`[x](https://h) **y**`', '<p><code>[x](https://h) **y**</code></p>'],
+  ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],
+  ['an address of an earlier version is refused', '[x](/api/files/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
+  ['so is an image of one', '![x](http://127.0.0.1:1/api/file/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
+  [
+    'a mapped one opens',
+    '[x](http://localhost/api/file/raw?path=%2Fa&b=1)',
+    `<p>${anchor('https://host/new', 'x')}</p>`,
+  ],
+  [
+    'markup never gets into an attribute',
+    '![`a` "b](https://h/`c`.png)',
+    '<p><img src="https://h/`c`.png" alt="`a` &quot;b" class="inline-image"></p>',
+  ],
+  ['placeholders can not be written', 'a\u00010\u0002 `b`', '<p>a0 <code>b</code></p>'],
+])('%s', (_, markdown, html) => {
+  const links = { 'http://localhost/api/file/raw?path=%2Fa&b=1': 'https://host/new' };
+  expect(renderMarkdown(markdown, undefined, undefined, 'zh-CN', links)).toBe(html);
+});
+
+test.each([
+  [
+    'items',
+    '- a\n+ [x] b\n  * c\n1. d',
+    '<ul><li>a</li><li class="task-list-item"><input type="checkbox" disabled checked> b</li><li>c</li></ul><ol><li>d</li></ol>',
+  ],
+  [
+    'numbers that go on after a text',
+    '1. a\n\ntext\n2. b\n3. c',
+    '<ol><li>a</li></ol><p>text</p><ol start="2"><li>b</li><li>c</li></ol>',
+  ],
+  ['a quote', '> a\n>\n> **b**\nc', '<blockquote>a<br><br><strong>b</strong></blockquote><p>c</p>'],
+  ['headings and rules', '## a ##\n####### b\n---\n # c', '<h2>a ##</h2><p>####### b</p><hr><p> # c</p>'],
+  [
+    'a table',
+    '| a | b | c |\n|:-:|--:|\n| 1 | **2** |\nend',
+    '<div class="table-wrapper"><table><thead><tr><th style="text-align:center">a</th><th style="text-align:right">b</th><th style="text-align:left">c</th></tr></thead>' +
+      '<tbody><tr><td style="text-align:center">1</td><td style="text-align:right"><strong>2</strong></td></tr></tbody></table></div><p>end</p>',
+  ],
+  [
+    'code, also inside of a list',
+    '1. a\n   ```js\n   if (a < b) {\n     c\n   ```',
+    '<ol><li>a</li></ol><div class="code-block-wrapper"><div class="code-block-header"><span>js</span></div><pre><code>if (a &lt; b) {\n  c</code></pre></div>',
+  ],
+])('%s', (_, markdown, html) => {
+  expect(renderMarkdown(markdown)).toBe(html);
+});
+
+test('an image resolver gets the target as it is written', () => {
+  const resolve = (target: string) => `https://files/${encodeURIComponent(target)}?a&b`;
+  expect(renderMarkdown('![x](A&B_1_.png)', undefined, resolve)).toBe(
+    '<p><img src="https://files/A%26B_1_.png?a&amp;b" alt="x" class="inline-image"></p>',
+  );
+});
+
+test('evidence of one source shares a button, and what is unknown says so', () => {
+  const numbers = new Map([
+    ['e_1', 3],
+    ['e_2', 3],
+  ]);
+  expect(renderMarkdown('a[[cite:e_1, e_2]] [[cite:e_9]]', numbers, undefined, 'en-US')).toBe(
+    '<p>a<span class="citation-group"><button type="button" class="citation-marker" data-citation-id="e_1" data-citation-ids="e_1,e_2" aria-label="View citation 3">3</button></span>' +
+      ' <span class="citation-group"><span class="citation-unavailable">Citation unavailable</span></span></p>',
+  );
+});
+
+test('a growing text is the same in chunks, and its last code block is one', () => {
+  const text = '# a\n\n1. b\n2. c\n \t\n> d\n\n```js\ne\n\nf\n```\n\n\n| g | h |\n|--|--|\n\n  i ```\n\nj\n``` k\n\n';
+  const chunks = markdownChunks(text);
+  expect(chunks).toHaveLength(6);
+  expect(chunks.map((chunk) => renderMarkdown(chunk)).join('')).toBe(renderMarkdown(text));
+
+  const growing = 'a\n\n```js\nb\n\n# c';
+  expect(markdownChunks(growing, true)).toEqual(['a', '```js\nb\n\n# c\n```']);
+  expect(markdownChunks('a\n```py', true)).toEqual(['a\n']);
+});

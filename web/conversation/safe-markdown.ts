@@ -1,0 +1,55 @@
+import { i18n } from '../i18n/i18n.ts';
+import { type CitationNumbers, type ResourceLinks, renderMarkdown } from './markdown.ts';
+
+/** What a message may consist of. The renderer writes nothing else; this holds even where it were to err. */
+export const MARKDOWN_ALLOWED_TAGS = new Set(
+  (
+    'A BLOCKQUOTE BR BUTTON CODE DEL DIV EM H1 H2 H3 H4 H5 H6 HR IMG INPUT LI OL P PRE SPAN STRONG ' +
+    'TABLE TBODY TD TH THEAD TR UL'
+  ).split(' '),
+);
+
+const anything = /^/;
+const evidenceId = /^[\w.:-]{1,180}$/;
+const evidenceIds = /^[\w.:-]+(?:,[\w.:-]+)*$/;
+
+/** The attributes that stay, each with what its value must look like. */
+export const MARKDOWN_ALLOWED_ATTRIBUTES = new Map<string, RegExp>([
+  ['alt', anything],
+  ['aria-label', anything],
+  ['class', anything],
+  ['checked', anything],
+  ['data-citation-id', evidenceId],
+  ['data-citation-ids', evidenceIds],
+  ['disabled', anything],
+  ['href', /^(?:https?:|mailto:)/i],
+  ['rel', anything],
+  ['src', /^(?:https?:|data:image\/)/i],
+  ['start', /^\d{1,9}$/],
+  ['style', anything],
+  ['target', anything],
+  ['type', anything],
+]);
+
+/** A message's text as HTML that may stand in the page, in the page's language. */
+export function renderSafeMarkdown(
+  markdown: string,
+  numbers?: CitationNumbers,
+  resourceLinks: ResourceLinks = {},
+): string {
+  const links = Object.entries(resourceLinks).map(([link, address]) => [link, new URL(address, location.origin).href]);
+  const template = document.createElement('template');
+  // A template's content is inert: nothing in it loads or runs.
+  template.innerHTML = renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links));
+  for (const element of template.content.querySelectorAll('*')) {
+    if (MARKDOWN_ALLOWED_TAGS.has(element.tagName)) removeStrangeAttributes(element);
+    else element.replaceWith(element.textContent);
+  }
+  return template.innerHTML;
+}
+
+function removeStrangeAttributes(element: Element): void {
+  for (const { name, value } of [...element.attributes]) {
+    if (!MARKDOWN_ALLOWED_ATTRIBUTES.get(name.toLowerCase())?.test(value.trim())) element.removeAttribute(name);
+  }
+}
