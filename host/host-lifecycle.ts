@@ -30,7 +30,7 @@ export interface LifecycleOptions {
   capabilities: readonly { readonly activeCount: number; terminateAll(): Promise<void> }[];
   conversations: { shutdown(): Promise<void> };
   /** Brings the stored data into the state that this version works on. */
-  initializeData(): Promise<void>;
+  initializeData(): Promise<unknown>;
   /** Learns the port and tells where the host is now found. */
   locate(port: number): HostAddresses;
   afterStart(addresses: HostAddresses): void;

@@ -1,7 +1,8 @@
 import { createServer } from 'node:http';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noConversations, noInventory, noWork } from './absent-services.ts';
+import { noCadEngine, noConversations, noWork } from './absent-services.ts';
 import {
+  APP_PATHS,
   ARGS,
   AUTH_CONFIGURED,
   BRELK_SETTINGS,
@@ -9,6 +10,7 @@ import {
   PI_AGENT_DIR,
   PI_EXECUTABLE,
   PYTHON_EXECUTABLE,
+  SESSIONS_DIR,
   saveBrelkSetting,
   WEB_CLIENT_DIR,
 } from './config.ts';
@@ -24,6 +26,7 @@ import { hasLocalHostName, isAllowedApiOrigin } from './http/origin.ts';
 import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
+import { WorkspaceMigration } from './migration/workspace-migration.ts';
 import { preparePythonInterpreter } from './processes/python-interpreter.ts';
 import { renderReportPdf } from './reports/report-pdf.ts';
 import { RpcDispatch } from './rpc-handlers/rpc-dispatch.ts';
@@ -35,6 +38,8 @@ import { UpdatePreparation } from './update-preparation.ts';
 import { logHostEvent } from './util/diagnostic-log.ts';
 import { conflict } from './util/failure.ts';
 import { openNativeTarget } from './util/host-platform.ts';
+import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
+import { WorkspaceStore } from './workspaces/workspace-store.ts';
 
 /**
  * Where the host is put together: every service is built here, once, and handed what it works with. A service that
@@ -55,7 +60,13 @@ const sessions = new LiveSessionManager({ endpoints: forEachService(() => '') })
 const spatial = noWork;
 const video = noWork;
 const cad = noCadEngine;
-const migration = noInventory(PI_AGENT_DIR);
+const workspaces = new WorkspaceStore(APP_PATHS.userDataDir, SESSIONS_DIR);
+const migration = new WorkspaceMigration(workspaces, {
+  agentDir: PI_AGENT_DIR,
+  workspaceRoots: [APP_PATHS.scenarioDir, BRELK_SETTINGS.projectsDir].filter(Boolean),
+  async recoverTransfers() {}, // No conversation can be moved yet.
+  pendingTransfers: () => pendingWorkspaceTransfers(APP_PATHS.userDataDir),
+});
 const conversations = noConversations;
 
 cad

@@ -9,3 +9,23 @@ test('under the desktop shell it listens on loopback only, and stops when the sh
   expect(await host.ended()).toBe(0);
   expect(host.log()).toContainEqual(expect.objectContaining({ event: 'host_shutdown', signal: 'desktop_stop' }));
 });
+
+test('under the desktop shell it lets the shell print reports, and keeps the answers apart', async () => {
+  const host = await startHost({ isDesktop: true });
+  await host.isReady();
+  const requests: Record<string, string>[] = [];
+  host.process.on('message', (request: Record<string, string>) => {
+    requests.push(request);
+    if (requests.length < 2) return;
+    // The later one first.
+    for (const { id, title } of requests.reverse()) {
+      const data = Buffer.from(`PDF of ${title}`).toString('base64');
+      host.process.send({ type: 'orbanquel-pdf-response', id, ok: title !== 'refused', data, error: 'no printer' });
+    }
+  });
+  const print = (title: string) =>
+    host.request('/api/reports/pdf', { method: 'POST', body: { title, html: '<p>text</p>' } });
+  const answers = await Promise.all([print('a'), print('refused')]);
+  expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(['PDF of a', '{"error":"no printer"}']);
+  expect(requests[0]).toMatchObject({ type: 'orbanquel-pdf-request', html: expect.stringContaining('<p>text</p>') });
+});

@@ -54,9 +54,12 @@ test('without a login, only pages of the host itself reach the API', async () =>
 });
 
 test('no escaped path slips past the gate that waits for sound data', async () => {
+  // The second host of an agent directory may write nothing, so its data is never ready.
+  const second = await startHost({ home: host.home });
   for (const path of ['/api/conversations', '/api/migration/%2e%2e/conversations', '/api/migration/../conversations']) {
-    expect((await send(host, path)).text).toContain('system_not_ready');
+    expect(await send(second, path)).toMatchObject({ status: 503, text: expect.stringContaining('system_not_ready') });
   }
+  expect((await send(second, '/api/migration/nothing')).status).toBe(404);
 });
 
 test('serves the files of the workbench and nothing else', async () => {

@@ -4,7 +4,7 @@ import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { eventually, launchHost, startHost } from '../support/host.ts';
+import { launchHost, startHost } from '../support/host.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'orbanquel-pi-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -73,8 +73,5 @@ test('lets one host write an agent directory, and the next one after it was kill
   first.process.kill('SIGKILL');
   await first.ended();
   const third = await startHost({ home: first.home });
-  await eventually('the next host writes', async () => {
-    const { dataState } = await (await third.request('/api/health')).json();
-    return dataState !== 'blocked';
-  });
+  await third.isReady();
 });

@@ -50,6 +50,8 @@ export interface TestHost {
   log(): Record<string, unknown>[];
   /** Sends a body as JSON and carries the protocol header. */
   request(path: string, init?: HostRequest): Promise<Response>;
+  /** Waits until the data is known to be sound; business routes refuse before. */
+  isReady(): Promise<void>;
   /** Its exit status, or the signal that ended it, once it has ended by itself. */
   ended(): Promise<number | string>;
   /** Ends it in order and gives its exit status, or the signal that ended it. */
@@ -74,13 +76,20 @@ export async function startHost(options: HostOptions = {}): Promise<TestHost> {
   const line = await host.printed(/^\{"type":"orbanquel-agent-host-ready".*$/m);
   const { port } = JSON.parse(line) as { port: number };
   const url = `http://127.0.0.1:${port}`;
+  const request: TestHost['request'] = (path, { method = 'GET', headers = {}, body } = {}) => {
+    const json = body === undefined ? {} : { body: JSON.stringify(body) };
+    return fetch(`${url}${path}`, { method, headers: { 'X-Orbanquel-Protocol': '2', ...headers }, ...json });
+  };
   return {
     ...host,
     port,
     url,
-    request(path, { method = 'GET', headers = {}, body } = {}) {
-      const json = body === undefined ? {} : { body: JSON.stringify(body) };
-      return fetch(`${url}${path}`, { method, headers: { 'X-Orbanquel-Protocol': '2', ...headers }, ...json });
+    request,
+    async isReady() {
+      await eventually('the data is ready', async () => {
+        const { dataState } = (await (await request('/api/health')).json()) as { dataState: string };
+        return dataState === 'ready';
+      });
     },
   };
 }
