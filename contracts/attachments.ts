@@ -3,6 +3,23 @@
 export const ATTACHMENT_CONTEXT_BEGIN = '<!-- orbanquel-attachment-context -->';
 export const ATTACHMENT_CONTEXT_END = '<!-- /orbanquel-attachment-context -->';
 
+/** A file that a user uploaded into a workspace; its conversations share it. */
+export interface AttachmentRecord {
+  id: string;
+  name: string;
+  /** `attachments/<id>/<name>` in the workspace. */
+  relativePath: string;
+  mimeType: string;
+  size: number;
+  sha256: string;
+  kind: 'image' | 'pdf' | 'table' | 'archive' | 'document' | 'other';
+  source: 'picker' | 'drop' | 'clipboard';
+  /** The conversation that uploaded it; null when earlier versions didn't record one. */
+  sourceConversationId: string | null;
+  status: 'ready';
+  createdAt: string;
+}
+
 interface PromptAttachment {
   name: string;
   /** From the workspace directory, with forward slashes. */

@@ -35,3 +35,12 @@ export function createStore<Value>(initial: Value): Store<Value> {
     },
   };
 }
+
+/** Calls the listener after every change, not with the value that is there already. */
+export function watchChanges(store: Pick<Store<never>, 'subscribe'>, listener: () => void): () => void {
+  let isFirst = true;
+  return store.subscribe(() => {
+    if (!isFirst) listener();
+    isFirst = false;
+  });
+}

@@ -1,0 +1,69 @@
+import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import { createStore } from '../runtime/create-store.ts';
+
+/** A file that goes with the next message, or is on its way. */
+export interface PendingAttachment {
+  readonly localId: string;
+  readonly name: string;
+  readonly status: 'uploading' | 'ready' | 'error';
+  readonly attachment?: AttachmentRecord;
+  readonly error?: string;
+}
+
+interface Draft {
+  readonly message: string;
+  readonly pending: readonly PendingAttachment[];
+}
+
+const STORAGE_PREFIX = 'brelk-composer-draft:';
+const NOTHING_PENDING: readonly PendingAttachment[] = [];
+
+const drafts = createStore<Readonly<Record<string, Draft>>>({});
+
+/**
+ * What the user is preparing to say in each conversation. It stays while other conversations are in view; the text
+ * also outlives the page.
+ */
+export const composerDraftStore = {
+  subscribe: drafts.subscribe,
+
+  getMessage(conversationId: string): string {
+    return drafts.get()[conversationId]?.message ?? storedMessage(conversationId);
+  },
+
+  getPending(conversationId: string): readonly PendingAttachment[] {
+    return drafts.get()[conversationId]?.pending ?? NOTHING_PENDING;
+  },
+
+  setMessage(conversationId: string, message: string): void {
+    const pending = composerDraftStore.getPending(conversationId);
+    drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
+    storeMessage(conversationId, message);
+  },
+
+  setPending(
+    conversationId: string,
+    next: readonly PendingAttachment[] | ((current: readonly PendingAttachment[]) => readonly PendingAttachment[]),
+  ): void {
+    const message = composerDraftStore.getMessage(conversationId);
+    const pending = typeof next === 'function' ? next(composerDraftStore.getPending(conversationId)) : next;
+    drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
+  },
+};
+
+function storedMessage(conversationId: string): string {
+  try {
+    return localStorage.getItem(STORAGE_PREFIX + conversationId) ?? '';
+  } catch {
+    return '';
+  }
+}
+
+function storeMessage(conversationId: string, message: string): void {
+  try {
+    if (message) localStorage.setItem(STORAGE_PREFIX + conversationId, message);
+    else localStorage.removeItem(STORAGE_PREFIX + conversationId);
+  } catch {
+    // Without room in the browser's storage the draft lives as long as the page.
+  }
+}

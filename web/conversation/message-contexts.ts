@@ -1,0 +1,67 @@
+import type { CanvasContext } from '../../contracts/canvas.ts';
+import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts/geo-interaction.ts';
+import { createStore, watchChanges } from '../runtime/create-store.ts';
+
+/** What the user picked on a map or a canvas and wants to send with the next message, for each conversation. */
+
+export type MapContext = Pick<GeoClientContext, 'contextId' | 'mode' | 'summary'>;
+export type AttachedCanvasContext = CanvasContext & { readonly displayTitle?: string };
+
+type ByConversation<Context> = Readonly<Record<string, readonly Context[]>>;
+
+const NO_MAPS: readonly MapContext[] = [];
+const NO_CANVASES: readonly AttachedCanvasContext[] = [];
+
+const maps = createStore<ByConversation<MapContext>>({});
+const canvases = createStore<ByConversation<AttachedCanvasContext>>({});
+
+export const mapContextStore = {
+  subscribe: maps.subscribe,
+
+  get: (conversationId: string): readonly MapContext[] => maps.get()[conversationId] ?? NO_MAPS,
+
+  /** Fails when the message has as many as it may carry. */
+  attach(conversationId: string, context: MapContext): void {
+    const attached = mapContextStore.get(conversationId);
+    if (attached.some(({ contextId }) => contextId === context.contextId)) return;
+    if (attached.length >= GEO_CONTEXTS_PER_MESSAGE) {
+      throw new Error(`一条消息最多附加 ${GEO_CONTEXTS_PER_MESSAGE} 个地图上下文。`);
+    }
+    maps.set((all) => ({ ...all, [conversationId]: [...attached, context] }));
+  },
+
+  remove(conversationId: string, contextId: string): void {
+    const left = mapContextStore.get(conversationId).filter((context) => context.contextId !== contextId);
+    if (left.length > 0) maps.set((all) => ({ ...all, [conversationId]: left }));
+    else mapContextStore.clear(conversationId);
+  },
+
+  clear(conversationId: string): void {
+    if (maps.get()[conversationId]) maps.set(without(conversationId));
+  },
+};
+
+export const canvasContextStore = {
+  subscribe: (listener: () => void) => watchChanges(canvases, listener),
+
+  get: (conversationId: string): readonly AttachedCanvasContext[] => canvases.get()[conversationId] ?? NO_CANVASES,
+
+  /** Attached again, a context moves to the end and takes the new title. */
+  add(conversationId: string, context: CanvasContext, displayTitle?: string): void {
+    const others = canvasContextStore.get(conversationId).filter(({ contextId }) => contextId !== context.contextId);
+    canvases.set((all) => ({ ...all, [conversationId]: [...others, { ...context, displayTitle }] }));
+  },
+
+  remove(conversationId: string, contextId: string): void {
+    const left = canvasContextStore.get(conversationId).filter((context) => context.contextId !== contextId);
+    canvases.set((all) => ({ ...all, [conversationId]: left }));
+  },
+
+  clear(conversationId: string): void {
+    if (canvases.get()[conversationId]) canvases.set(without(conversationId));
+  },
+};
+
+function without<Context>(conversationId: string) {
+  return ({ [conversationId]: _, ...others }: ByConversation<Context>): ByConversation<Context> => others;
+}

@@ -1,0 +1,94 @@
+import { i18n } from '../i18n/i18n.ts';
+import type { MessageKey } from '../i18n/messages.ts';
+import type { IconName } from './icon.tsx';
+
+/** What kind of file a path names, how the workbench shows it, and how sizes are written. */
+
+export const PREVIEW_IMAGE_EXTENSIONS = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'ico']);
+export const PREVIEW_PDF_EXTENSIONS = new Set(['pdf']);
+export const PREVIEW_TABLE_EXTENSIONS = new Set(['csv', 'tsv', 'xlsx', 'xls', 'ods']);
+export const PREVIEW_CODE_EXTENSIONS = new Set(
+  'ts tsx js jsx mjs cjs py sh bash zsh css scss html sql json yaml yml xml java c h cpp hpp go rs'.split(' '),
+);
+
+const HIGHLIGHTER_LANGUAGES = new Map([
+  ['ts', 'typescript'],
+  ['js', 'javascript'],
+  ['mjs', 'javascript'],
+  ['cjs', 'javascript'],
+  ['py', 'python'],
+  ['sh', 'bash'],
+  ['zsh', 'bash'],
+  ['yml', 'yaml'],
+  ['hpp', 'cpp'],
+]);
+
+/** The smallest size to which a preview can be drawn, in pixels. */
+export const PREVIEW_MIN_WIDTH = 420;
+export const PREVIEW_MIN_HEIGHT = 300;
+
+export interface FileClassification {
+  readonly kind: 'directory' | 'report' | 'image' | 'pdf' | 'table' | 'code' | 'document';
+  readonly icon: IconName;
+  /** The name of the kind in the page's language. */
+  readonly label: string;
+  /** How a preview shows the file; null when it can't. */
+  readonly preview: 'report' | 'image' | 'pdf' | 'table' | 'code' | 'document' | null;
+  readonly extension: string;
+}
+
+export function classifyFile(file: { name: string; path: string; isDirectory: boolean }): FileClassification {
+  if (file.isDirectory) return classification('directory', 'workspace', 'workspace.type.directory', null);
+  const name = file.path.split(/[/\\]/).at(-1) || file.name;
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+  const kind = previewOf(extension);
+  if (!kind) return classification('document', 'file', 'workspace.type.document', null, extension);
+  return classification(kind, kind === 'pdf' ? 'file' : kind, `workspace.type.${kind}`, kind, extension);
+}
+
+/** The kind of a preview that shows a cited source instead of a workspace file. */
+export function externalSourceKind(kind: 'image' | 'document'): FileClassification {
+  return kind === 'image'
+    ? classification('image', 'image', 'workspace.type.originalImage', 'image')
+    : classification('document', 'file', 'workspace.type.source', 'document');
+}
+
+export function languageForExtension(extension: string): string {
+  return HIGHLIGHTER_LANGUAGES.get(extension) ?? (extension || 'text');
+}
+
+export function defaultPreviewSize(): { width: number; height: number } {
+  return { width: Math.min(720, window.innerWidth - 44), height: Math.min(540, window.innerHeight - 44) };
+}
+
+export function formatByteSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`;
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
+/** A name for the image at this place of a paste, which browsers hand over without a name of its own. */
+export function clipboardFileName(index: number, now = new Date()): string {
+  const padded = (value: number) => String(value).padStart(2, '0');
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(padded).join('');
+  const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(padded).join('');
+  return `clipboard-${day}-${time}-${index + 1}.png`;
+}
+
+function previewOf(extension: string): 'report' | 'image' | 'pdf' | 'table' | 'code' | undefined {
+  if (extension === 'md' || extension === 'mdx') return 'report';
+  if (PREVIEW_IMAGE_EXTENSIONS.has(extension)) return 'image';
+  if (PREVIEW_PDF_EXTENSIONS.has(extension)) return 'pdf';
+  if (PREVIEW_TABLE_EXTENSIONS.has(extension)) return 'table';
+  return PREVIEW_CODE_EXTENSIONS.has(extension) ? 'code' : undefined;
+}
+
+function classification(
+  kind: FileClassification['kind'],
+  icon: IconName,
+  label: Extract<MessageKey, `workspace.type.${string}`>,
+  preview: FileClassification['preview'],
+  extension = '',
+): FileClassification {
+  return { kind, icon, label: i18n.t(label), preview, extension };
+}
