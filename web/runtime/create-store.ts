@@ -37,7 +37,7 @@ export function createStore<Value>(initial: Value): Store<Value> {
 }
 
 /** Calls the listener after every change, not with the value that is there already. */
-export function watchChanges(store: Pick<Store<never>, 'subscribe'>, listener: () => void): () => void {
+export function watchChanges<Value>(store: Store<Value>, listener: () => void): () => void {
   let isFirst = true;
   return store.subscribe(() => {
     if (!isFirst) listener();
