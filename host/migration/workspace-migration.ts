@@ -337,9 +337,12 @@ export class WorkspaceMigration {
 /** Whether the directory lies in, or around, a path that the item protects, as stored or as it really is now. */
 function protects({ protectedPaths }: MigrationItem, directory: string): boolean {
   const own = comparablePath(directory);
-  return protectedPaths.some(
-    (path) => areNested(comparablePath(path), own) || areNested(comparablePath(location(path)), own),
-  );
+  const covers = (path: string) => areNested(comparablePath(path), own);
+  return protectedPaths.some((path) => {
+    if (covers(path)) return true;
+    const real = location(path);
+    return real !== path && covers(real);
+  });
 }
 
 /** An item that only says that this workspace couldn't be read. It was just read, so nothing is left to protect. */

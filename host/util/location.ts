@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { conflict } from './failure.ts';
 import { toPosixPath } from './path.ts';
@@ -7,9 +7,19 @@ import { toPosixPath } from './path.ts';
 export function location(path: string): string {
   const target = resolve(path);
   for (let existing = target; ; existing = dirname(existing)) {
-    if (existsSync(existing)) return toPosixPath(join(realpathSync(existing), relative(existing, target)));
+    const real = realPath(existing);
+    if (real !== undefined) return toPosixPath(join(real, relative(existing, target)));
     if (existing === dirname(existing)) {
       throw conflict('migration_scope_unavailable', 'Cannot resolve migration scope.');
     }
+  }
+}
+
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync(path);
+  } catch {
+    // Missing, or out of reach: then only its parent can tell.
+    return undefined;
   }
 }

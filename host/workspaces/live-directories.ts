@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { areNested, comparablePath } from '../util/path.ts';
 
@@ -13,16 +13,25 @@ export class LiveDirectories {
     this.directories = new Map(
       entries
         .filter(({ state }) => state !== 'deleted')
-        .map(({ workspaceId, path }) => [workspaceId, comparablePath(existsSync(path) ? realpathSync(path) : path)]),
+        .map(({ workspaceId, path }) => [workspaceId, comparablePath(realPath(path))]),
     );
   }
 
   /** Whether another workspace than this one lies in the directory or around it. */
   overlapsAnother(workspaceId: string, directory: string): boolean {
-    const own = comparablePath(directory);
+    const own = comparablePath(realPath(directory));
     for (const [id, other] of this.directories) {
       if (id !== workspaceId && areNested(own, other)) return true;
     }
     return false;
+  }
+}
+
+/** A directory that is gone counts where it was. Natively this is one call instead of one for each folder above it. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path;
   }
 }
