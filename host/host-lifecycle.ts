@@ -31,6 +31,8 @@ export interface LifecycleOptions {
   conversations: { shutdown(): Promise<void> };
   /** Brings the stored data into the state that this version works on. */
   initializeData(): Promise<unknown>;
+  /** Learns why this host can't write its data, so that whoever asks for the data does too. */
+  refuseData(reason: unknown): void;
   /** Learns the port and tells where the host is now found. */
   locate(port: number): HostAddresses;
   afterStart(addresses: HostAddresses): void;
@@ -134,6 +136,7 @@ export class HostLifecycle {
       this.lease = acquireWriteLease(`${this.options.agentDir}/host`);
     } catch (error) {
       logHostError('host_writer_unavailable', error);
+      this.options.refuseData(error);
       return;
     }
     this.options.server.once('close', () => {

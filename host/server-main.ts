@@ -154,6 +154,7 @@ const lifecycle = new HostLifecycle({
   capabilities: [spatial, video, cad],
   conversations,
   initializeData: () => migration.initialize(),
+  refuseData: (reason) => migration.refuse(reason),
   locate(port) {
     addresses = hostAddresses(BRELK_SETTINGS.host, port);
     for (const service of SESSION_SERVICES) sessions.runtime.endpoints[service] = addresses.endpoint;

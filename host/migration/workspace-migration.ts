@@ -197,6 +197,11 @@ export class WorkspaceMigration {
     });
   }
 
+  /** Keeps the data closed for a host that can't write it. That another host does is told by the lock itself. */
+  refuse(reason: unknown): void {
+    if (failureCode(reason) !== 'writer_busy') this.fault = asError(reason);
+  }
+
   // --- How the inventory changes ---
 
   /** Runs the inventory; callers who come while one runs share it. */
@@ -315,7 +320,7 @@ export class WorkspaceMigration {
    * True when the writer lease must stay held: it then keeps others from trusting a file that couldn't be changed.
    */
   private blockFailure(error: unknown, writer: WriteLease | undefined): boolean {
-    this.fault = error instanceof Error ? error : new Error(String(error));
+    this.fault = asError(error);
     if (!writer) return false;
     let trusted: MigrationInventory;
     try {
@@ -332,6 +337,10 @@ export class WorkspaceMigration {
       return true;
     }
   }
+}
+
+function asError(reason: unknown): Error {
+  return reason instanceof Error ? reason : new Error(String(reason));
 }
 
 /** Whether the directory lies in, or around, a path that the item protects, as stored or as it really is now. */
