@@ -28,7 +28,8 @@ import { type InventoryFile, isInWorkspaceRoots, isSameScope, isScoped, migratio
 /**
  * One search for everything that an earlier layout left and that nobody may touch before it is converted or set aside.
  * A source that can't be taken over safely becomes an issue of its own item; only damage to the shared records ends the
- * run. Nothing is ever deleted, and an item keeps its identity and the user's decisions from run to run.
+ * run. Nothing is ever deleted, and an item keeps its identity and the user's decisions from run to run. However much there
+ * is to read, the host keeps answering in between.
  */
 
 interface InventoryOwner {
@@ -81,9 +82,9 @@ export class InventoryRun {
     });
     this.committed = new Map(inventory.items.map((item) => [itemKey(item), item]));
 
-    this.registerWorkspaces(catalog);
+    await this.registerWorkspaces(catalog);
     for (const discovered of this.scopes) {
-      this.discoverHistories(discovered);
+      await this.discoverHistories(discovered);
       this.discoverDirectories(discovered);
       await nextTurn();
     }
@@ -181,7 +182,7 @@ export class InventoryRun {
 
   // --- What is registered already ---
 
-  private registerWorkspaces({ entries }: WorkspaceCatalog): void {
+  private async registerWorkspaces({ entries }: WorkspaceCatalog): Promise<void> {
     const { store, scope } = this.owner;
     this.registered = new Map(entries.map((entry) => [entry.path, entry]));
     const conversationOwners = new Map<string, string>();
@@ -202,6 +203,7 @@ export class InventoryRun {
     const known = new Set<string>();
     const live = store.liveDirectories();
     for (const entry of entries) {
+      await nextTurn();
       const { workspaceId, path, state, creationRequestId } = entry;
       if (state === 'deleting' || state === 'deleted') continue;
       if (creationRequestId === null) {
@@ -254,11 +256,12 @@ export class InventoryRun {
 
   // --- What lies on the disk ---
 
-  private discoverHistories({ sessionsDirectory }: MigrationScope): void {
+  private async discoverHistories({ sessionsDirectory }: MigrationScope): Promise<void> {
     const sources = historySources(sessionsDirectory, (path, code, message) => {
       raiseIssue(this.candidate('path', path, sessionsDirectory), code, message);
     });
     for (const source of sources) {
+      await nextTurn();
       const path = toPosixPath(source.file);
       if (this.registeredHistories.has(historyPlace(sessionsDirectory, source.key))) continue;
       const isSetAside = (['history', 'path'] as const).some(
