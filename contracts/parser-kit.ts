@@ -18,14 +18,17 @@ import { type ContractDiagnostic, diagnostic, type ParseResult } from './diagnos
 /** Gives the value when it has the wanted form, else nothing. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
+/** A reader that reports its own findings, because it has more than one to tell them apart. */
+export type Rule<T> = (value: unknown, path: string, findings: Findings) => T | undefined;
+
 /** What to report when a value has another form. */
 export interface Fault {
   code: string;
   message: string;
   /** Reported as the supported value. */
   expected?: number | string;
-  /** Set to report the value that was found. */
-  received?: boolean;
+  /** Set to report the value that was found, or what `received` makes of it. */
+  received?: boolean | ((value: unknown) => unknown);
   /** Reports at the record itself instead of at its member. */
   atRecord?: boolean;
 }
@@ -66,7 +69,7 @@ export class Findings<Miss extends undefined = undefined> {
       path,
       message: fault.message,
       ...(fault.expected === undefined ? {} : { expected: fault.expected }),
-      ...(fault.received ? { received: value } : {}),
+      ...(fault.received ? { received: typeof fault.received === 'function' ? fault.received(value) : value } : {}),
     });
     return undefined as Miss;
   }
@@ -135,6 +138,15 @@ export class Fields<Miss extends undefined = undefined> {
   /** An absent member gives nothing without a finding; null and undefined count as present. */
   optional<T>(key: string, read: Reader<T>, fault: Fault): T | undefined {
     return this.has(key) ? this.required(key, read, fault) : undefined;
+  }
+
+  check<T>(key: string, rule: Rule<T>): T | undefined {
+    return rule(this.raw(key), this.at(key), this.findings);
+  }
+
+  /** An absent member gives nothing without a finding. */
+  checkOptional<T>(key: string, rule: Rule<T>): T | undefined {
+    return this.has(key) ? this.check(key, rule) : undefined;
   }
 
   fail(key: string, fault: Fault): Miss {
@@ -206,9 +218,27 @@ export function present<T extends object>(members: T): { [K in keyof T]?: Exclud
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as never;
 }
 
-/** The members when every one of them was accepted: how a parser that reports all findings ends. */
-export function complete<T extends object>(members: T): { [K in keyof T]: Exclude<T[K], undefined> } | undefined {
-  return Object.values(members).includes(undefined) ? undefined : (members as never);
+/**
+ * The members when every one of them was accepted, but for those named in `optional`, which may be without a value: how a
+ * parser that reports all findings ends.
+ */
+export function complete<T extends object>(members: T): Complete<T, never> | undefined;
+export function complete<T extends object, const Optional extends keyof T>(
+  members: T,
+  optional: readonly Optional[],
+): Complete<T, Optional> | undefined;
+export function complete(members: object, optional: readonly string[] = []): object | undefined {
+  const accepted = Object.entries(members).filter(([key, value]) => value !== undefined || !optional.includes(key));
+  return accepted.some(([, value]) => value === undefined) ? undefined : Object.fromEntries(accepted);
+}
+
+type Complete<T, Optional extends keyof T> = { [K in Exclude<keyof T, Optional>]: Exclude<T[K], undefined> } & {
+  [K in Optional]?: Exclude<T[K], undefined>;
+};
+
+/** How a finding shows a value that may be large: a text or a number as it is, of anything else only its kind. */
+export function shown(value: unknown): unknown {
+  return typeof value === 'string' || typeof value === 'number' ? value : typeof value;
 }
 
 /** A text of 1 to `maximum` characters. */
@@ -263,6 +293,8 @@ export function finite(minimum: number = -Infinity, maximum: number = Infinity):
     return found !== undefined && found >= minimum && found <= maximum ? found : undefined;
   };
 }
+
+export const positive = finite(Number.MIN_VALUE);
 
 export function boolean(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
