@@ -6,6 +6,7 @@ import {
   parseDocumentCanvasPayload,
   parseDocumentCanvasTarget,
 } from './canvas-document.ts';
+import { parseGeoCanvasTarget, parseVideoCanvasTarget } from './canvas-media.ts';
 
 const sha256 = 'a'.repeat(64);
 const file = { kind: 'file', scope: 'session', path: 'a.md', mimeType: 'text/markdown', sha256, size: 1 };
@@ -21,6 +22,8 @@ const parsers = {
   'CAD payload': parseCadCanvasPayload,
   'CAD target': parseCadCanvasTarget,
   'CAD selection': parseCadCanvasSelection,
+  'map target': parseGeoCanvasTarget,
+  'video target': parseVideoCanvasTarget,
 };
 
 test.each<[keyof typeof parsers, object[], object[]]>([
@@ -80,6 +83,25 @@ test.each<[keyof typeof parsers, object[], object[]]>([
       { ...selected, handles: ['1', '1'], count: 2 },
       { ...selected, handles: ['1a'], count: 1 },
       { ...selected, layers: ['a,b'] },
+    ],
+  ],
+  [
+    'map target',
+    [{ kind: 'map-view', bounds: [-180, -90, 180, 90] }],
+    [
+      { kind: 'map-view', bounds: [120, 30, 120, 31] },
+      { kind: 'map-view', bounds: [0, 0, 1] },
+    ],
+  ],
+  [
+    'video target',
+    [
+      { kind: 'offset', seconds: 0 },
+      { kind: 'timestamp', at: '2026-08-16T08:00:00+08:00' },
+    ],
+    [
+      { kind: 'offset', seconds: -0.5 },
+      { kind: 'timestamp', at: '2026-08-16T08:00:00Z' },
     ],
   ],
 ])('the %s accepts what its view can show and nothing else', (name, accepted, refused) => {

@@ -13,9 +13,9 @@ import {
   oneOf,
   parse,
   present,
-  type Reader,
   record,
   relativePath,
+  shown,
   text,
 } from './parser-kit.ts';
 import {
@@ -99,9 +99,10 @@ export function parseCanvasPresentationStructured(
     };
     const title = requiredText(canvas, 'title', 300);
     const revision = requiredRevision(canvas);
-    const operation = supported(canvas, 'operation', oneOf(CANVAS_OPERATIONS), {
+    const operation = canvas.required('operation', oneOf(CANVAS_OPERATIONS), {
       code: 'unsupported_value',
       message: 'Unsupported Canvas operation.',
+      received: shown,
     });
     const resources = parseResources(canvas);
     const generatedAt = timestamp(canvas, 'generatedAt');
@@ -176,9 +177,10 @@ function parseResources(envelope: Fields): CanvasResource[] | undefined {
 }
 
 function parseResource(resource: Fields): CanvasResource | undefined {
-  const scope = supported(resource, 'scope', oneOf(['session-file', 'capability']), {
+  const scope = resource.required('scope', oneOf(['session-file', 'capability']), {
     code: 'unsupported_value',
     message: 'Unknown Canvas resource scope.',
+    received: shown,
   });
   if (scope === 'session-file') {
     refuseOthers(resource, ['scope', 'path'], 'Session File resource contains unknown fields.');
@@ -223,18 +225,7 @@ function timestamp(envelope: Fields, key: string): string | undefined {
 }
 
 function constant<const T extends string>(envelope: Fields, key: string, expected: T, invalid: Fault): T | undefined {
-  return supported(envelope, key, oneOf([expected]), { ...invalid, expected });
-}
-
-/** Reports the value found when it is a text or a number, else only its kind: it may be large. */
-function supported<T>(fields: Fields, key: string, read: Reader<T>, invalid: Fault): T | undefined {
-  const value = fields.raw(key);
-  const accepted = read(value);
-  if (accepted === undefined) {
-    const received = typeof value === 'string' || typeof value === 'number' ? value : typeof value;
-    fields.findings.add({ ...invalid, path: fields.at(key), received });
-  }
-  return accepted;
+  return envelope.required(key, oneOf([expected]), { ...invalid, expected, received: shown });
 }
 
 /** A value that its adapter owns, carried as it is once it is known to be bounded. */

@@ -1,0 +1,25 @@
+import { bounds, type GeoBounds } from './geo-rules.ts';
+import { finite, oneOf, shape } from './parser-kit.ts';
+import { parseVideoTimestamp } from './video-time.ts';
+
+/** Where a map or a video looks when the canvas opens it. */
+
+export interface GeoCanvasTarget {
+  kind: 'map-view';
+  bounds: GeoBounds;
+}
+
+/** A time on the recording's wall clock, or seconds from its start. */
+export type VideoCanvasTarget = { kind: 'timestamp'; at: string } | { kind: 'offset'; seconds: number };
+
+const mapView = shape({ kind: oneOf(['map-view']), bounds });
+const timestamp = shape({ kind: oneOf(['timestamp']), at: (value) => parseVideoTimestamp(value)?.iso });
+const offset = shape({ kind: oneOf(['offset']), seconds: finite(0) });
+
+export function parseGeoCanvasTarget(value: unknown): GeoCanvasTarget | undefined {
+  return mapView(value);
+}
+
+export function parseVideoCanvasTarget(value: unknown): VideoCanvasTarget | undefined {
+  return timestamp(value) ?? offset(value);
+}
