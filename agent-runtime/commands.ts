@@ -1,11 +1,11 @@
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ImagePart } from '../contracts/extension.ts';
+import { parseThinkingLevel } from '../contracts/model-spec.ts';
 import type { Conversation } from './conversation.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { Extensions } from './extension-loader.ts';
 import type { History } from './history.ts';
 import type { AcceptedMessage } from './message-log.ts';
-import { parseThinkingLevel } from './model-choice.ts';
 import type { ModelSelection } from './model-selection.ts';
 import type { Skill } from './skills.ts';
 

@@ -1,7 +1,8 @@
 import { type ModelRecord, THINKING_LEVELS, type ThinkingLevel } from '../contracts/model-library.ts';
+import { parseThinkingLevel } from '../contracts/model-spec.ts';
 import type { History } from './history.ts';
 import { type ModelCatalogue, thinkingLevelsOf, type UsableModel } from './model-catalogue.ts';
-import { type ModelChoice, parseThinkingLevel } from './model-choice.ts';
+import type { ModelChoice } from './model-choice.ts';
 
 /** The conversation's model and thinking level. Each change stands in the history before anybody hears of it. */
 export class ModelSelection {
