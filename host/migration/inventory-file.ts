@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   isSettled,
@@ -71,6 +71,11 @@ export function isSameScope(first: MigrationScope, second: MigrationScope): bool
 /** Whether the directory lies in a workspace root of one of the scopes. */
 export function isInWorkspaceRoots(directory: string, scopes: readonly MigrationScope[]): boolean {
   return scopes.some(({ workspaceRoots }) => workspaceRoots.some((root) => isWithin(root, directory)));
+}
+
+/** What lies in a workspace root; nothing in one that doesn't exist. */
+export function childrenOf(root: string): Dirent[] {
+  return existsSync(root) ? readdirSync(root, { withFileTypes: true }) : [];
 }
 
 /** Whether the item concerns any of the scopes: a workspace by its place, all else by what it protects. */

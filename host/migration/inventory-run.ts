@@ -1,16 +1,9 @@
-import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { asRecord } from '../../contracts/common.ts';
 import { isWorkspaceHistoryKey, type WorkspaceCatalog, type WorkspaceEntry } from '../../contracts/workspace.ts';
-import type {
-  InventoriedHistory,
-  MigrationInventory,
-  MigrationItem,
-  MigrationScope,
-} from '../../contracts/workspace-migration.ts';
-import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
+import { conflict } from '../util/failure.ts';
 import {
   type HistoryHeader,
   type HistorySource,
@@ -18,12 +11,14 @@ import {
   historySources,
   protectedPathsOf,
 } from '../util/history-files.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { writeJsonAtomic } from '../util/json-storage.ts';
 import { location } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
-import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
-import { type InventoryFile, isInWorkspaceRoots, isSameScope, isScoped, migrationPhase } from './inventory-file.ts';
+import { childrenOf, type InventoryFile, isInWorkspaceRoots, isSameScope, migrationPhase } from './inventory-file.ts';
+import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
+import { beginCatalog, previousInventory } from './inventory-start.ts';
+import type { InventoryWriter } from './inventory-writer.ts';
 
 /**
  * One search for everything that an earlier layout left and that nobody may touch before it is converted or set aside.
@@ -32,24 +27,18 @@ import { type InventoryFile, isInWorkspaceRoots, isSameScope, isScoped, migratio
  * is to read, the host keeps answering in between.
  */
 
-interface InventoryOwner {
+export interface InventoryOwner {
   readonly store: WorkspaceStore;
   readonly scope: MigrationScope;
   readonly inventoryFile: InventoryFile;
-  save(inventory: MigrationInventory): MigrationInventory;
-  assertInventoryWriter(): void;
+  readonly writer: InventoryWriter;
 }
 
-type Kind = MigrationItem['kind'];
-
 const MANIFEST = '.brelk/workspace.json';
-const MAXIMUM_MESSAGE = 4_096;
 
 export class InventoryRun {
   private readonly owner: InventoryOwner;
-  /** What this run found, in the order of finding. */
-  private readonly found = new Map<string, MigrationItem>();
-  private committed = new Map<string, MigrationItem>();
+  private items = new InventoryItems([]);
   private scopes: MigrationScope[] = [];
   /** By their path. */
   private registered = new Map<string, WorkspaceEntry>();
@@ -63,13 +52,13 @@ export class InventoryRun {
 
   async run(): Promise<MigrationInventory> {
     const { store, scope, inventoryFile } = this.owner;
-    const previous = this.previousInventory();
-    if (!existsSync(store.catalogFile)) await this.beginCatalog(previous !== undefined);
+    const previous = previousInventory(this.owner);
+    if (!existsSync(store.catalogFile)) await beginCatalog(this.owner, previous !== undefined);
     const catalog = store.readCatalog();
 
     const scopes = previous?.scopes ?? [];
     this.scopes = scopes.some((stored) => isSameScope(stored, scope)) ? scopes : [...scopes, scope];
-    let inventory = this.owner.save({
+    let inventory = this.owner.writer.save({
       schemaVersion: 1,
       targetWorkspaceSchema: 1,
       revision: previous?.revision ?? 0,
@@ -80,7 +69,7 @@ export class InventoryRun {
       report: toPosixPath(inventoryFile.reportFile),
       updatedAt: '',
     });
-    this.committed = new Map(inventory.items.map((item) => [itemKey(item), item]));
+    this.items = new InventoryItems(inventory.items);
 
     await this.registerWorkspaces(catalog);
     for (const discovered of this.scopes) {
@@ -88,11 +77,11 @@ export class InventoryRun {
       this.discoverDirectories(discovered);
       await nextTurn();
     }
-    for (const [key, item] of this.committed) if (!this.found.has(key)) this.found.set(key, item);
+    this.items.keepVanished();
     await this.checkPlaces(catalog);
 
-    const items = [...this.found.values()];
-    this.owner.assertInventoryWriter();
+    const items = this.items.all;
+    this.owner.writer.assertHeld();
     writeJsonAtomic(inventoryFile.reportFile, {
       schemaVersion: 1,
       inventoryRevision: inventory.revision + 1,
@@ -106,81 +95,8 @@ export class InventoryRun {
       })),
     });
     inventory = { ...inventory, items, systemReadiness: 'ready', phase: migrationPhase(items) };
-    return this.owner.save(inventory);
+    return this.owner.writer.save(inventory);
   }
-
-  // --- What earlier runs left ---
-
-  /** The stored inventory without what lies outside every scope by now, which goes to an audit of its own. */
-  private previousInventory(): MigrationInventory | undefined {
-    const { stateFile } = this.owner.inventoryFile;
-    if (!existsSync(stateFile)) {
-      if (!existsSync(`${stateFile}.bak`)) return undefined;
-      throw conflict(
-        'metadata_corrupt',
-        'Migration inventory is missing but its backup exists. Explicit verified recovery is required.',
-      );
-    }
-    const stored = this.owner.inventoryFile.stored();
-    if (stored.scopes.some(({ userData }) => userData !== this.owner.scope.userData)) {
-      throw conflict('metadata_corrupt', 'Migration inventory belongs to another user-data directory.');
-    }
-    const scopes = [...stored.scopes, this.owner.scope];
-    const excluded = stored.items.filter((item) => !isScoped(item, scopes));
-    if (excluded.length > 0) this.auditExcluded(excluded);
-    return { ...stored, items: stored.items.filter((item) => !excluded.includes(item)) };
-  }
-
-  private auditExcluded(excluded: readonly MigrationItem[]): void {
-    const file = join(this.owner.inventoryFile.directory, 'excluded-sources.json');
-    const audit = readJsonObject(file, { schemaVersion: 1, items: [] });
-    if (audit.schemaVersion !== 1 || !Array.isArray(audit.items)) {
-      throw conflict('metadata_corrupt', 'Excluded-source audit is invalid.');
-    }
-    const items = new Map<unknown, unknown>(audit.items.map((item) => [asRecord(item)?.id, item]));
-    for (const item of excluded) items.set(item.id, item);
-    writeJsonAtomic(file, { schemaVersion: 1, items: [...items.values()] });
-  }
-
-  /** Creates the empty catalog of a first start. A lost catalog also holds what was deleted and can't be made again. */
-  private async beginCatalog(hasInventory: boolean): Promise<void> {
-    const { store, inventoryFile } = this.owner;
-    if (hasInventory || existsSync(inventoryFile.reportFile) || existsSync(`${store.catalogFile}.bak`)) {
-      throw conflict(
-        'metadata_corrupt',
-        'Workspace catalog is missing after prior migration. Inventory cannot recreate deletion tombstones.',
-      );
-    }
-    const paths = [...new Set(this.candidateDirectories())].filter((path) => existsSync(join(path, MANIFEST)));
-    if (paths.length > 0) {
-      throw conflict(
-        'metadata_corrupt',
-        'New-format workspace markers exist without a catalog. Recover the catalog explicitly; first-install import cannot prove deletion tombstones.',
-        { paths },
-      );
-    }
-    await store.initializeCatalog({ schemaVersion: 1, revision: 0, entries: [] });
-  }
-
-  private candidateDirectories(): string[] {
-    const { scope } = this.owner;
-    const children = scope.workspaceRoots.flatMap((root) =>
-      childrenOf(root)
-        .filter((child) => child.isDirectory())
-        .map(({ name }) => toPosixPath(join(root, name))),
-    );
-    const directories = historySources(scope.sessionsDirectory, () => {}).flatMap(({ key }) => {
-      try {
-        return historyHeader(scope.sessionsDirectory, key).cwd;
-      } catch {
-        // The search that follows reports it; here only readable headers can name a directory.
-        return [];
-      }
-    });
-    return [...children, ...directories.filter((directory) => isInWorkspaceRoots(directory, [scope]))];
-  }
-
-  // --- What is registered already ---
 
   private async registerWorkspaces({ entries }: WorkspaceCatalog): Promise<void> {
     const { store, scope } = this.owner;
@@ -216,7 +132,7 @@ export class InventoryRun {
       try {
         conversations = store.readWorkspace(workspaceId, live).manifest.conversations;
       } catch (error) {
-        const item = this.candidate('path', path, scope.sessionsDirectory);
+        const item = this.items.candidate('path', path, scope.sessionsDirectory);
         raiseIssue(item, 'workspace_metadata_unavailable', error, [path]);
         this.unreadable.add(workspaceId);
         continue;
@@ -241,9 +157,9 @@ export class InventoryRun {
 
   /** A directory that was converted, or is being converted, keeps its item. */
   private registerConverted({ workspaceId, path }: WorkspaceEntry): void {
-    for (const item of this.committed.values()) {
+    for (const item of this.items.earlier) {
       if (item.kind !== 'workspace' || item.workspaceId !== workspaceId || item.path !== path) continue;
-      this.candidate(item.kind, item.path, item.sessionsDirectory);
+      this.items.candidate(item.kind, item.path, item.sessionsDirectory);
       this.registerHistories(item.histories.map(({ key }) => key));
     }
   }
@@ -254,18 +170,16 @@ export class InventoryRun {
     }
   }
 
-  // --- What lies on the disk ---
-
   private async discoverHistories({ sessionsDirectory }: MigrationScope): Promise<void> {
     const sources = historySources(sessionsDirectory, (path, code, message) => {
-      raiseIssue(this.candidate('path', path, sessionsDirectory), code, message);
+      raiseIssue(this.items.candidate('path', path, sessionsDirectory), code, message);
     });
     for (const source of sources) {
       await nextTurn();
       const path = toPosixPath(source.file);
       if (this.registeredHistories.has(historyPlace(sessionsDirectory, source.key))) continue;
       const isSetAside = (['history', 'path'] as const).some(
-        (kind) => this.committed.get(itemKey({ kind, path, sessionsDirectory }))?.state === 'isolated',
+        (kind) => this.items.find(kind, path, sessionsDirectory)?.state === 'isolated',
       );
       if (isSetAside) continue;
       let header: HistoryHeader;
@@ -287,7 +201,7 @@ export class InventoryRun {
   ): void {
     const concernsNoScope = protectedPaths?.every((candidate) => !isInWorkspaceRoots(candidate, this.scopes));
     if (protectedPaths && concernsNoScope) return;
-    const item = this.candidate('history', path, sessionsDirectory);
+    const item = this.items.candidate('history', path, sessionsDirectory);
     raiseIssue(item, 'history_header_invalid', reason, protectedPaths);
   }
 
@@ -306,7 +220,9 @@ export class InventoryRun {
       if (!converting) {
         const message =
           'This history is not referenced by the registered workspace. Review it without importing a second legacy workspace.';
-        raiseIssue(this.candidate('history', path, sessionsDirectory), 'unregistered_history', message, [header.cwd]);
+        raiseIssue(this.items.candidate('history', path, sessionsDirectory), 'unregistered_history', message, [
+          header.cwd,
+        ]);
         return;
       }
       if (converting.stage !== 'inventory') {
@@ -314,7 +230,7 @@ export class InventoryRun {
         raiseIssue(converting, 'migration_source_changed', message);
       }
     }
-    const item = this.candidate('workspace', header.cwd, sessionsDirectory);
+    const item = this.items.candidate('workspace', header.cwd, sessionsDirectory);
     if (item.state === 'isolated') return;
     observe(item, key, header);
     if (!existsSync(header.cwd)) {
@@ -323,7 +239,7 @@ export class InventoryRun {
   }
 
   private convertingItem({ workspaceId }: WorkspaceEntry, sessionsDirectory: string): MigrationItem | undefined {
-    return [...this.found.values()].find(
+    return this.items.all.find(
       (item) =>
         item.kind === 'workspace' &&
         item.workspaceId === workspaceId &&
@@ -338,7 +254,7 @@ export class InventoryRun {
         const path = toPosixPath(join(root, child.name));
         if (child.isSymbolicLink()) {
           const message = 'Workspace discovery does not follow symbolic-link entries.';
-          const item = this.candidate('path', path, sessionsDirectory);
+          const item = this.items.candidate('path', path, sessionsDirectory);
           raiseIssue(item, 'workspace_symlink', message, [path, ...locationOf(path)]);
         } else if (child.isDirectory()) {
           this.takeDirectory(location(path), sessionsDirectory);
@@ -349,11 +265,10 @@ export class InventoryRun {
 
   private takeDirectory(directory: string, sessionsDirectory: string): void {
     if (this.registered.has(directory)) return;
-    const key = itemKey({ kind: 'workspace', path: directory, sessionsDirectory });
-    const isKnown = this.found.has(key) || this.committed.has(key);
     // A folder without any trace of the application is the user's own: they may still open it as a workspace.
+    const isKnown = this.items.find('workspace', directory, sessionsDirectory) !== undefined;
     if (!isKnown && !existsSync(join(directory, '.brelk'))) return;
-    const item = this.candidate('workspace', directory, sessionsDirectory);
+    const item = this.items.candidate('workspace', directory, sessionsDirectory);
     if (existsSync(join(directory, MANIFEST))) {
       const message =
         'An unindexed new-format Manifest exists. Recover the catalog explicitly; do not reimport it as legacy.';
@@ -364,9 +279,7 @@ export class InventoryRun {
   /** Every workspace found must exist and have its place for itself. */
   private async checkPlaces({ entries }: WorkspaceCatalog): Promise<void> {
     const deleted = new Set(entries.flatMap(({ workspaceId, deletion }) => (deletion ? [workspaceId] : [])));
-    const places = new Map(
-      [...this.found.values()].map((item) => [item, item.protectedPaths.map(comparablePath)] as const),
-    );
+    const places = new Map(this.items.all.map((item) => [item, item.protectedPaths.map(comparablePath)] as const));
     for (const item of places.keys()) {
       await nextTurn();
       if (item.kind !== 'workspace') continue;
@@ -382,83 +295,10 @@ export class InventoryRun {
       }
     }
   }
-
-  /** The item of an object: as this run or an earlier one has it, else a new one. */
-  private candidate(kind: Kind, path: string, sessionsDirectory: string): MigrationItem {
-    const key = itemKey({ kind, path, sessionsDirectory });
-    const known = this.found.get(key) ?? structuredClone(this.committed.get(key));
-    const isWorkspace = kind === 'workspace';
-    const item: MigrationItem = known ?? {
-      id: `mig_${randomUUID()}`,
-      kind,
-      path,
-      sessionsDirectory,
-      workspaceId: isWorkspace ? `ws_${randomUUID()}` : null,
-      histories: [],
-      protectedPaths: isWorkspace ? [path] : [],
-      state: 'pending',
-      stage: 'inventory',
-      revision: 0,
-      sourceDigest: null,
-      preparedDigest: null,
-      report: null,
-      error: null,
-      decisions: [],
-    };
-    this.found.set(key, item);
-    return item;
-  }
-}
-
-/** Sets an item aside for the user's review; one that the user has isolated stays so. */
-function raiseIssue(item: MigrationItem, code: string, reason: unknown, protectedPaths: readonly string[] = []): void {
-  item.protectedPaths = [...new Set([...item.protectedPaths, ...protectedPaths])];
-  if (item.state === 'isolated') return;
-  item.state = 'needs-review';
-  // An error may come without a message, but an inventory with an empty text is none.
-  const message = messageOf(reason) || failureCode(reason) || code;
-  item.error = { code, message: message.slice(0, MAXIMUM_MESSAGE) };
-}
-
-/** Notes a history with its item. What a prepared conversion was planned on is never replaced. */
-function observe(item: MigrationItem, key: string, { id, sha256, size, mtimeMs }: HistoryHeader): void {
-  const known = item.histories.find((history) => history.key === key);
-  const observed: InventoriedHistory = {
-    key,
-    conversationId: known?.conversationId ?? `conv_${randomUUID()}`,
-    headerId: id,
-    headerSha256: sha256,
-    size,
-    mtimeMs,
-  };
-  if (!known) {
-    item.histories.push(observed);
-  } else if (known.headerId !== null && known.headerId !== id) {
-    const message =
-      'The native history identity changed; restore the original header or explicitly isolate its source.';
-    raiseIssue(item, 'history_identity_mismatch', message);
-  } else if (item.stage !== 'inventory' && workspaceCreationDigest(known) !== workspaceCreationDigest(observed)) {
-    const message = 'History changed after migration preparation; preserve the prepared report and explicitly retry.';
-    raiseIssue(item, 'migration_source_changed', message);
-  } else {
-    Object.assign(known, observed);
-  }
-}
-
-function itemKey({
-  kind,
-  path,
-  sessionsDirectory,
-}: Pick<MigrationItem, 'kind' | 'path' | 'sessionsDirectory'>): string {
-  return [kind, path, sessionsDirectory].join('\0');
 }
 
 function historyPlace(sessionsDirectory: string, key: string): string {
   return `${sessionsDirectory}\0${key}`;
-}
-
-function childrenOf(root: string) {
-  return existsSync(root) ? readdirSync(root, { withFileTypes: true }) : [];
 }
 
 function locationOf(path: string): string[] {

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import {
   isSettled,
   type MigrationInventory,
@@ -10,14 +9,14 @@ import {
 } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode, messageOf } from '../util/failure.ts';
 import { historyHeader } from '../util/history-files.ts';
-import { acquireWriteLease, assertHostWriter, type WriteLease } from '../util/json-storage.ts';
 import { location } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
 import type { WorkspaceStore, WorkspaceView } from '../workspaces/workspace-store.ts';
-import { InventoryFile, isInWorkspaceRoots, migrationPhase } from './inventory-file.ts';
+import { InventoryFile, isInWorkspaceRoots } from './inventory-file.ts';
 import { InventoryRun } from './inventory-run.ts';
+import { InventoryWriter } from './inventory-writer.ts';
 
 /**
  * Says whether business data may be used: of the whole system, of one workspace, of a place for a new one. "ready" is only
@@ -34,19 +33,15 @@ export interface WorkspaceMigrationOptions {
   pendingTransfers: () => string[];
 }
 
-/** After these a write can't be trusted to have left things as they were. */
-const STORAGE_FAILURES = new Set(['ENOSPC', 'EDQUOT', 'EIO', 'EROFS', 'EACCES', 'EPERM']);
 const MAXIMUM_MESSAGE = 4_096;
 
 export class WorkspaceMigration {
   readonly store: WorkspaceStore;
   readonly scope: MigrationScope;
   readonly inventoryFile: InventoryFile;
+  readonly writer: InventoryWriter;
   private readonly options: WorkspaceMigrationOptions;
-  /** Why the last run or write failed; keeps the host blocked until a run begins anew. */
-  private fault: Error | null = null;
   private initializing: Promise<MigrationInventory> | null = null;
-  private heldWriter: WriteLease | null = null;
 
   constructor(store: WorkspaceStore, options: WorkspaceMigrationOptions) {
     this.store = store;
@@ -58,9 +53,8 @@ export class WorkspaceMigration {
       workspaceRoots: [...new Set(options.workspaceRoots.map(location))].sort(),
     };
     this.inventoryFile = new InventoryFile(this.scope);
+    this.writer = new InventoryWriter(this.scope, this.inventoryFile);
   }
-
-  // --- What the host says of its data ---
 
   /** The committed inventory, as a copy of the caller's own. */
   read(): MigrationInventory {
@@ -69,16 +63,17 @@ export class WorkspaceMigration {
 
   /** Never fails: every problem on the way is a reason not to be ready. */
   status(): MigrationStatus {
-    if (this.fault) return this.unready('blocked', 'needs-attention', this.fault);
+    const { fault } = this.writer;
+    if (fault) return this.unready('blocked', 'needs-attention', fault);
     try {
-      this.assertWriter();
+      this.writer.assertHost();
       if (this.options.pendingTransfers().length > 0) {
         const message = 'A conversation move must finish recovery before business writes.';
         return this.unready('initializing', 'inventory', conflict('workspace_transfer_pending', message));
       }
       const { systemReadiness, phase, items } = this.inventoryFile.committed();
       this.store.readCatalog();
-      if (systemReadiness === 'ready' && existsSync(`${this.writerTarget}.orbanquel-lock`)) {
+      if (systemReadiness === 'ready' && this.writer.isLocked) {
         const message =
           'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.';
         return this.unready('initializing', 'inventory', conflict('writer_busy', message));
@@ -197,13 +192,6 @@ export class WorkspaceMigration {
     });
   }
 
-  /** Keeps the data closed for a host that can't write it. That another host does is told by the lock itself. */
-  refuse(reason: unknown): void {
-    if (failureCode(reason) !== 'writer_busy') this.fault = asError(reason);
-  }
-
-  // --- How the inventory changes ---
-
   /** Runs the inventory; callers who come while one runs share it. */
   initialize(): Promise<MigrationInventory> {
     this.initializing ??= this.inventory().finally(() => {
@@ -212,135 +200,27 @@ export class WorkspaceMigration {
     return this.initializing;
   }
 
-  private async inventory(): Promise<MigrationInventory> {
-    let writer: WriteLease | undefined;
-    let isRetained = false;
-    try {
-      writer = this.writer();
-      this.fault = null;
+  private inventory(): Promise<MigrationInventory> {
+    return this.writer.whileHeld(async () => {
       // An interrupted move may have left a conversation in two workspaces, which would look like a damaged catalog.
       await this.options.recoverTransfers();
-      return await new InventoryRun(this).run();
-    } catch (error) {
-      isRetained = this.blockFailure(error, writer);
-      throw error;
-    } finally {
-      if (!isRetained) this.releaseWriter(writer);
-    }
+      return new InventoryRun(this).run();
+    });
   }
 
-  /**
-   * Changes one item and saves the inventory. It runs without a pause, so that this host's own requests never meet a
-   * half-changed inventory.
-   */
+  /** Records the progress of one source's conversion. */
   async updateItem(
     id: string,
     update: (item: MigrationItem, inventory: MigrationInventory) => void,
   ): Promise<MigrationItem> {
     this.assertSystemReady();
-    let writer: WriteLease | undefined;
-    let isRetained = false;
-    /** Whether a failure at this point leaves it open what the file holds. */
-    let isInDoubt = true;
-    try {
-      writer = this.writer();
-      const inventory = this.read();
-      isInDoubt = false;
-      if (inventory.systemReadiness !== 'ready') {
-        throw conflict('system_not_ready', 'Inventory is not ready for a target update.');
-      }
-      const item = inventory.items.find((candidate) => candidate.id === id);
-      if (!item) throw conflict('workspace_missing', 'Migration source is unavailable.');
-      const identity = itemIdentity(item);
-      update(item, inventory);
-      if (itemIdentity(item) !== identity) {
-        throw conflict('workspace_identity_conflict', 'Target progress cannot replace source identity.');
-      }
-      inventory.phase = migrationPhase(inventory.items);
-      isInDoubt = true;
-      this.save(inventory);
-      return structuredClone(item);
-    } catch (error) {
-      if (isInDoubt || STORAGE_FAILURES.has(failureCode(error) ?? '')) isRetained = this.blockFailure(error, writer);
-      throw error;
-    } finally {
-      if (!isRetained) this.releaseWriter(writer);
-    }
+    return this.writer.updateItem(id, update);
   }
 
-  /** Fails unless this host holds the agent directory. */
-  assertWriter(): void {
-    if (!existsSync(join(this.scope.agentDir, 'host.orbanquel-lock'))) {
-      throw conflict('writer_busy', 'Agent Host Writer ownership is required before workspace inventory.');
-    }
-    assertHostWriter(this.scope.agentDir);
+  /** Told when this host can't write its data at all. */
+  refuse(reason: unknown): void {
+    this.writer.refuse(reason);
   }
-
-  /** Saves a new revision; only under the inventory's own lease. */
-  save(inventory: MigrationInventory): MigrationInventory {
-    this.assertInventoryWriter();
-    return this.inventoryFile.write({
-      ...inventory,
-      revision: inventory.revision + 1,
-      updatedAt: new Date().toISOString(),
-    });
-  }
-
-  assertInventoryWriter(): void {
-    if (!this.heldWriter) throw conflict('writer_busy', 'Global inventory has no Writer lease.');
-    this.heldWriter.assertOwned();
-  }
-
-  private writer(): WriteLease {
-    this.assertWriter();
-    if (this.heldWriter) {
-      try {
-        this.heldWriter.assertOwned();
-        return this.heldWriter;
-      } catch (error) {
-        this.heldWriter = null;
-        throw error;
-      }
-    }
-    this.heldWriter = acquireWriteLease(this.writerTarget);
-    return this.heldWriter;
-  }
-
-  private get writerTarget(): string {
-    return workspaceMetadataPath(this.scope.userData, 'migrations/workspace-v1/coordinator');
-  }
-
-  private releaseWriter(writer: WriteLease | undefined): void {
-    writer?.();
-    if (writer === this.heldWriter) this.heldWriter = null;
-  }
-
-  /**
-   * Takes "ready" back after a failure, in this process and, where it can still be written, in the file for all others.
-   * True when the writer lease must stay held: it then keeps others from trusting a file that couldn't be changed.
-   */
-  private blockFailure(error: unknown, writer: WriteLease | undefined): boolean {
-    this.fault = asError(error);
-    if (!writer) return false;
-    let trusted: MigrationInventory;
-    try {
-      writer.assertOwned();
-      trusted = this.inventoryFile.stored();
-      if (trusted.scopes.some(({ userData }) => userData !== this.scope.userData)) return false;
-    } catch {
-      return false;
-    }
-    try {
-      this.save({ ...trusted, systemReadiness: 'blocked' });
-      return false;
-    } catch {
-      return true;
-    }
-  }
-}
-
-function asError(reason: unknown): Error {
-  return reason instanceof Error ? reason : new Error(String(reason));
 }
 
 /** Whether the directory lies in, or around, a path that the item protects, as stored or as it really is now. */
@@ -357,8 +237,4 @@ function protects({ protectedPaths }: MigrationItem, directory: string): boolean
 /** An item that only says that this workspace couldn't be read. It was just read, so nothing is left to protect. */
 function isAvailableAgain({ kind, path, error }: MigrationItem, { directory }: WorkspaceView): boolean {
   return kind === 'path' && path === directory && error?.code === 'workspace_metadata_unavailable';
-}
-
-function itemIdentity({ id, workspaceId, path, sessionsDirectory }: MigrationItem): string {
-  return workspaceCreationDigest([id, workspaceId, path, sessionsDirectory]);
 }

@@ -1,23 +1,24 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { boolean, integer, oneOf, shape, text } from '../../contracts/parser-kit.ts';
 import {
   type ConversationRecord,
-  type DeletionError,
   parseWorkspaceManifestStructured,
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
-import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
-import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import type { ExecutionContext } from '../util/execution-owner.ts';
+import { conflict } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
-import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
+import { DeletionLeases } from './deletion-leases.ts';
+import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
 import { historyFile } from './history-binding.ts';
-import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
@@ -51,136 +52,21 @@ export interface DirectoryRuntime {
   ): Promise<Result>;
 }
 
-interface DeletionInput {
-  requestId: string;
-  /** Only the beginning of a deletion compares it. */
-  expectedRevision: number;
-  stopCurrent: boolean;
-}
-
-interface InvocationOwner {
-  key: string | null;
-  context: ExecutionContext | null;
-}
-
 export class WorkspaceDeletion {
   private readonly options: WorkspaceDeletionOptions;
-  /** By workspace. One stays here after its deletion only when its release couldn't be recorded. */
-  private readonly leases = new Map<string, WorkspaceRuntimeLease>();
+  private readonly leases: DeletionLeases;
+  private readonly conversations: ConversationDeletion;
 
   constructor(options: WorkspaceDeletionOptions) {
     this.options = options;
+    this.leases = new DeletionLeases(options.gate);
+    this.conversations = new ConversationDeletion(options, this.leases);
   }
 
-  // --- One conversation ---
-
-  async conversation(conversationId: string, value: unknown): Promise<ConversationRecord> {
-    const input = deletionInput(value);
-    const { store, runtime } = this.options;
-    this.options.assertSystemReady();
-    const { directory, manifest, conversation } = store.findConversation(conversationId);
-    this.options.assertReady(manifest.id);
-    assertOwnRequest(conversation, input);
-    // A repeated request must not stop what runs in the workspace by now.
-    if (conversation.state === 'deleted' && !this.leases.has(manifest.id)) return conversation;
-    return runtime.withWorkspaceStopped(directory, input.stopCurrent, () =>
-      this.withLease(directory, manifest.id, () => this.deleteConversation(conversationId, input)),
-    );
+  /** Gives the conversation's record as the deletion left it. */
+  conversation(conversationId: string, value: unknown): Promise<ConversationRecord> {
+    return this.conversations.delete(conversationId, value);
   }
-
-  private async deleteConversation(conversationId: string, input: DeletionInput): Promise<ConversationRecord> {
-    const { store, pythonCommand } = this.options;
-    const { directory, conversation } = store.findConversation(conversationId);
-    assertOwnRequest(conversation, input);
-    if (conversation.state === 'deleted') return conversation;
-    try {
-      await assertWorkspaceProcessesStopped(directory, pythonCommand);
-      let record = conversation.deletion ? conversation : await this.freezeConversation(conversationId, input);
-      if (record.deletion?.stage === 'frozen') {
-        const { key, context } = this.invocationOwner(directory, record);
-        if (key !== record.deletion.invocationOwnerKey) {
-          throw conflict('history_identity_mismatch', 'Frozen invocation ownership changed.');
-        }
-        if (context) await this.options.cleanupInvocations(context);
-        record = await this.recordStage(conversationId, 'invocations-cleaned');
-      }
-      if (record.deletion?.stage === 'invocations-cleaned') {
-        const file = historyFile(store.sessionsDirectory, record.history.key);
-        if (existsSync(file)) store.inspectHistory(directory, record);
-        await rm(file, { force: true });
-        record = await this.recordStage(conversationId, 'history-cleaned');
-      }
-      await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
-      return await this.editConversation(conversationId, (deleted) => {
-        Object.assign(deleted, {
-          state: 'deleted',
-          name: '',
-          plan: null,
-          modelSpec: null,
-          appendSystemPrompt: '',
-          lastStartFailure: null,
-        });
-        if (deleted.deletion) deleted.deletion.error = null;
-      });
-    } catch (error) {
-      await this.recordConversationError(conversationId, error);
-      throw error;
-    }
-  }
-
-  private async freezeConversation(
-    conversationId: string,
-    { requestId, expectedRevision }: DeletionInput,
-  ): Promise<ConversationRecord> {
-    const { store } = this.options;
-    const { directory, manifest, conversation } = store.findConversation(conversationId);
-    if (manifest.revision !== expectedRevision) {
-      throw conflict('workspace_revision_conflict', 'Workspace changed before conversation deletion.');
-    }
-    const { key: invocationOwnerKey } = this.invocationOwner(directory, conversation);
-    const { headerId } = store.inspectHistory(directory, conversation);
-    const frozen = await store.editWorkspace(manifest.id, expectedRevision, ({ conversations }) => {
-      const record = recordOf(conversations, conversationId);
-      record.history.headerId = headerId;
-      record.state = 'deleting';
-      record.deletion = { requestId, invocationOwnerKey, error: null, stage: 'frozen' };
-    });
-    return recordOf(frozen.conversations, conversationId);
-  }
-
-  private recordStage(
-    conversationId: string,
-    stage: 'invocations-cleaned' | 'history-cleaned',
-  ): Promise<ConversationRecord> {
-    return this.editConversation(conversationId, ({ deletion }) => {
-      if (deletion) Object.assign(deletion, { stage, error: null });
-    });
-  }
-
-  private async recordConversationError(conversationId: string, error: unknown): Promise<void> {
-    try {
-      if (this.options.store.findConversation(conversationId).conversation.state !== 'deleting') return;
-      await this.editConversation(conversationId, ({ deletion }) => {
-        if (deletion) deletion.error = deletionError(error);
-      });
-    } catch {
-      // The caller hears of the stage's own failure, which says more.
-    }
-  }
-
-  private async editConversation(
-    conversationId: string,
-    update: (record: ConversationRecord) => void,
-  ): Promise<ConversationRecord> {
-    const { store } = this.options;
-    const { conversations } = await editCurrent(() => {
-      const { id, revision } = store.findConversation(conversationId).manifest;
-      return store.editWorkspace(id, revision, (edited) => update(recordOf(edited.conversations, conversationId)));
-    });
-    return recordOf(conversations, conversationId);
-  }
-
-  // --- A whole workspace ---
 
   async workspace(workspaceId: string, value: unknown): Promise<WorkspaceEntry> {
     const input = deletionInput(value);
@@ -216,7 +102,7 @@ export class WorkspaceDeletion {
     execute: () => Promise<Result>,
   ): Promise<Result> {
     return this.options.runtime.withWorkspaceStopped(path, stopRunning, () =>
-      this.withLease(path, workspaceId, execute),
+      this.leases.hold(path, workspaceId, execute),
     );
   }
 
@@ -269,7 +155,7 @@ export class WorkspaceDeletion {
       rootIdentity: rootIdentity(entry.path),
       conversationIds: conversations.map(({ id }) => id),
       historyKeys: conversations.map(({ history }) => history.key),
-      invocationOwnerKeys: live.flatMap((record) => this.invocationOwner(entry.path, record).key ?? []),
+      invocationOwnerKeys: live.flatMap((record) => invocationOwner(this.options.store, entry.path, record).key ?? []),
       error: null,
       stage: 'frozen',
     });
@@ -287,7 +173,7 @@ export class WorkspaceDeletion {
     }
     const owners = conversations
       .filter(({ state }) => state !== 'deleted')
-      .map((record) => this.invocationOwner(entry.path, record));
+      .map((record) => invocationOwner(this.options.store, entry.path, record));
     if (
       !isSame(
         owners.flatMap(({ key }) => key ?? []),
@@ -381,72 +267,6 @@ export class WorkspaceDeletion {
     }
     return manifest;
   }
-
-  // --- Shared ---
-
-  /** Under whose name the capabilities recorded a conversation's executions; nobody's before its first turn. */
-  private invocationOwner(cwd: string, record: ConversationRecord): InvocationOwner {
-    const { store } = this.options;
-    const { sessionFile } = store.inspectHistory(cwd, record);
-    if (!sessionFile) return { key: null, context: null };
-    const context = { cwd, sessionFile, resolvedSessionPlan: store.readPlan(cwd, record) };
-    return { key: executionOwnerKey(executionOwner(context, store.sessionsDirectory)), context };
-  }
-
-  /** Runs the work while no runtime of any host can start in the directory. */
-  private async withLease<Result>(
-    directory: string,
-    workspaceId: string,
-    execute: () => Promise<Result>,
-  ): Promise<Result> {
-    const lease = this.leases.get(workspaceId) ?? this.options.gate.takeDeletion(directory, workspaceId);
-    this.leases.set(workspaceId, lease);
-    try {
-      const result = await lease.finishWithCommit(execute);
-      this.leases.delete(workspaceId);
-      return result;
-    } catch (error) {
-      this.releaseAfterFailure(workspaceId, lease);
-      throw error;
-    }
-  }
-
-  private releaseAfterFailure(workspaceId: string, lease: WorkspaceRuntimeLease): void {
-    try {
-      lease.finish();
-      this.leases.delete(workspaceId);
-    } catch {
-      // Without a recorded stop the directory stays closed, and the next request here takes the lease over.
-      try {
-        lease.unconfirmed();
-      } catch {
-        // The record already says that something is at work.
-      }
-    }
-  }
-}
-
-const readInput = shape(
-  { confirm: oneOf([true]), requestId: text(200), expectedRevision: integer(0) },
-  { stopCurrent: boolean },
-);
-
-function deletionInput(value: unknown): DeletionInput {
-  const input = readInput(value);
-  if (input?.requestId.trim()) return { ...input, stopCurrent: input.stopCurrent === true };
-  throw conflict('invalid_deletion_confirmation', 'Deletion requires explicit confirmation, requestId and revision.');
-}
-
-function assertOwnRequest({ deletion }: ConversationRecord, { requestId }: DeletionInput): void {
-  if (deletion && deletion.requestId !== requestId) {
-    throw conflict('workspace_revision_conflict', 'A different deletion request already owns this conversation.');
-  }
-}
-
-function recordOf(conversations: readonly ConversationRecord[], id: string): ConversationRecord {
-  const record = conversations.find((conversation) => conversation.id === id);
-  if (record) return record;
-  throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
 }
 
 function entryOf(entries: readonly WorkspaceEntry[], workspaceId: string): WorkspaceEntry {
@@ -462,15 +282,6 @@ function rootIdentity(directory: string): string {
     throw conflict('workspace_identity_conflict', 'Deletion root is no longer its canonical directory.');
   }
   return workspaceCreationDigest([info.dev, info.ino, info.birthtimeNs].map(String));
-}
-
-/** As a record can hold it: one line. */
-function deletionError(error: unknown): DeletionError {
-  const message = messageOf(error)
-    .replace(/[\0-\x20]+/g, ' ')
-    .slice(0, 4_000)
-    .trim();
-  return { code: failureCode(error) ?? 'deletion_failed', message: message || 'Deletion failed.' };
 }
 
 function isSame(current: readonly string[], frozen: readonly string[] | undefined): boolean {

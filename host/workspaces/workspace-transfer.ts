@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { boolean, shape, text } from '../../contracts/parser-kit.ts';
+import { boolean, members, text } from '../../contracts/parser-kit.ts';
 import { type ConversationRecord, WORKSPACE_ID, type WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
@@ -50,7 +50,7 @@ export type MovedConversation = LocatedConversation & { standalone: boolean };
 
 type LockedSide = Pick<TransferSide, 'directory' | 'workspaceId'>;
 
-const readInput = shape({ target: text() }, { stopCurrent: boolean });
+const readInput = members({ target: text() }, { stopCurrent: boolean });
 
 export class WorkspaceTransfer {
   private readonly options: WorkspaceTransferOptions;

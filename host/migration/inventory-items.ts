@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import type { InventoriedHistory, MigrationItem } from '../../contracts/workspace-migration.ts';
+import { failureCode, messageOf } from '../util/failure.ts';
+import type { HistoryHeader } from '../util/history-files.ts';
+import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
+
+type Kind = MigrationItem['kind'];
+
+const MAXIMUM_MESSAGE = 4_096;
+
+/** The items of one run, in the order of finding, each with the identity that earlier runs gave it. */
+export class InventoryItems {
+  private readonly found = new Map<string, MigrationItem>();
+  private readonly committed: ReadonlyMap<string, MigrationItem>;
+
+  constructor(committed: readonly MigrationItem[]) {
+    this.committed = new Map(committed.map((item) => [itemKey(item), item]));
+  }
+
+  /** The object's item, should this run or an earlier one have one. */
+  find(kind: Kind, path: string, sessionsDirectory: string): MigrationItem | undefined {
+    const key = itemKey({ kind, path, sessionsDirectory });
+    return this.found.get(key) ?? this.committed.get(key);
+  }
+
+  get earlier(): MigrationItem[] {
+    return [...this.committed.values()];
+  }
+
+  get all(): MigrationItem[] {
+    return [...this.found.values()];
+  }
+
+  /** Keeps what earlier runs found and this one didn't: that it is gone may be the very thing to review. */
+  keepVanished(): void {
+    for (const [key, item] of this.committed) if (!this.found.has(key)) this.found.set(key, item);
+  }
+
+  /** The item of an object: as this run or an earlier one has it, else a new one. */
+  candidate(kind: Kind, path: string, sessionsDirectory: string): MigrationItem {
+    const key = itemKey({ kind, path, sessionsDirectory });
+    const known = this.found.get(key) ?? structuredClone(this.committed.get(key));
+    const isWorkspace = kind === 'workspace';
+    const item: MigrationItem = known ?? {
+      id: `mig_${randomUUID()}`,
+      kind,
+      path,
+      sessionsDirectory,
+      workspaceId: isWorkspace ? `ws_${randomUUID()}` : null,
+      histories: [],
+      protectedPaths: isWorkspace ? [path] : [],
+      state: 'pending',
+      stage: 'inventory',
+      revision: 0,
+      sourceDigest: null,
+      preparedDigest: null,
+      report: null,
+      error: null,
+      decisions: [],
+    };
+    this.found.set(key, item);
+    return item;
+  }
+}
+
+/** Sets an item aside for the user's review; one that the user has isolated stays so. */
+export function raiseIssue(
+  item: MigrationItem,
+  code: string,
+  reason: unknown,
+  protectedPaths: readonly string[] = [],
+): void {
+  item.protectedPaths = [...new Set([...item.protectedPaths, ...protectedPaths])];
+  if (item.state === 'isolated') return;
+  item.state = 'needs-review';
+  // An error may come without a message, but an inventory with an empty text is none.
+  const message = messageOf(reason) || failureCode(reason) || code;
+  item.error = { code, message: message.slice(0, MAXIMUM_MESSAGE) };
+}
+
+/** Notes a history with its item. What a prepared conversion was planned on is never replaced. */
+export function observe(item: MigrationItem, key: string, { id, sha256, size, mtimeMs }: HistoryHeader): void {
+  const known = item.histories.find((history) => history.key === key);
+  const observed: InventoriedHistory = {
+    key,
+    conversationId: known?.conversationId ?? `conv_${randomUUID()}`,
+    headerId: id,
+    headerSha256: sha256,
+    size,
+    mtimeMs,
+  };
+  if (!known) {
+    item.histories.push(observed);
+  } else if (known.headerId !== null && known.headerId !== id) {
+    const message =
+      'The native history identity changed; restore the original header or explicitly isolate its source.';
+    raiseIssue(item, 'history_identity_mismatch', message);
+  } else if (item.stage !== 'inventory' && workspaceCreationDigest(known) !== workspaceCreationDigest(observed)) {
+    const message = 'History changed after migration preparation; preserve the prepared report and explicitly retry.';
+    raiseIssue(item, 'migration_source_changed', message);
+  } else {
+    Object.assign(known, observed);
+  }
+}
+
+function itemKey({
+  kind,
+  path,
+  sessionsDirectory,
+}: Pick<MigrationItem, 'kind' | 'path' | 'sessionsDirectory'>): string {
+  return [kind, path, sessionsDirectory].join('\0');
+}

@@ -1,0 +1,140 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import type { ConversationRecord } from '../../contracts/workspace.ts';
+import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
+import { conflict } from '../util/failure.ts';
+import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { editCurrent } from './current-edits.ts';
+import type { DeletionLeases } from './deletion-leases.ts';
+import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
+import { historyFile } from './history-binding.ts';
+import type { WorkspaceDeletionOptions } from './workspace-deletion.ts';
+
+/** Removes one conversation and nothing of its siblings; its record stays, so that its identity is never given again. */
+export class ConversationDeletion {
+  private readonly options: WorkspaceDeletionOptions;
+  private readonly leases: DeletionLeases;
+
+  constructor(options: WorkspaceDeletionOptions, leases: DeletionLeases) {
+    this.options = options;
+    this.leases = leases;
+  }
+
+  async delete(conversationId: string, value: unknown): Promise<ConversationRecord> {
+    const input = deletionInput(value);
+    const { store, runtime } = this.options;
+    this.options.assertSystemReady();
+    const { directory, manifest, conversation } = store.findConversation(conversationId);
+    this.options.assertReady(manifest.id);
+    assertOwnRequest(conversation, input);
+    // A repeated request must not stop what runs in the workspace by now.
+    if (conversation.state === 'deleted' && !this.leases.has(manifest.id)) return conversation;
+    return runtime.withWorkspaceStopped(directory, input.stopCurrent, () =>
+      this.leases.hold(directory, manifest.id, () => this.deleteConversation(conversationId, input)),
+    );
+  }
+
+  private async deleteConversation(conversationId: string, input: DeletionInput): Promise<ConversationRecord> {
+    const { store, pythonCommand } = this.options;
+    const { directory, conversation } = store.findConversation(conversationId);
+    assertOwnRequest(conversation, input);
+    if (conversation.state === 'deleted') return conversation;
+    try {
+      await assertWorkspaceProcessesStopped(directory, pythonCommand);
+      let record = conversation.deletion ? conversation : await this.freezeConversation(conversationId, input);
+      if (record.deletion?.stage === 'frozen') {
+        const { key, context } = invocationOwner(store, directory, record);
+        if (key !== record.deletion.invocationOwnerKey) {
+          throw conflict('history_identity_mismatch', 'Frozen invocation ownership changed.');
+        }
+        if (context) await this.options.cleanupInvocations(context);
+        record = await this.recordStage(conversationId, 'invocations-cleaned');
+      }
+      if (record.deletion?.stage === 'invocations-cleaned') {
+        const file = historyFile(store.sessionsDirectory, record.history.key);
+        if (existsSync(file)) store.inspectHistory(directory, record);
+        await rm(file, { force: true });
+        record = await this.recordStage(conversationId, 'history-cleaned');
+      }
+      await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
+      return await this.editConversation(conversationId, (deleted) => {
+        Object.assign(deleted, {
+          state: 'deleted',
+          name: '',
+          plan: null,
+          modelSpec: null,
+          appendSystemPrompt: '',
+          lastStartFailure: null,
+        });
+        if (deleted.deletion) deleted.deletion.error = null;
+      });
+    } catch (error) {
+      await this.recordConversationError(conversationId, error);
+      throw error;
+    }
+  }
+
+  private async freezeConversation(
+    conversationId: string,
+    { requestId, expectedRevision }: DeletionInput,
+  ): Promise<ConversationRecord> {
+    const { store } = this.options;
+    const { directory, manifest, conversation } = store.findConversation(conversationId);
+    if (manifest.revision !== expectedRevision) {
+      throw conflict('workspace_revision_conflict', 'Workspace changed before conversation deletion.');
+    }
+    const { key: invocationOwnerKey } = invocationOwner(store, directory, conversation);
+    const { headerId } = store.inspectHistory(directory, conversation);
+    const frozen = await store.editWorkspace(manifest.id, expectedRevision, ({ conversations }) => {
+      const record = recordOf(conversations, conversationId);
+      record.history.headerId = headerId;
+      record.state = 'deleting';
+      record.deletion = { requestId, invocationOwnerKey, error: null, stage: 'frozen' };
+    });
+    return recordOf(frozen.conversations, conversationId);
+  }
+
+  private recordStage(
+    conversationId: string,
+    stage: 'invocations-cleaned' | 'history-cleaned',
+  ): Promise<ConversationRecord> {
+    return this.editConversation(conversationId, ({ deletion }) => {
+      if (deletion) Object.assign(deletion, { stage, error: null });
+    });
+  }
+
+  private async recordConversationError(conversationId: string, error: unknown): Promise<void> {
+    try {
+      if (this.options.store.findConversation(conversationId).conversation.state !== 'deleting') return;
+      await this.editConversation(conversationId, ({ deletion }) => {
+        if (deletion) deletion.error = deletionError(error);
+      });
+    } catch {
+      // The caller hears of the stage's own failure, which says more.
+    }
+  }
+
+  private async editConversation(
+    conversationId: string,
+    update: (record: ConversationRecord) => void,
+  ): Promise<ConversationRecord> {
+    const { store } = this.options;
+    const { conversations } = await editCurrent(() => {
+      const { id, revision } = store.findConversation(conversationId).manifest;
+      return store.editWorkspace(id, revision, (edited) => update(recordOf(edited.conversations, conversationId)));
+    });
+    return recordOf(conversations, conversationId);
+  }
+}
+
+function assertOwnRequest({ deletion }: ConversationRecord, { requestId }: DeletionInput): void {
+  if (deletion && deletion.requestId !== requestId) {
+    throw conflict('workspace_revision_conflict', 'A different deletion request already owns this conversation.');
+  }
+}
+
+function recordOf(conversations: readonly ConversationRecord[], id: string): ConversationRecord {
+  const record = conversations.find((conversation) => conversation.id === id);
+  if (record) return record;
+  throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
+}

@@ -1,0 +1,47 @@
+import { boolean, integer, members, oneOf, text } from '../../contracts/parser-kit.ts';
+import type { ConversationRecord, DeletionError } from '../../contracts/workspace.ts';
+import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
+import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
+
+/** What the deletion of a conversation and that of a workspace have in common. */
+
+export interface DeletionInput {
+  requestId: string;
+  /** Only the beginning of a deletion compares it. */
+  expectedRevision: number;
+  stopCurrent: boolean;
+}
+
+const readInput = members(
+  { confirm: oneOf([true]), requestId: text(200), expectedRevision: integer(0) },
+  { stopCurrent: boolean },
+);
+
+export function deletionInput(value: unknown): DeletionInput {
+  const input = readInput(value);
+  if (input?.requestId.trim()) return { ...input, stopCurrent: input.stopCurrent === true };
+  throw conflict('invalid_deletion_confirmation', 'Deletion requires explicit confirmation, requestId and revision.');
+}
+
+/** As a record can hold it: one line. */
+export function deletionError(error: unknown): DeletionError {
+  const message = messageOf(error)
+    .replace(/[\0-\x20]+/g, ' ')
+    .slice(0, 4_000)
+    .trim();
+  return { code: failureCode(error) ?? 'deletion_failed', message: message || 'Deletion failed.' };
+}
+
+export interface InvocationOwner {
+  key: string | null;
+  context: ExecutionContext | null;
+}
+
+/** Under whose name the capabilities recorded a conversation's executions; nobody's before its first turn. */
+export function invocationOwner(store: WorkspaceStore, cwd: string, record: ConversationRecord): InvocationOwner {
+  const { sessionFile } = store.inspectHistory(cwd, record);
+  if (!sessionFile) return { key: null, context: null };
+  const context = { cwd, sessionFile, resolvedSessionPlan: store.readPlan(cwd, record) };
+  return { key: executionOwnerKey(executionOwner(context, store.sessionsDirectory)), context };
+}
