@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 import { createServer } from 'vite';
@@ -10,15 +10,7 @@ import { programFile } from '../../scripts/programs.mjs';
  * `node tests/web/look.mjs <folder> <piece>[:<theme>[:<language>[:<width>]]] …`; what is left out is taken in turn.
  */
 const [folder = 'pictures', ...wishes] = process.argv.slice(2);
-const root = fileURLToPath(new URL('../..', import.meta.url));
-const server = await createServer({
-  root,
-  configFile: false,
-  cacheDir: join(root, 'dist', '.vite-trial'),
-  server: { port: 0, strictPort: false },
-  optimizeDeps: { entries: ['tests/web/trial/index.html'] },
-  logLevel: 'warn',
-});
+const server = await createServer({ configFile: fileURLToPath(new URL('trial/vite.config.ts', import.meta.url)) });
 await server.listen();
 const browser = await chromium.launch({ executablePath: programFile('browser') });
 mkdirSync(folder, { recursive: true });

@@ -1,12 +1,17 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { CitationDetailProvider } from '../../../web/conversation/citation-detail.tsx';
+import { CitationManager } from '../../../web/conversation/citation-manager.tsx';
+import { ExtensionUiHost } from '../../../web/conversation/extension-ui-host.tsx';
 import { MarkdownText } from '../../../web/conversation/markdown-text.tsx';
 import { LocaleProvider } from '../../../web/i18n/locale-provider.tsx';
 import { useTranslation } from '../../../web/i18n/use-translation.ts';
 import { Button, IconButton } from '../../../web/shared/button.tsx';
 import { ErrorBoundary } from '../../../web/shared/error-boundary.tsx';
+import { Icon, type IconName } from '../../../web/shared/icon.tsx';
 import { ListboxSelect } from '../../../web/shared/listbox-select.tsx';
 import { ConfirmationDialog, ModalDialog } from '../../../web/shared/modal-dialog.tsx';
+import { useCitationOpener } from '../../../web/shared/openers.ts';
 
 /** Shows one piece of the workbench alone: `?piece=controls&theme=dark&language=en-US`. */
 const PIECES: Record<string, ComponentType> = {
@@ -15,6 +20,36 @@ const PIECES: Record<string, ComponentType> = {
   confirmation: Confirmation,
   failure: Failure,
   markdown: Markdown,
+  citation: () => (
+    <CitationDetailProvider sessionId="c">
+      <OpenCitation ids={['e_1', 'e_2', 'e_3']} />
+    </CitationDetailProvider>
+  ),
+  changed: () => (
+    <CitationDetailProvider sessionId="c">
+      <OpenCitation ids={['e_2']} />
+    </CitationDetailProvider>
+  ),
+  message: () => (
+    <CitationDetailProvider sessionId="c">
+      <Message />
+    </CitationDetailProvider>
+  ),
+  manager: () => <CitationManager sessionId="c" onClose={() => undefined} />,
+  choice: () => (
+    <Question
+      method="select"
+      title="选择分析范围 — 数据覆盖三个片区，先从哪一个开始？"
+      options={['解放路片区 — 12 个路口，早高峰数据完整', '火车站片区 — 缺少周五的数据', '全部']}
+    />
+  ),
+  confirm: () => <Question method="confirm" title="覆盖已有报告？" message="延误分析报告.md 已存在。" />,
+  input: () => <Question method="input" placeholder="例如 2026-08-15" answerError="HTTP 500" />,
+  editor: () => <Question method="editor" title="Edit the summary" prefill={'One line\nAnother'} />,
+  notice: () => (
+    <Question method="notify" notifyType="error" message="The detector file has 12 rows that could not be read." />
+  ),
+  icons: Icons,
 };
 
 const query = new URLSearchParams(location.search);
@@ -169,6 +204,64 @@ function Markdown() {
           ])
         }
       />
+    </section>
+  );
+}
+
+/** A message that is drawn anew as soon as one of its citations is opened, as happens while the agent goes on. */
+function Message() {
+  const openCitation = useCitationOpener();
+  const [drawing, setDrawing] = useState(0);
+  return (
+    <article className="conversation-message">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the markers inside are buttons. */}
+      <div
+        key={drawing}
+        onClick={({ target }) => {
+          const id = (target as Element).closest('[data-citation-id]')?.getAttribute('data-citation-id');
+          if (!id) return;
+          openCitation('c', [id]);
+          setDrawing(drawing + 1);
+        }}
+      >
+        <MarkdownText
+          text="[[cite:e_1]] [[cite:e_2]]"
+          numbers={
+            new Map([
+              ['e_1', 1],
+              ['e_2', 2],
+            ])
+          }
+        />
+      </div>
+    </article>
+  );
+}
+
+function OpenCitation({ ids }: { ids: string[] }) {
+  const openCitation = useCitationOpener();
+  useEffect(() => openCitation('c', ids), [openCitation, ids]);
+  return null;
+}
+
+function Question(request: Record<string, unknown>) {
+  const [pending] = useState({ sessionId: 'c', request: { id: '1', ...request } });
+  return <ExtensionUiHost pending={pending} />;
+}
+
+function Icons() {
+  const names =
+    'back bell cad check chevron citation close code command copy delete download edit external file folder history home image info layers map maximize menu minimize more panel plus refresh report restore search send settings stop table task tool video warning workspace write';
+  return (
+    <section className="row" style={{ gap: 20 }}>
+      {names.split(' ').map((name) => (
+        <span key={name} style={{ display: 'grid', justifyItems: 'center', width: 64, gap: 4 }}>
+          <span style={{ zoom: 1.75 }}>
+            <Icon name={name as IconName} />
+          </span>
+          <small>{name}</small>
+        </span>
+      ))}
     </section>
   );
 }

@@ -1,0 +1,1 @@
+export declare function programFile(name: 'python' | 'browser' | 'ffmpeg' | 'font' | 'pdftotext'): string | undefined;

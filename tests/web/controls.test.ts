@@ -1,0 +1,51 @@
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { createServer, type ViteDevServer } from 'vite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { programFile } from '../../scripts/programs.mjs';
+
+let server: ViteDevServer;
+let browser: Browser;
+
+beforeAll(async () => {
+  server = await createServer({ configFile: fileURLToPath(new URL('trial/vite.config.ts', import.meta.url)) });
+  await server.listen();
+  browser = await chromium.launch({ executablePath: programFile('browser') });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+
+async function open(piece: string): Promise<Page> {
+  const page = await browser.newPage();
+  await page.goto(`${server.resolvedUrls?.local[0]}tests/web/trial/index.html?piece=${piece}`);
+  return page;
+}
+
+test('a list in a dialog takes Escape for itself, and the keyboard chooses from it', async () => {
+  const page = await open('select');
+  const trigger = page.getByRole('button', { name: '模型' });
+  await page.getByRole('option', { name: 'Model 5' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('listbox').waitFor({ state: 'detached' });
+  expect(await page.getByRole('dialog').count()).toBe(1);
+
+  await trigger.and(page.locator(':focus')).press('ArrowDown');
+  await page.getByRole('option', { name: 'Model 5' }).and(page.locator(':focus')).press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await trigger.and(page.locator(':focus')).waitFor();
+  expect(await trigger.textContent()).toContain('Model 6');
+
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
+test('the focus returns to the citation that was opened, though its message was drawn anew', async () => {
+  const page = await open('message');
+  await page.getByRole('button', { name: '查看引用 2' }).press('Enter');
+  await page.getByRole('heading', { name: 'detector_0815.csv' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '查看引用 2' }).and(page.locator(':focus')).waitFor();
+});

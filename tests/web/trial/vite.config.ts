@@ -1,0 +1,16 @@
+import { fileURLToPath } from 'node:url';
+import { defineConfig } from 'vite';
+
+const root = fileURLToPath(new URL('../../..', import.meta.url));
+
+/** Serves the trial page from the sources, with canned answers in place of the page's kernel. */
+export default defineConfig({
+  root,
+  cacheDir: `${root}/dist/.vite-trial`,
+  optimizeDeps: { entries: ['tests/web/trial/index.html'] },
+  resolve: {
+    alias: [{ find: /^.*\/runtime\/page\.ts$/, replacement: fileURLToPath(new URL('./page.ts', import.meta.url)) }],
+  },
+  server: { port: 0 },
+  logLevel: 'warn',
+});

@@ -1,0 +1,124 @@
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import type { CitationDetail } from '../../contracts/citation.ts';
+import type { AppError } from '../../contracts/errors.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { CitationOpenerContext } from '../shared/openers.ts';
+import { CitationEvidence } from './citation-evidence.tsx';
+
+interface DetailRequest {
+  readonly sessionId: string;
+  readonly ids: readonly string[];
+}
+
+interface DetailAnswer {
+  readonly request: DetailRequest;
+  readonly details: readonly CitationDetail[];
+  readonly warnings: readonly string[];
+}
+
+/** Where the focus was when the dialog opened. Messages are drawn anew meanwhile, so the place is kept as well. */
+interface Origin {
+  readonly element: Element | null;
+  readonly message: Element | null;
+  readonly citationId: string | null;
+}
+
+/** Gives the views inside `openCitation`, and shows the evidence that they ask for. */
+export function CitationDetailProvider({
+  sessionId,
+  children,
+}: {
+  /** The conversation in view. */
+  sessionId: string | null | undefined;
+  children: ReactNode;
+}) {
+  const [request, setRequest] = useState<DetailRequest>();
+  const [answer, setAnswer] = useState<DetailAnswer>();
+  const origin = useRef<Origin>(undefined);
+
+  const [shownSession, setShownSession] = useState(sessionId);
+  if (shownSession !== sessionId) {
+    setShownSession(sessionId);
+    setRequest(undefined);
+  }
+  const current = request?.sessionId === sessionId ? request : undefined;
+
+  const openCitation = useCallback((conversationId: string, evidenceIds: readonly string[]) => {
+    const element = document.activeElement;
+    origin.current = {
+      element,
+      message: element?.closest('.conversation-message') ?? null,
+      citationId: element?.getAttribute('data-citation-id') ?? element?.getAttribute('data-citation-card') ?? null,
+    };
+    setRequest({ sessionId: conversationId, ids: [...new Set(evidenceIds)] });
+  }, []);
+
+  useEffect(() => {
+    if (!current) return;
+    const end = new AbortController();
+    void loadDetails(current, end.signal).then((loaded) => {
+      if (!end.signal.aborted) setAnswer(loaded);
+    });
+    return () => end.abort();
+  }, [current]);
+
+  const close = () => setRequest(undefined);
+  const loaded = answer?.request === current ? answer : undefined;
+  return (
+    <CitationOpenerContext value={openCitation}>
+      {children}
+      <ModalDialog
+        open={current !== undefined}
+        onOpenChange={(isOpen) => {
+          if (!isOpen) close();
+        }}
+        title="引用依据"
+        className="modal-dialog-wide"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          if (origin.current) elementOf(origin.current)?.focus({ preventScroll: true });
+        }}
+      >
+        {!loaded && (
+          <p className="note" role="status">
+            正在读取固定版本…
+          </p>
+        )}
+        {loaded?.warnings.map((warning) => (
+          <p key={warning} className="alert" role="alert">
+            {warning}
+          </p>
+        ))}
+        {loaded?.details.map((detail) => (
+          <CitationEvidence
+            key={detail.evidence.evidenceId}
+            sessionId={loaded.request.sessionId}
+            detail={detail}
+            onLeave={close}
+          />
+        ))}
+      </ModalDialog>
+    </CitationOpenerContext>
+  );
+}
+
+async function loadDetails(request: DetailRequest, signal: AbortSignal): Promise<DetailAnswer> {
+  const { sessionId, ids } = request;
+  const settled = await Promise.allSettled(
+    ids.map((id) => browserKernel.commands.citation.detail(sessionId, id, signal)),
+  );
+  const details: CitationDetail[] = [];
+  const warnings: string[] = [];
+  settled.forEach((result, index) => {
+    if (result.status === 'fulfilled') details.push(result.value);
+    else warnings.push(`${ids[index]}：${(result.reason as AppError).message || '依据不可用'}`);
+  });
+  return { request, details, warnings };
+}
+
+function elementOf({ element, message, citationId }: Origin): HTMLElement | null {
+  if (element instanceof HTMLElement && element.isConnected) return element;
+  const id = CSS.escape(citationId ?? '');
+  return message?.querySelector<HTMLElement>(`[data-citation-id="${id}"], [data-citation-card="${id}"]`) ?? null;
+}

@@ -1,0 +1,145 @@
+import { useEffect, useState } from 'react';
+import type { CitationEnvelope, Evidence, SourceVersion } from '../../contracts/citation.ts';
+import {
+  type BibliographyFormat,
+  citationEvidenceIndex,
+  citationLocatorText,
+  exportCitationBibliography,
+} from '../../contracts/citation-compiler.ts';
+import type { AppError } from '../../contracts/errors.ts';
+import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { useCitationOpener } from '../shared/openers.ts';
+
+const PAGE_SIZE = 200;
+const EXPORTS: Record<BibliographyFormat, string> = { bibtex: 'bib', 'csl-json': 'json', ris: 'ris' };
+
+/** The evidence of a conversation, page by page, and its bibliography as a file. */
+export function CitationManager({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
+  const { t } = useTranslation();
+  const openCitation = useCitationOpener();
+  const [offset, setOffset] = useState(0);
+  const [filter, setFilter] = useState('');
+  const [envelope, setEnvelope] = useState<CitationEnvelope>();
+  const [error, setError] = useState('');
+  const [isExporting, setExporting] = useState(false);
+
+  useEffect(() => {
+    const end = new AbortController();
+    setEnvelope(undefined);
+    setError('');
+    browserKernel.commands.citation.list(sessionId, { offset, signal: end.signal }).then(
+      (page) => {
+        if (!end.signal.aborted) setEnvelope(page);
+      },
+      (cause: AppError) => {
+        if (!end.signal.aborted) setError(cause.message);
+      },
+    );
+    return () => end.abort();
+  }, [sessionId, offset]);
+
+  async function exportAll(format: BibliographyFormat) {
+    setExporting(true);
+    try {
+      const bibliography = exportCitationBibliography(await wholeRegistry(sessionId), format);
+      saveText(`citations.${EXPORTS[format]}`, bibliography);
+    } catch (cause) {
+      setError((cause as AppError).message);
+    }
+    setExporting(false);
+  }
+
+  const entries = envelope ? [...citationEvidenceIndex(envelope).values()] : [];
+  const shown = entries.filter(({ source }) => source.title.includes(filter));
+  const next = envelope?.nextOffset;
+  return (
+    <ModalDialog
+      open
+      onOpenChange={onClose}
+      title="引用依据管理"
+      className="modal-dialog-wide"
+      footer={
+        <>
+          <Button variant="quiet" disabled={offset === 0} onClick={() => setOffset(Math.max(0, offset - PAGE_SIZE))}>
+            上一页
+          </Button>
+          <Button variant="quiet" disabled={next === undefined} onClick={() => setOffset(next ?? offset)}>
+            下一页
+          </Button>
+        </>
+      }
+    >
+      <div className="citation-toolbar">
+        <input
+          className="text-field"
+          aria-label="筛选本页依据"
+          placeholder="筛选本页依据"
+          value={filter}
+          onChange={(event) => setFilter(event.target.value)}
+        />
+        {(Object.keys(EXPORTS) as BibliographyFormat[]).map((format) => (
+          <Button key={format} variant="outline" disabled={isExporting} onClick={() => void exportAll(format)}>
+            {format.toUpperCase()}
+          </Button>
+        ))}
+      </div>
+      {error ? (
+        <p className="alert" role="alert">
+          {error}
+        </p>
+      ) : !envelope ? (
+        <p className="note" role="status">
+          正在读取…
+        </p>
+      ) : shown.length === 0 ? (
+        <p className="note">{t('conversation.noCitations')}</p>
+      ) : (
+        <ul className="citation-list">
+          {shown.map(({ source, evidence }) => (
+            <li key={evidence.evidenceId}>
+              <span>
+                <strong>{source.title}</strong>
+                <small>{citationLocatorText(evidence.locator)}</small>
+              </span>
+              <Button variant="quiet" onClick={() => openCitation(sessionId, [evidence.evidenceId])}>
+                查看依据
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </ModalDialog>
+  );
+}
+
+async function wholeRegistry(sessionId: string): Promise<CitationEnvelope> {
+  const sources = new Map<string, SourceVersion>();
+  const evidence: Evidence[] = [];
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const page: CitationEnvelope = await browserKernel.commands.citation.list(sessionId, { offset });
+    for (const source of page.sources) {
+      if (!sources.has(source.sourceVersionId)) sources.set(source.sourceVersionId, source);
+    }
+    evidence.push(...page.evidence);
+    offset = page.nextOffset;
+  }
+  return {
+    protocol: CITATION_ENVELOPE_PROTOCOL,
+    version: CITATION_ENVELOPE_VERSION,
+    sources: [...sources.values()],
+    evidence,
+  };
+}
+
+function saveText(name: string, text: string): void {
+  const address = URL.createObjectURL(new Blob([text], { type: 'text/plain;charset=utf-8' }));
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(address), 1_000);
+}

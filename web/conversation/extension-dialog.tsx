@@ -1,0 +1,208 @@
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { AppError } from '../../contracts/errors.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { isInputMethodKey } from '../shared/key-guard.ts';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+
+export interface ExtensionRequest {
+  /** The conversation whose agent asks; none for a request of the agent runtime itself. */
+  readonly sessionId: string | null | undefined;
+  readonly request: JsonRecord;
+}
+
+type ExtensionAnswer = { value: string } | { confirmed: boolean } | { cancelled: true };
+
+const SEPARATOR = ' — ';
+/** What the host says when the run has gone on, or when somebody else has answered. */
+const NO_LONGER_PENDING = 'Extension UI request is no longer pending';
+const FALLBACK_TITLES = {
+  select: 'extension.select',
+  confirm: 'extension.confirm',
+  input: 'extension.input',
+  editor: 'extension.input',
+} as const;
+
+/** A question of the agent. Exactly one answer leaves it: a choice, a text, or that the user closed it. */
+export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
+  const { t } = useTranslation();
+  const { request } = pending;
+  const method = String(request.method);
+  const prefill = textOf(request.prefill);
+  const [text, setText] = useState(prefill);
+  const isAnswered = useRef(false);
+
+  const fallback = t(FALLBACK_TITLES[method as keyof typeof FALLBACK_TITLES] ?? 'extension.input');
+  const { title, message } = splitExtensionTitle(textOf(request.title), fallback);
+  const prompt = textOf(request.message) || message;
+
+  function answer(chosen: ExtensionAnswer) {
+    if (isAnswered.current) return;
+    isAnswered.current = true;
+    void sendAnswer(pending, chosen);
+  }
+  const cancel = () => answer({ cancelled: true });
+  const sendText = () => answer(text ? { value: text } : { cancelled: true });
+
+  const timeout = Number(request.timeout);
+  const cancelLate = useEffectEvent(cancel);
+  useEffect(() => {
+    if (!(timeout > 0)) return;
+    const timer = setTimeout(() => cancelLate(), timeout);
+    return () => clearTimeout(timer);
+  }, [timeout]);
+
+  function sendOnEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || isInputMethodKey(event.nativeEvent)) return;
+    event.preventDefault();
+    sendText();
+  }
+
+  const cancelButton = (
+    <Button variant="quiet" onClick={cancel}>
+      {t('common.cancel')}
+    </Button>
+  );
+
+  return (
+    <ModalDialog
+      defaultOpen
+      title={title}
+      onOpenChange={(isOpen) => {
+        if (!isOpen) cancel();
+      }}
+      footer={
+        method === 'confirm' ? (
+          <>
+            <Button variant="quiet" onClick={() => answer({ confirmed: false })}>
+              {t('common.no')}
+            </Button>
+            <Button onClick={() => answer({ confirmed: true })}>{t('common.yes')}</Button>
+          </>
+        ) : method === 'select' ? (
+          cancelButton
+        ) : (
+          <>
+            {cancelButton}
+            <Button onClick={sendText}>{t('common.submit')}</Button>
+          </>
+        )
+      }
+    >
+      {prompt && <p className="extension-prompt">{prompt}</p>}
+      {typeof request.answerError === 'string' && (
+        <p className="alert" role="alert">
+          {request.answerError || t('conversation.sendFailed')}
+        </p>
+      )}
+      {method === 'select' && (
+        <>
+          <Options options={request.options} onChoose={(value) => answer({ value })} />
+          <form
+            className="extension-own-answer"
+            onSubmit={(event) => {
+              event.preventDefault();
+              if (text.trim()) answer({ value: text.trim() });
+            }}
+          >
+            <label>
+              <span className="field-label">{t('extension.customAnswer')}</span>
+              <input
+                className="text-field"
+                value={text}
+                placeholder={t('extension.customAnswerPlaceholder')}
+                onChange={(event) => setText(event.target.value)}
+                onKeyDown={(event) => {
+                  if (event.key === 'Enter' && isInputMethodKey(event.nativeEvent)) event.preventDefault();
+                }}
+              />
+            </label>
+            <Button type="submit" variant="outline" disabled={!text.trim()}>
+              {t('common.submit')}
+            </Button>
+          </form>
+        </>
+      )}
+      {method === 'input' && (
+        <input
+          className="text-field"
+          // biome-ignore lint/a11y/noAutofocus: the dialog is this field.
+          autoFocus
+          aria-label={title}
+          value={text}
+          placeholder={textOf(request.placeholder)}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={sendOnEnter}
+        />
+      )}
+      {method === 'editor' && (
+        <textarea
+          className="text-field extension-editor"
+          // biome-ignore lint/a11y/noAutofocus: the dialog is this field.
+          autoFocus
+          aria-label={title}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      )}
+    </ModalDialog>
+  );
+}
+
+function Options({ options, onChoose }: { options: unknown; onChoose: (option: string) => void }) {
+  const texts = Array.isArray(options) ? options.map(String) : [];
+  return (
+    <div className="extension-options">
+      {texts.map((option) => {
+        const { label, description } = splitOptionLabel(option);
+        return (
+          <button key={option} type="button" onClick={() => onChoose(option)}>
+            <span>
+              <strong>{label}</strong>
+              {description && <small>{description}</small>}
+            </span>
+            <span aria-hidden="true">→</span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+/**
+ * The request leaves the screen at once. It comes back with the reason when the answer failed, as long as the agent
+ * that asked still waits for it.
+ */
+async function sendAnswer({ sessionId, request }: ExtensionRequest, response: ExtensionAnswer): Promise<void> {
+  const { stores, commands, dispatch } = browserKernel;
+  const asker = sessionId ? stores.session.liveSessionId(sessionId) : undefined;
+  try {
+    await commands.extensionUi.respond({ sessionId, id: request.id, response });
+  } catch (cause) {
+    const error = cause as AppError;
+    const isAwaited = sessionId && asker && stores.session.liveSessionId(sessionId) === asker;
+    if (isAwaited && error.message !== NO_LONGER_PENDING) {
+      dispatch({ type: 'extensionUi/requested', sessionId, request: { ...request, answerError: error.message } });
+    } else {
+      dispatch({ type: 'error/raised', error });
+    }
+  }
+}
+
+/** An extension has one line for both: "title — message". */
+export function splitExtensionTitle(title: string, fallback: string): { title: string; message: string } {
+  const whole = title.trim();
+  const [first = '', ...rest] = whole.split(SEPARATOR);
+  return { title: first.trim() || fallback, message: rest.join(SEPARATOR).trim() };
+}
+
+export function splitOptionLabel(option: string): { label: string; description: string } {
+  const [label = '', ...rest] = option.split(SEPARATOR);
+  return { label, description: rest.join(SEPARATOR) };
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
