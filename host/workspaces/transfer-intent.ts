@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import { boolean, digest, matching, nullable, oneOf, type Reader, shape, text } from '../../contracts/parser-kit.ts';
@@ -11,7 +12,9 @@ import {
 import { conflict } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
+import { editCurrent } from './current-edits.ts';
 import type { PrivateFiles } from './private-state.ts';
+import type { WorkspaceRuntimeLease } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
@@ -96,4 +99,30 @@ export function moveRootIdentity(directory: string): string {
 
 export function unverifiable() {
   return conflict('metadata_corrupt', 'Conversation move intent cannot be verified.');
+}
+
+/** Removes the conversation from a side's manifest, where it must still be what the journal says. */
+export async function dropRecord(
+  store: WorkspaceStore,
+  { workspaceId, record }: TransferSide,
+  changed: () => Error,
+): Promise<void> {
+  await editCurrent(() =>
+    store.editWorkspace(workspaceId, store.readWorkspace(workspaceId).manifest.revision, (manifest) => {
+      const current = manifest.conversations.find(({ id }) => id === record.id);
+      if (current && !isSameRecord(current, record)) throw changed();
+      manifest.conversations = manifest.conversations.filter((conversation) => conversation !== current);
+    }),
+  );
+}
+
+export function isSameRecord(first: ConversationRecord, second: ConversationRecord): boolean {
+  return workspaceCreationDigest(first) === workspaceCreationDigest(second);
+}
+
+/** The stop is recorded while the directories are still held: a crash after this leaves nothing to recover. */
+export async function clearJournal(file: string, leases: readonly WorkspaceRuntimeLease[]): Promise<void> {
+  for (const lease of leases) lease.checkpointStopped();
+  await rm(`${file}.bak`, { force: true });
+  await rm(file, { force: true });
 }

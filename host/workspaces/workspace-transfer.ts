@@ -1,24 +1,23 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { boolean, members, text } from '../../contracts/parser-kit.ts';
 import { type ConversationRecord, WORKSPACE_ID, type WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
-import { historyFile, historyHeaderCwd } from './history-binding.ts';
-import { pendingWorkspaceTransfers } from './pending-transfers.ts';
+import { whileHeld } from './held-directories.ts';
 import { assertPrivateFiles, privateFiles, removePrivateState, stagePrivateState } from './private-state.ts';
 import { ensureStandalone } from './standalone-storage.ts';
 import { transferCitations } from './transfer-citations.ts';
 import {
+  clearJournal,
+  dropRecord,
   moveRootIdentity,
-  readTransferIntent,
   type TransferIntent,
   type TransferSide,
   unverifiable,
 } from './transfer-intent.ts';
+import { TransferRecovery } from './transfer-recovery.ts';
 import type { DirectoryRuntime } from './workspace-deletion.ts';
 import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
 import type { ConversationTarget, WorkspaceStore, WorkspaceView } from './workspace-store.ts';
@@ -48,21 +47,18 @@ export interface LocatedConversation extends ConversationTarget {
 
 export type MovedConversation = LocatedConversation & { standalone: boolean };
 
-type LockedSide = Pick<TransferSide, 'directory' | 'workspaceId'>;
-
 const readInput = members({ target: text() }, { stopCurrent: boolean });
 
 export class WorkspaceTransfer {
   private readonly options: WorkspaceTransferOptions;
   /** Settles when the last move that was asked for has. */
   private chain: Promise<unknown> = Promise.resolve();
-  private recovery: Promise<void> | undefined;
+  private readonly recovery: TransferRecovery;
 
   constructor(options: WorkspaceTransferOptions) {
     this.options = options;
+    this.recovery = new TransferRecovery(options.store, options.gate);
   }
-
-  // --- Moving ---
 
   async move(conversationId: string, value: unknown): Promise<MovedConversation> {
     const input = readInput(value);
@@ -81,7 +77,13 @@ export class WorkspaceTransfer {
     await this.chain;
   }
 
+  /** Finishes or undoes every move that stopped half-way; callers who come meanwhile share one run. */
+  recover(): Promise<void> {
+    return this.recovery.recover();
+  }
+
   private async moveAlone(conversationId: string, wanted: string, stopCurrent: boolean): Promise<MovedConversation> {
+    const { gate, runtime } = this.options;
     await this.recover();
     this.options.assertSystemReady();
     const source = this.locate(conversationId);
@@ -94,7 +96,12 @@ export class WorkspaceTransfer {
 
     const sides = [source, target].map(({ directory, manifest }) => ({ directory, workspaceId: manifest.id }));
     try {
-      await this.locked(sides, stopCurrent, true, (leases) => this.commit(source, target, leases));
+      await whileHeld(
+        gate,
+        sides,
+        (directory, work) => runtime.withWorkspaceStopped(directory, stopCurrent, work),
+        (leases) => this.commit(source, target, leases),
+      );
     } catch (error) {
       // A journal left behind would keep the whole host from its data. Both directories are free again only by now.
       await this.recover().catch(() => {});
@@ -170,7 +177,7 @@ export class WorkspaceTransfer {
       }),
     );
     await store.relocateHistory(record, source.directory, target.directory);
-    await this.dropRecord(intent.source, () =>
+    await dropRecord(store, intent.source, () =>
       conflict('workspace_revision_conflict', 'The source conversation changed before the move committed.'),
     );
     await assertPrivateFiles(target.directory, id, intent.target.privateFiles);
@@ -227,147 +234,10 @@ export class WorkspaceTransfer {
       throw error;
     }
   }
-
-  /** Removes the conversation from a side's manifest, where it must still be what the journal says. */
-  private async dropRecord({ workspaceId, record }: TransferSide, changed: () => Error): Promise<void> {
-    const { store } = this.options;
-    await editCurrent(() =>
-      store.editWorkspace(workspaceId, store.readWorkspace(workspaceId).manifest.revision, (manifest) => {
-        const current = manifest.conversations.find(({ id }) => id === record.id);
-        if (current && !isSameRecord(current, record)) throw changed();
-        manifest.conversations = manifest.conversations.filter((conversation) => conversation !== current);
-      }),
-    );
-  }
-
-  /** Runs the work while nothing else happens in either directory, in this host or in another. */
-  private async locked(
-    sides: readonly LockedSide[],
-    stopRunning: boolean,
-    closesRuntimes: boolean,
-    execute: (leases: WorkspaceRuntimeLease[]) => Promise<void>,
-  ): Promise<void> {
-    const { runtime, gate } = this.options;
-    // The same order in every host, so that two moves never wait for each other.
-    const ordered = [...sides].sort((first, second) => (first.directory < second.directory ? -1 : 1));
-    const holdLeases = async () => {
-      const leases: WorkspaceRuntimeLease[] = [];
-      try {
-        for (const { directory, workspaceId } of ordered) leases.push(gate.takeMaintenance(directory, workspaceId));
-        await execute(leases);
-      } finally {
-        releaseAll(leases);
-      }
-    };
-    await ordered.reduceRight<() => Promise<void>>(
-      (inner, { directory }) =>
-        () =>
-          closesRuntimes
-            ? runtime.withWorkspaceStopped(directory, stopRunning, inner)
-            : gate.serialize(directory, inner),
-      holdLeases,
-    )();
-  }
-
-  // --- Recovery ---
-
-  /** Finishes or undoes every move that stopped half-way; callers who come meanwhile share one run. */
-  recover(): Promise<void> {
-    this.recovery ??= this.recoverAll().finally(() => {
-      this.recovery = undefined;
-    });
-    return this.recovery;
-  }
-
-  private async recoverAll(): Promise<void> {
-    for (const file of pendingWorkspaceTransfers(this.options.store.userDataDirectory)) {
-      // A move that was still running has completed meanwhile.
-      if (existsSync(file)) await this.recoverMove(file);
-    }
-  }
-
-  private async recoverMove(file: string): Promise<void> {
-    const { source, target } = readTransferIntent(file, this.options.store);
-    for (const side of [source, target]) await this.confirmStopped(side);
-    await this.locked([source, target], false, false, async (leases) => {
-      if (existsSync(file)) await this.settle(file, leases);
-    });
-  }
-
-  /**
-   * Only a runtime of the move itself, or of an earlier recovery of it, may be closed here. Whoever else works in the
-   * directory must stop first.
-   */
-  private async confirmStopped({ directory, generation, workspaceId }: TransferSide): Promise<void> {
-    const { gate } = this.options;
-    const runtime = gate.diagnostics(directory);
-    if (runtime.phase === 'stopped') return;
-    const isOwn =
-      runtime.phase !== 'available' &&
-      (runtime.generation === generation || (runtime.conversationId === null && runtime.workspaceId === workspaceId));
-    if (!isOwn) throw conflict('workspace_busy', 'Another runtime generation owns a pending move directory.');
-    await gate.recover(directory, runtime.generation, 'recheck');
-  }
-
-  private async settle(file: string, leases: readonly WorkspaceRuntimeLease[]): Promise<void> {
-    const { store } = this.options;
-    const { conversationId, historyExists, source, target } = readTransferIntent(file, store);
-    const [before, after] = [source, target].map(({ workspaceId, record }) => {
-      const { conversations } = store.readWorkspace(workspaceId).manifest;
-      const current = conversations.find(({ id }) => id === conversationId);
-      if (current && !isSameRecord(current, record)) throw unverifiable();
-      return current;
-    });
-    const history = historyFile(store.sessionsDirectory, target.record.history.key);
-    if (existsSync(history) !== historyExists) {
-      throw conflict('history_identity_mismatch', 'Move history presence changed before recovery.');
-    }
-    const isCommitted = historyExists ? namesTarget(history, source, target) : after !== undefined;
-    const [kept, discarded] = isCommitted ? [target, source] : [source, target];
-    if (!(isCommitted ? after : before)) throw unverifiable();
-
-    await assertPrivateFiles(kept.directory, conversationId, kept.privateFiles);
-    if (isCommitted ? before : after) {
-      await assertPrivateFiles(discarded.directory, conversationId, discarded.privateFiles);
-      await this.dropRecord(discarded, unverifiable);
-    }
-    await removePrivateState(discarded.directory, conversationId, discarded.privateFiles, true);
-    await clearJournal(file, leases);
-  }
-}
-
-/** Whether the history's first line names the target already. */
-function namesTarget(history: string, source: TransferSide, target: TransferSide): boolean {
-  const cwd = toPosixPath(realpathSync(historyHeaderCwd(history, target.record)));
-  if (cwd !== source.directory && cwd !== target.directory) throw unverifiable();
-  return cwd === target.directory;
-}
-
-/** The stop is recorded while the directories are still held: a crash after this leaves nothing to recover. */
-async function clearJournal(file: string, leases: readonly WorkspaceRuntimeLease[]): Promise<void> {
-  for (const lease of leases) lease.checkpointStopped();
-  await rm(`${file}.bak`, { force: true });
-  await rm(file, { force: true });
-}
-
-function releaseAll(leases: readonly WorkspaceRuntimeLease[]): void {
-  const failures: unknown[] = [];
-  for (const lease of leases.toReversed()) {
-    try {
-      lease.finish();
-    } catch (error) {
-      failures.push(error);
-    }
-  }
-  if (failures.length > 0) throw new AggregateError(failures, 'Move runtime leases could not be released safely.');
 }
 
 function generationOf(leases: readonly WorkspaceRuntimeLease[], directory: string): string {
   const lease = leases.find((candidate) => toPosixPath(candidate.directory) === directory);
   if (!lease) throw unverifiable();
   return lease.generation;
-}
-
-function isSameRecord(first: ConversationRecord, second: ConversationRecord): boolean {
-  return workspaceCreationDigest(first) === workspaceCreationDigest(second);
 }
