@@ -1,4 +1,5 @@
-import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 
 /** The directories that this host holds for deletions, by workspace. */
 export class DeletionLeases {

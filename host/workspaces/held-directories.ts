@@ -1,4 +1,5 @@
-import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 
 /** Runs the work while nothing else happens in any of the directories, in this host (by `enqueue`) or in another. */
 export async function whileHeld(

@@ -14,7 +14,7 @@ import { readJsonObject } from '../util/json-storage.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import type { PrivateFiles } from './private-state.ts';
-import type { WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**

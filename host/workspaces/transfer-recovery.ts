@@ -5,6 +5,7 @@ import { whileHeld } from './held-directories.ts';
 import { historyFile, historyHeaderCwd } from './history-binding.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
 import { assertPrivateFiles, removePrivateState } from './private-state.ts';
+import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import {
   clearJournal,
   dropRecord,
@@ -13,7 +14,7 @@ import {
   type TransferSide,
   unverifiable,
 } from './transfer-intent.ts';
-import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**

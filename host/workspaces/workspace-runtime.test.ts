@@ -7,8 +7,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { processExited } from '../util/process-existence.ts';
+import { managedRuntimeProcess } from './runtime-lease.ts';
 import { runtimeKey } from './runtime-record.ts';
-import { managedRuntimeProcess, WorkspaceRuntimeGate } from './workspace-runtime.ts';
+import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 
 const workspaceId = `ws_${randomUUID()}`;
 const conversationId = `conv_${randomUUID()}`;

@@ -7,6 +7,7 @@ import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { whileHeld } from './held-directories.ts';
 import { assertPrivateFiles, privateFiles, removePrivateState, stagePrivateState } from './private-state.ts';
+import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import { ensureStandalone } from './standalone-storage.ts';
 import { transferCitations } from './transfer-citations.ts';
 import {
@@ -19,7 +20,7 @@ import {
 } from './transfer-intent.ts';
 import { TransferRecovery } from './transfer-recovery.ts';
 import type { DirectoryRuntime } from './workspace-deletion.ts';
-import type { WorkspaceRuntimeGate, WorkspaceRuntimeLease } from './workspace-runtime.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { ConversationTarget, WorkspaceStore, WorkspaceView } from './workspace-store.ts';
 
 /**

@@ -1,0 +1,141 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, realpathSync } from 'node:fs';
+import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
+import { inspectProcess } from '../processes/process-inspection.ts';
+import { conflict } from '../util/failure.ts';
+import { type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
+import {
+  areStopped,
+  type RuntimePhase,
+  type RuntimeProcess,
+  type RuntimeRecord,
+  readRuntime,
+} from './runtime-record.ts';
+
+/** Every lease that this process holds, by canonical directory, whichever gate gave it. */
+export const activeLeases = new Map<string, WorkspaceRuntimeLease>();
+
+/** One held runtime. Every change proves first that the directory is still this lease's. */
+export class WorkspaceRuntimeLease {
+  /** The canonical directory. */
+  readonly directory: string;
+  readonly file: string;
+  readonly pythonCommand: string;
+  record: RuntimeRecord;
+  active = true;
+  private readonly release: WriteLease;
+
+  constructor(held: {
+    directory: string;
+    file: string;
+    record: RuntimeRecord;
+    release: WriteLease;
+    pythonCommand: string;
+  }) {
+    this.directory = held.directory;
+    this.file = held.file;
+    this.record = held.record;
+    this.release = held.release;
+    this.pythonCommand = held.pythonCommand;
+  }
+
+  get generation(): string {
+    return this.record.generation;
+  }
+
+  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded one. */
+  processIntent(kind: RuntimeProcess['kind']): RuntimeProcessIntent {
+    const id = randomUUID();
+    this.change((record) => {
+      record.processes.push({ id, kind, state: 'starting', pid: null, identity: null });
+    });
+    const changeProcess = (changes: Partial<RuntimeProcess>) =>
+      this.change((record) => {
+        Object.assign(record.processes.find((process) => process.id === id) ?? {}, changes);
+      });
+    return {
+      started: ({ pid }) => {
+        if (pid === undefined) return;
+        changeProcess({ pid });
+        const observation = inspectProcess(pid, this.pythonCommand);
+        if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
+        changeProcess(
+          observation.state === 'running'
+            ? { state: 'running', identity: observation.identity }
+            : { state: 'stopped', identity: null },
+        );
+      },
+      stopped: () => changeProcess({ state: 'stopped' }),
+    };
+  }
+
+  running(): void {
+    this.setPhase('running');
+  }
+
+  stopping(): void {
+    this.setPhase('stopping');
+  }
+
+  /** The lease stays held: nobody may start here until the stop is confirmed. */
+  unconfirmed(): void {
+    this.setPhase('stop-unconfirmed');
+  }
+
+  /** Records the stop and keeps the directory. */
+  checkpointStopped(): void {
+    this.setPhase('stopped');
+  }
+
+  finish(): void {
+    this.checkpointStopped();
+    this.active = false;
+    activeLeases.delete(this.directory);
+    this.release();
+  }
+
+  /** Gives the directory back once `commit` has succeeded; after a failure the lease is still held. */
+  async finishWithCommit<Result>(commit: () => Promise<Result> | Result): Promise<Result> {
+    this.change((record) => {
+      assertStopped(record);
+      record.phase = 'stopping';
+    });
+    const result = await commit();
+    this.finish();
+    return result;
+  }
+
+  private setPhase(phase: RuntimePhase): void {
+    this.change((record) => {
+      if (phase === 'stopped') assertStopped(record);
+      record.phase = phase;
+    });
+  }
+
+  private change(update: (record: RuntimeRecord) => void): void {
+    this.release.assertOwned();
+    if (!this.active || activeLeases.get(this.directory) !== this) {
+      throw conflict('workspace_revision_conflict', 'Runtime generation is no longer active.');
+    }
+    if (readRuntime(this.file)?.generation !== this.generation) {
+      throw conflict('workspace_revision_conflict', 'Runtime generation changed.');
+    }
+    const record = structuredClone(this.record);
+    update(record);
+    record.updatedAt = new Date().toISOString();
+    writeJsonAtomic(this.file, record);
+    this.record = record;
+  }
+}
+
+/** The entry for a new job in exactly this directory, when this host holds a runtime there. */
+export function managedRuntimeProcess(directory: string | undefined): RuntimeProcessIntent | undefined {
+  if (!directory || !existsSync(directory)) return undefined;
+  return activeLeases.get(realpathSync(directory))?.processIntent('managed');
+}
+
+function assertStopped(record: RuntimeRecord): void {
+  if (!areStopped(record)) {
+    throw conflict('process_stop_unconfirmed', 'Pi or managed process stop is not confirmed.');
+  }
+}
