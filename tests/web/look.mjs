@@ -32,6 +32,7 @@ async function take(piece, theme, language, width) {
   const query = new URLSearchParams({ piece, theme, language });
   await page.goto(`${server.resolvedUrls?.local[0]}tests/web/trial/index.html?${query}`);
   await page.waitForSelector('main > *, [role="dialog"]');
+  await page.waitForLoadState('networkidle');
   await page.evaluate(() => document.fonts.ready);
   await page.evaluate(() =>
     Promise.all(document.getAnimations().map((animation) => animation.finished.catch(() => {}))),

@@ -1,4 +1,5 @@
 import { CITATION_MARKER_RE } from '../../contracts/citation-compiler.ts';
+import { escapeHtml } from '../shared/escape-html.ts';
 
 /**
  * Markdown of the agent and the user as HTML. The whole text is escaped before any markup is added, so no element of
@@ -289,10 +290,6 @@ function renderCitation(marker: string, numbers: CitationNumbers, language: stri
 
 function refusal(language: string): string {
   return language.startsWith('zh') ? '旧资源链接不可用' : 'Legacy resource unavailable';
-}
-
-export function escapeHtml(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 }
 
 function unescapeHtml(text: string): string {

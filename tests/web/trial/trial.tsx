@@ -50,6 +50,7 @@ const PIECES: Record<string, ComponentType> = {
     <Question method="notify" notifyType="error" message="The detector file has 12 rows that could not be read." />
   ),
   icons: Icons,
+  growing: Growing,
 };
 
 const query = new URLSearchParams(location.search);
@@ -262,6 +263,27 @@ function Icons() {
           <small>{name}</small>
         </span>
       ))}
+    </section>
+  );
+}
+
+/** An answer of 8,000 characters that arrives in small pieces, one a frame. */
+function Growing() {
+  const text = Array.from({ length: 12 }, (_, part) => `${ANSWER}\n\n第 ${part + 2} 节\n\n`)
+    .join('')
+    .slice(0, 8_000);
+  const [length, setLength] = useState(0);
+  useEffect(() => {
+    if (length >= text.length) return;
+    const frame = requestAnimationFrame(() => setLength(length + 16));
+    return () => cancelAnimationFrame(frame);
+  }, [length, text]);
+  return (
+    <section
+      style={{ font: 'var(--text-lg)/var(--line-reading) var(--font-reading)' }}
+      data-done={length >= text.length}
+    >
+      <MarkdownText text={text.slice(0, length)} streaming={length < text.length} />
     </section>
   );
 }

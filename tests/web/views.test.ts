@@ -49,3 +49,13 @@ test('the focus returns to the citation that was opened, though its message was 
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '查看引用 2' }).and(page.locator(':focus')).waitFor();
 });
+
+test('an answer has its code coloured, and what its text calls an element is none', async () => {
+  const page = await open('markdown');
+  await page.locator('pre code span', { hasText: 'return' }).waitFor();
+  await page.getByText('<img src=x onerror=alert(1)>').waitFor();
+  expect(await page.locator('.markdown img').count()).toBe(0);
+  expect(
+    await page.locator('.markdown a').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
+  ).toEqual(['https://example.com/reports/a_b_c.pdf', 'https://example.com/x_y_z']);
+});
