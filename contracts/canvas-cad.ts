@@ -1,3 +1,4 @@
+import { HANDLE, LAYER_NAME } from './cad-validation.ts';
 import {
   boolean,
   digest,
@@ -53,8 +54,8 @@ export interface CadCanvasSelection {
 }
 
 const units = oneOf(['m', 'mm', null]);
-const handle = matching(/^[0-9A-F]{1,16}$/, 16);
-const layerName = matching(/^[^<>/\\":;?*|,=\0-\x1f]+$/, 255);
+const handle = matching(HANDLE, 16);
+const layerName = matching(LAYER_NAME, 255);
 
 const payload = shape(
   { format: oneOf(['dxf']), path: relativePath, sha256: digest, units },

@@ -149,6 +149,17 @@ export class Fields<Miss extends undefined = undefined> {
     return this.has(key) ? this.check(key, rule) : undefined;
   }
 
+  /** As `complete`, and nothing also when a member of `optional` is present but was refused. */
+  complete<const T extends object>(members: T): Complete<T, never> | undefined;
+  complete<const T extends object, const Optional extends keyof T>(
+    members: T,
+    optional: readonly Optional[],
+  ): Complete<T, Optional> | undefined;
+  complete(members: object, optional: readonly string[] = []): object | undefined {
+    const isRefused = Object.entries(members).some(([key, value]) => value === undefined && this.has(key));
+    return isRefused ? undefined : complete(members, optional as never[]);
+  }
+
   fail(key: string, fault: Fault): Miss {
     return this.findings.report(fault, fault.atRecord ? this.path : this.at(key), this.raw(key));
   }
@@ -163,6 +174,14 @@ export class Fields<Miss extends undefined = undefined> {
       if (!allowed.includes(key)) this.fail(key, typeof fault === 'function' ? fault(key) : fault);
     }
   }
+}
+
+/** Makes a rule of a reader that knows one fault. */
+export function rule<T>(read: Reader<T>, fault: Fault): Rule<T> {
+  return (value, path, findings) => {
+    const found = read(value);
+    return found === undefined ? findings.report(fault, path, value) : found;
+  };
 }
 
 /** The value as the fields of a JSON object, or the fault at its path. */
@@ -222,8 +241,8 @@ export function present<T extends object>(members: T): { [K in keyof T]?: Exclud
  * The members when every one of them was accepted, but for those named in `optional`, which may be without a value: how a
  * parser that reports all findings ends.
  */
-export function complete<T extends object>(members: T): Complete<T, never> | undefined;
-export function complete<T extends object, const Optional extends keyof T>(
+export function complete<const T extends object>(members: T): Complete<T, never> | undefined;
+export function complete<const T extends object, const Optional extends keyof T>(
   members: T,
   optional: readonly Optional[],
 ): Complete<T, Optional> | undefined;
@@ -232,9 +251,9 @@ export function complete(members: object, optional: readonly string[] = []): obj
   return accepted.some(([, value]) => value === undefined) ? undefined : Object.fromEntries(accepted);
 }
 
-type Complete<T, Optional extends keyof T> = { [K in Exclude<keyof T, Optional>]: Exclude<T[K], undefined> } & {
-  [K in Optional]?: Exclude<T[K], undefined>;
-};
+type Complete<T, Optional extends keyof T> = {
+  -readonly [K in Exclude<keyof T, Optional>]: Exclude<T[K], undefined>;
+} & { -readonly [K in Optional]?: Exclude<T[K], undefined> };
 
 /** How a finding shows a value that may be large: a text or a number as it is, of anything else only its kind. */
 export function shown(value: unknown): unknown {

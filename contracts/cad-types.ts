@@ -1,0 +1,41 @@
+/** The limits of the CAD contracts and what their records have in common. */
+
+/** Edit operations of one request. */
+export const CAD_MAX_OPERATIONS = 200;
+/** Entities that one selector may match; for the engine. */
+export const CAD_MAX_MATCHED = 5_000;
+/** Entities or handles that one result lists. */
+export const CAD_MAX_HANDLES = 500;
+export const CAD_MAX_DIAGNOSTICS = 200;
+export const CAD_MAX_POINTS = 10_000;
+export const CAD_MAX_TEXT_LENGTH = 500;
+/** For whoever reads a drawing from disk. */
+export const CAD_MAX_INPUT_BYTES = 52_428_800;
+/** Entities of one drawing; for the engine. */
+export const CAD_MAX_ENTITY_COUNT = 20_000;
+export const CAD_MAX_PATH_LENGTH = 1_000;
+
+/** The DXF entities that can be selected and inspected. */
+export const CAD_ENTITY_TYPES = [
+  'LINE',
+  'LWPOLYLINE',
+  'POLYLINE',
+  'CIRCLE',
+  'ARC',
+  'TEXT',
+  'MTEXT',
+  'POINT',
+  'INSERT',
+  'HATCH',
+] as const;
+export type CadEntityType = (typeof CAD_ENTITY_TYPES)[number];
+
+/** Metres or millimetres. */
+export type CadUnits = 'm' | 'mm';
+
+export type CadPoint = [x: number, y: number];
+
+export interface CadExtents {
+  min: CadPoint;
+  max: CadPoint;
+}
