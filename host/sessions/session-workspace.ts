@@ -1,0 +1,151 @@
+import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { Failure, failureCode, messageOf } from '../util/failure.ts';
+import { cutFileName } from '../util/file-name.ts';
+import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
+import { containedFile } from '../util/resource-path.ts';
+
+/**
+ * Task directories: what a workspace that the application makes for itself is called, and how one is removed again. A
+ * directory goes only when it proves, by its name, its place and the record in it, that the application made it.
+ */
+
+const METADATA = '.brelk';
+const OWNER_MARKER = 'workspace-owner.json';
+/** Earlier versions kept no owner marker; a conversation's plan stands for it. */
+const EARLIER_PLANS = ['resolved-session-plan.v3.json', 'resolved-session-plan.json'];
+const TASK_DIRECTORY_NAME = /^\d{8}-\d{6}(?:-.+)?$/;
+const MAXIMUM_NAME = 80;
+
+const REMOVAL = { recursive: true, force: true, maxRetries: 3, retryDelay: 100 } as const;
+
+export interface TaskDirectorySurroundings {
+  /** Where histories lie: never inside a directory that is to go. */
+  sessionsDirectory: string;
+  /** Where earlier versions made task directories. */
+  taskParents: readonly string[];
+  /** The history of the conversation whose directory it is. */
+  historyFile?: string;
+}
+
+/** Names a live session for as long as it lives; neither a secret nor known after a restart. */
+export function makeSessionId(): string {
+  return `brelk_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 9)}`;
+}
+
+/** The name of a new task directory: the local time, and what the user called it. */
+export function workspaceDirectoryPrefix(name?: string): string {
+  const now = new Date();
+  const digits = (...fields: number[]) => fields.map((field) => String(field).padStart(2, '0')).join('');
+  const date = digits(now.getFullYear(), now.getMonth() + 1, now.getDate());
+  const stamp = `${date}-${digits(now.getHours(), now.getMinutes(), now.getSeconds())}`;
+  return name ? `${stamp}-${safeDirectoryName(name)}` : stamp;
+}
+
+export function safeDirectoryName(name?: string): string {
+  const safe = (name || 'untitled')
+    .normalize('NFKC')
+    .trim()
+    .replace(/[\\/:*?"<>|\0-\x1f]+/g, '-')
+    .replace(/\s+/g, '-');
+  if (/^\.+$/.test(safe)) return 'untitled';
+  return cutFileName(safe.replace(/^-+|-+$/g, ''), MAXIMUM_NAME) || 'untitled';
+}
+
+/** The directory's path once it is proved to be the application's own; nothing when there is no directory. */
+export function resolveSessionWorkspaceForDeletion(
+  directory: string,
+  surroundings: TaskDirectorySurroundings,
+): string | undefined {
+  const path = resolve(directory);
+  const info = lstatSync(path, { throwIfNoEntry: false });
+  if (!info) return undefined;
+  const isTaskDirectory = info.isDirectory() && TASK_DIRECTORY_NAME.test(basename(path));
+  if (isTaskDirectory && !holdsHistories(realpathSync(path), surroundings) && isOwned(path, surroundings)) return path;
+  const message = `Cannot verify task directory ownership: ${path}. Disable workspace deletion to keep this directory.`;
+  throw new Failure(message, { status: 409 });
+}
+
+function holdsHistories(root: string, { sessionsDirectory, historyFile }: TaskDirectorySurroundings): boolean {
+  const sessions = resolve(sessionsDirectory);
+  const isInside = isWithin(root, existsSync(sessions) ? realpathSync(sessions) : sessions);
+  return isInside || (historyFile !== undefined && isWithin(root, realpathSync(historyFile)));
+}
+
+function isOwned(path: string, { taskParents }: TaskDirectorySurroundings): boolean {
+  const root = realpathSync(path);
+  const marker = join(path, METADATA, OWNER_MARKER);
+  if (existsSync(marker)) {
+    const { directoryOwnership, version, workspace, parent } = readRecord(path, marker);
+    if (directoryOwnership === 'external' || version !== 1) return false;
+    if (typeof workspace !== 'string' || typeof parent !== 'string') return false;
+    return isSamePath(workspace, root) && relative(resolve(parent), root) === basename(root);
+  }
+  const isInTaskParent = taskParents.some((parent) => {
+    if (!parent || !existsSync(parent)) return false;
+    const real = realpathSync(parent);
+    return isWithin(real, root) && !isSamePath(real, root);
+  });
+  const plan = EARLIER_PLANS.map((name) => join(path, METADATA, name)).find((file) => existsSync(file));
+  if (!isInTaskParent || !plan) return false;
+  const { schemaVersion, platform, workspace } = readRecord(path, plan);
+  if (schemaVersion !== 2 && schemaVersion !== 3) return false;
+  if (asRecord(platform)?.name !== 'Orbanquel Agent') return false;
+  return typeof workspace === 'string' && existsSync(workspace) && isSamePath(realpathSync(workspace), root);
+}
+
+/** Removes the directory with everything in it, or fails and leaves it so that the next attempt can prove it again. */
+export async function removeSessionWorkingDirectory(directory: string): Promise<void> {
+  const path = resolve(directory);
+  const root = realpathSync(path);
+  try {
+    // The proof goes last: a host that dies half-way finds it when it goes on.
+    await emptyBut(path, METADATA);
+    await emptyBut(join(path, METADATA), OWNER_MARKER);
+    await rm(path, REMOVAL);
+    if (existsSync(path)) {
+      throw Object.assign(new Error('Task directory still exists'), { code: 'ENOTEMPTY', path });
+    }
+  } catch (error) {
+    const recovery = restoreOwnerMarker(path, root);
+    const code = failureCode(error);
+    const entry = asRecord(error)?.path ?? path;
+    throw new Failure(
+      `Workspace cleanup failed (${code ?? 'unknown'}): ${entry}. Retry after resolving the error.${recovery}`,
+      { status: 500, code, path: entry, cause: error },
+    );
+  }
+}
+
+async function emptyBut(directory: string, kept: string): Promise<void> {
+  // A link is removed as a link, with the rest; what it leads to isn't ours.
+  if (!lstatSync(directory, { throwIfNoEntry: false })?.isDirectory()) return;
+  for (const name of await readdir(directory)) {
+    if (name !== kept) await rm(join(directory, name), REMOVAL);
+  }
+}
+
+/** Gives what there is to say of a marker that couldn't be restored. */
+function restoreOwnerMarker(path: string, root: string): string {
+  try {
+    const info = lstatSync(path, { throwIfNoEntry: false });
+    if (!info || info.isSymbolicLink() || !isSamePath(realpathSync(path), root)) return '';
+    const metadata = join(path, METADATA);
+    mkdirSync(metadata, { recursive: true, mode: 0o700 });
+    if (!isWithin(root, realpathSync(metadata))) throw new Error('Workspace metadata escapes its root');
+    const marker = join(metadata, OWNER_MARKER);
+    if (!existsSync(marker)) {
+      const owner = { version: 1, workspace: toPosixPath(root), parent: toPosixPath(dirname(root)) };
+      writeFileSync(marker, JSON.stringify(owner), { flag: 'wx', mode: 0o600 });
+    }
+    return '';
+  } catch (error) {
+    return ` Ownership recovery failed: ${messageOf(error)}.`;
+  }
+}
+
+function readRecord(root: string, file: string): JsonRecord {
+  return asRecord(JSON.parse(readFileSync(containedFile(root, file), 'utf8'))) ?? {};
+}

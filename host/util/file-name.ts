@@ -1,0 +1,20 @@
+/** What every file system takes as one name, with room for what others put around it. */
+const MAXIMUM_BYTES = 235;
+
+/**
+ * The name cut to so many UTF-16 units, and further when it would still be too long for a disk, where a Chinese character
+ * takes three bytes. No character is split. `ending` is kept whole behind the cut.
+ */
+export function cutFileName(name: string, maximum: number, ending = ''): string {
+  const stem = name.slice(0, name.length - ending.length);
+  let units = ending.length;
+  let bytes = Buffer.byteLength(ending);
+  let kept = 0;
+  for (const character of stem) {
+    units += character.length;
+    bytes += Buffer.byteLength(character);
+    if (units > maximum || bytes > MAXIMUM_BYTES) return stem.slice(0, kept) + ending;
+    kept += character.length;
+  }
+  return name;
+}
