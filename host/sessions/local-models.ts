@@ -1,0 +1,91 @@
+import { asRecord } from '../../contracts/common.ts';
+import { Failure } from '../util/failure.ts';
+
+/** Finds the models of a server that speaks the common chat-completions protocol, most often on the user's machine. */
+
+export const MAXIMUM_API_KEY_LENGTH = 20_000;
+const TIMEOUT_MS = 5_000;
+/** What a header can carry. */
+const HEADER_VALUE = /^[\t\x20-\x7e\x80-\xff]*$/;
+const MAXIMUM_BYTES = 4 * 1024 * 1024;
+
+export interface LocalModelConnection {
+  /** Without trailing slashes. */
+  baseUrl: string;
+  apiKey?: string;
+}
+
+export interface LocalModels {
+  baseUrl: string;
+  models: { id: string; name: string }[];
+}
+
+/** The address in the one form under which a server is known, or a failure with a text for the user. */
+export function localModelConnection(input: { baseUrl: string; apiKey?: string }): LocalModelConnection {
+  const address = input.baseUrl.trim();
+  if (!URL.canParse(address)) throw new Failure('本地服务地址无效');
+  const url = new URL(address);
+  const isPlain = !url.username && !url.password && !/[?#]/.test(address);
+  if (!/^https?:$/.test(url.protocol) || !isPlain) {
+    throw new Failure('本地服务地址必须使用 HTTP 或 HTTPS，且不能包含凭据、查询参数或片段');
+  }
+  url.pathname = url.pathname.replace(/\/+$/, '') || '/v1';
+  const apiKey = input.apiKey?.trim() ?? '';
+  if (apiKey.length > MAXIMUM_API_KEY_LENGTH || !HEADER_VALUE.test(apiKey)) throw new Failure('API Key 无效');
+  return { baseUrl: url.href.replace(/\/+$/, ''), ...(apiKey ? { apiKey } : {}) };
+}
+
+export async function discoverLocalModels(input: { baseUrl: string; apiKey?: string }): Promise<LocalModels> {
+  const { baseUrl, apiKey } = localModelConnection(input);
+  const { status, body } = await requestModelList(baseUrl, apiKey);
+  if (status === 401 || status === 403) throw new Failure('本地模型服务需要鉴权，请填写有效的 API Key');
+  if (status < 200 || status > 299) {
+    throw new Failure(`获取模型列表失败（HTTP ${status}），请检查兼容接口地址是否包含 /v1`);
+  }
+  const { data } = asRecord(parseJson(body)) ?? {};
+  if (!Array.isArray(data)) throw new Failure('本地模型服务未返回兼容的模型列表');
+  const models = new Map<string, { id: string; name: string }>();
+  for (const entry of data) {
+    const { id, name } = asRecord(entry) ?? {};
+    if (!isName(id) || /[\0-\x1f]/.test(id) || models.has(id)) continue;
+    models.set(id, { id, name: isName(name) ? name : id });
+  }
+  return { baseUrl, models: [...models.values()] };
+}
+
+async function requestModelList(baseUrl: string, apiKey = ''): Promise<{ status: number; body: string }> {
+  // It ends the whole exchange when it comes, however slowly the body arrives.
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  try {
+    const headers = apiKey ? { Authorization: `Bearer ${apiKey}` } : undefined;
+    // A key must not follow to another server.
+    const response = await fetch(`${baseUrl}/models`, { headers, signal, redirect: 'error' });
+    return { status: response.status, body: await boundedText(response) };
+  } catch {
+    throw new Failure('无法连接本地模型服务，请确认服务已启动且地址可访问');
+  }
+}
+
+/** What is longer than any list of models counts as no answer that could be read. */
+async function boundedText({ body }: Response): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of body ?? []) {
+    chunks.push(chunk);
+    length += chunk.length;
+    if (length > MAXIMUM_BYTES) return '';
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Failure('本地模型服务未返回有效的模型列表');
+  }
+}
+
+function isName(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '' && value.length <= 200;
+}
