@@ -1,12 +1,10 @@
 import { asRecord } from '../../contracts/common.ts';
 import { Failure } from '../util/failure.ts';
+import { assertApiKey } from './api-key.ts';
 
 /** Finds the models of a server that speaks the common chat-completions protocol, most often on the user's machine. */
 
-export const MAXIMUM_API_KEY_LENGTH = 20_000;
 const TIMEOUT_MS = 5_000;
-/** What a header can carry. */
-const HEADER_VALUE = /^[\t\x20-\x7e\x80-\xff]*$/;
 const MAXIMUM_BYTES = 4 * 1024 * 1024;
 
 export interface LocalModelConnection {
@@ -31,7 +29,7 @@ export function localModelConnection(input: { baseUrl: string; apiKey?: string }
   }
   url.pathname = url.pathname.replace(/\/+$/, '') || '/v1';
   const apiKey = input.apiKey?.trim() ?? '';
-  if (apiKey.length > MAXIMUM_API_KEY_LENGTH || !HEADER_VALUE.test(apiKey)) throw new Failure('API Key 无效');
+  assertApiKey(apiKey);
   return { baseUrl: url.href.replace(/\/+$/, ''), ...(apiKey ? { apiKey } : {}) };
 }
 
