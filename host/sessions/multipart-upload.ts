@@ -1,0 +1,166 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Failure } from '../util/failure.ts';
+
+/**
+ * Receives the files of one form upload. However large they are, only a chunk of the network is in memory at a time, and
+ * what is over a limit never reaches the disk.
+ */
+
+export const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
+export const MAX_UPLOAD_BYTES = 100 * 1024 * 1024;
+export const MAX_UPLOAD_FILES = 20;
+const MAX_BOUNDARY_LENGTH = 200;
+const MAX_HEADER_BYTES = 64 * 1024;
+
+const LINE_BREAK = Buffer.from('\r\n');
+const BLANK_LINE = Buffer.from('\r\n\r\n');
+const LAST_DELIMITER_END = '--';
+
+/** An HTTP request, as far as an upload reads it. */
+export interface UploadRequest extends AsyncIterable<Buffer> {
+  readonly headers: { readonly 'content-type'?: string | undefined };
+}
+
+export interface ReceivedFile {
+  /** As the client sent it, folders and all. */
+  name: string;
+  mimeType: string;
+  /** Where it lies until it is taken. */
+  path: string;
+  size: number;
+  sha256: string;
+}
+
+/**
+ * Writes each file of the body into `folder`. A refused body is still read to its end, so that the client gets to hear the
+ * answer instead of a broken connection.
+ */
+export async function parseMultipart(request: UploadRequest, folder: string): Promise<ReceivedFile[]> {
+  const chunks = request[Symbol.asyncIterator]();
+  try {
+    return await readFiles(new BodyReader(chunks), boundaryOf(request), folder);
+  } finally {
+    while (!(await chunks.next()).done);
+  }
+}
+
+function boundaryOf({ headers }: UploadRequest): string {
+  const [, quoted, plain] = /boundary=(?:"([^"]*)"|([^;]*))/i.exec(headers['content-type'] ?? '') ?? [];
+  const boundary = quoted ?? plain?.trim();
+  if (!boundary) throw new Failure('Expected multipart/form-data upload', { status: 415 });
+  if (boundary.length > MAX_BOUNDARY_LENGTH) throw new Failure('Multipart boundary is too large');
+  return `--${boundary}`;
+}
+
+async function readFiles(body: BodyReader, boundary: string, folder: string): Promise<ReceivedFile[]> {
+  const files: ReceivedFile[] = [];
+  const partEnd = Buffer.concat([LINE_BREAK, Buffer.from(boundary)]);
+  await body.readTo(Buffer.from(boundary), ignore);
+  while (true) {
+    const end = (await body.take(2)).toString('latin1');
+    if (end === LAST_DELIMITER_END) return files;
+    if (end !== '\r\n') throw new Failure('Malformed multipart boundary');
+    const { fileName, mimeType } = await readHeaders(body);
+    if (fileName === undefined) {
+      await body.readTo(partEnd, ignore);
+      continue;
+    }
+    if (files.length === MAX_UPLOAD_FILES) {
+      throw new Failure(`Upload exceeds the ${MAX_UPLOAD_FILES} file limit`, { status: 413 });
+    }
+    files.push({ name: fileName, mimeType, ...(await receiveFile(body, partEnd, folder)) });
+  }
+}
+
+async function readHeaders(body: BodyReader): Promise<{ fileName: string | undefined; mimeType: string }> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  await body.readTo(BLANK_LINE, (bytes) => {
+    length += bytes.length;
+    if (length > MAX_HEADER_BYTES) throw new Failure('Multipart headers are too large');
+    chunks.push(bytes);
+  });
+  const lines = Buffer.concat(chunks).toString('utf8').split('\r\n');
+  const disposition = lines.find((line) => /^content-disposition:/i.test(line)) ?? '';
+  const [, fileName] = /[;\s]filename="([^"]*)"/i.exec(disposition) ?? [];
+  const type = lines
+    .find((line) => /^content-type:/i.test(line))
+    ?.replace(/^[^:]*:/, '')
+    .trim();
+  // It is sent back as a header and named to the agent in a line of its own.
+  return { fileName, mimeType: type && /^[\x20-\x7e]+$/.test(type) ? type : 'application/octet-stream' };
+}
+
+async function receiveFile(
+  body: BodyReader,
+  end: Buffer,
+  folder: string,
+): Promise<Omit<ReceivedFile, 'name' | 'mimeType'>> {
+  const path = join(folder, `upload-${randomBytes(8).toString('hex')}.tmp`);
+  const file = await open(path, 'wx', 0o600);
+  try {
+    const hash = createHash('sha256');
+    let size = 0;
+    await body.readTo(end, async (bytes) => {
+      size += bytes.length;
+      if (size > MAX_ATTACHMENT_BYTES) throw tooLarge('Attachment exceeds the 50 MB limit');
+      hash.update(bytes);
+      await file.writeFile(bytes);
+    });
+    // The index will say that the file is there, also after a power failure.
+    await file.sync();
+    return { path, size, sha256: hash.digest('hex') };
+  } finally {
+    await file.close();
+  }
+}
+
+function ignore(): void {}
+
+function tooLarge(message: string): Failure {
+  return new Failure(`${message}\nPlease provide the file's path.`, { status: 413 });
+}
+
+/** Reads a body piece by piece, up to marks that may lie across two chunks. */
+class BodyReader {
+  private readonly chunks: AsyncIterator<Buffer>;
+  private pending: Buffer = Buffer.alloc(0);
+  private received = 0;
+
+  constructor(chunks: AsyncIterator<Buffer>) {
+    this.chunks = chunks;
+  }
+
+  /** Hands everything before `mark` to `write` and drops the mark. */
+  async readTo(mark: Buffer, write: (bytes: Buffer) => void | Promise<void>): Promise<void> {
+    while (true) {
+      const position = this.pending.indexOf(mark);
+      // The mark may have begun in the last bytes.
+      const end = position < 0 ? Math.max(0, this.pending.length - mark.length + 1) : position;
+      if (end > 0) await write(this.pending.subarray(0, end));
+      if (position >= 0) {
+        this.pending = this.pending.subarray(position + mark.length);
+        return;
+      }
+      this.pending = this.pending.subarray(end);
+      await this.receive();
+    }
+  }
+
+  async take(length: number): Promise<Buffer> {
+    while (this.pending.length < length) await this.receive();
+    const bytes = this.pending.subarray(0, length);
+    this.pending = this.pending.subarray(length);
+    return bytes;
+  }
+
+  private async receive(): Promise<void> {
+    const { done, value } = await this.chunks.next();
+    if (done) throw new Failure('Incomplete multipart upload');
+    this.received += value.length;
+    if (this.received > MAX_UPLOAD_BYTES) throw tooLarge('Upload exceeds the 100 MB total limit');
+    this.pending = this.pending.length > 0 ? Buffer.concat([this.pending, value]) : value;
+  }
+}
