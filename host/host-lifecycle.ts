@@ -168,6 +168,19 @@ export class HostLifecycle {
     this.exit();
   }
 
+  /** Ends the process for an update, when all that it started has stopped already. `confirm` comes last. */
+  exitForUpdate(confirm: () => Promise<void>): void {
+    this.isStopping = true;
+    const { server, webSocket } = this.options;
+    webSocket.close();
+    server.close(async () => {
+      await confirm().catch((error) => logHostError('update_stop_unconfirmed', error));
+      setImmediate(() => process.exit(0));
+    });
+    webSocket.terminateClients();
+    server.closeAllConnections();
+  }
+
   private exit(): void {
     setTimeout(() => process.exit(), FORCED_EXIT_MS).unref();
     this.options.server.close(() => process.exit());

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
-import type { LiveSession } from '../sessions/live-session-manager.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { forEachService } from '../sessions/session-services.ts';
 import { resolveServiceSession } from './conversation-access.ts';
 import type { ApiRouteServices } from './router.ts';
@@ -14,10 +14,10 @@ const running = {
   resolvedSessionPlan: { modules: [{ id: 'com.orbanquel.cad' }, { id: 'com.orbanquel.geo' }] },
   serviceTokens: forEachService(() => `token-${count++}`),
   lifecycle: { isCurrent: () => true },
-} as unknown as LiveSession;
+} as unknown as PiRpcSession;
 const { cad, geo, video } = running.serviceTokens;
 
-test.each<[string, 'cad' | 'video', string | undefined, Partial<LiveSession>, string | undefined]>([
+test.each<[string, 'cad' | 'video', string | undefined, Partial<PiRpcSession>, string | undefined]>([
   ['its own token', 'cad', cad, {}, undefined],
   ["another service's token", 'cad', geo, {}, 'CAD host access denied'],
   ['no token', 'cad', undefined, {}, 'CAD host access denied'],

@@ -1,10 +1,11 @@
 import type { ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
-import type { LiveSession } from '../sessions/live-session-manager.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { SERVICE_DEFINITIONS, type SessionService } from '../sessions/session-services.ts';
 import { equalSecrets } from '../util/equal-secrets.ts';
 import { failureCode } from '../util/failure.ts';
-import type { ApiRouteServices, ConversationTarget } from './router.ts';
+import type { ConversationTarget } from '../workspaces/workspace-store.ts';
+import type { ApiRouteServices } from './router.ts';
 
 /**
  * Who may act on which conversation. Each function gives what the route works on, or has already answered the request
@@ -20,7 +21,7 @@ export function resolveServiceSession(
   body: unknown,
   deps: ApiRouteServices,
   service: SessionService,
-): LiveSession | undefined {
+): PiRpcSession | undefined {
   const { sessionId, token } = asRecord(body) ?? {};
   const { moduleId, label } = SERVICE_DEFINITIONS[service];
   const session = typeof sessionId === 'string' ? deps.sessions.get(sessionId) : undefined;
@@ -47,7 +48,7 @@ export function resolveLiveSessionParam(
   res: ServerResponse,
   segment: string | undefined,
   deps: ApiRouteServices,
-): LiveSession | undefined {
+): PiRpcSession | undefined {
   let id: string;
   try {
     id = decodeURIComponent(segment ?? '');
@@ -77,7 +78,7 @@ function answered<T>(res: ServerResponse, deps: ApiRouteServices, find: () => T)
 }
 
 /** A conversation may have been activated anew or moved since the call's session began. */
-function isBound(session: LiveSession, deps: ApiRouteServices): boolean {
+function isBound(session: PiRpcSession, deps: ApiRouteServices): boolean {
   try {
     const { manifest } = deps.workspaces.target(session.conversationId);
     return session.lifecycle.isCurrent(session) && manifest.id === session.workspaceId;

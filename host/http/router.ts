@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RpcResponse } from '../../contracts/rpc.ts';
-import type { LiveSession, LiveSessionManager } from '../sessions/live-session-manager.ts';
+import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
+import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
 
 /**
  * What route handlers may use. A service that lands adds its line here, its row in `server-main` and its own register
@@ -8,7 +9,7 @@ import type { LiveSession, LiveSessionManager } from '../sessions/live-session-m
  */
 export interface ApiRouteServices {
   sessions: Pick<LiveSessionManager, 'get'>;
-  workspaces: ConversationLookup;
+  workspaces: WorkspaceHost;
   /** Counts a request as running work until the returned action is called; fails while an update is prepared. */
   beginOperation(url: URL): (() => void) | undefined;
   health(): object;
@@ -20,18 +21,6 @@ export interface ApiRouteServices {
   errorStatus(error: unknown): number;
   handleRpc(body: unknown): Promise<RpcResponse>;
   renderReportPdf(title: string, html: string): Promise<Uint8Array>;
-}
-
-/** Both fail for an unknown conversation, `live` also for one that is not active. */
-export interface ConversationLookup {
-  target(conversationId: string): ConversationTarget;
-  live(conversationId: string): LiveSession;
-}
-
-export interface ConversationTarget {
-  directory: string;
-  manifest: { id: string };
-  conversation: { id: string };
 }
 
 export interface RouteContext {

@@ -1,0 +1,171 @@
+import { createReadStream, type Dirent, existsSync } from 'node:fs';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { basename, extname, join, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { failureCode } from '../util/failure.ts';
+import { openNativeTarget } from '../util/host-platform.ts';
+import { isWithin } from '../util/path.ts';
+import { errorMessage, errorStatus, resourceSecurityHeaders, writeJson } from './answers.ts';
+import { encodedFilename } from './encoded-filename.ts';
+import { sendFile } from './send-file.ts';
+
+/**
+ * Shows the files of a workspace. Which paths a client may reach is settled before: every path here is the real path of
+ * something that its conversation may see.
+ */
+
+export const FILE_PREVIEW_MAX_BYTES = 1_000_000;
+
+/** What tools make and keep for themselves; a user looks for their own files. */
+const HIDDEN_NAMES = new Set(['node_modules', '__pycache__', 'dist', 'build', 'venv', 'env', 'coverage']);
+const SPREADSHEETS = ['.xlsx', '.xls', '.ods'];
+
+const PREVIEW_TYPES = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.avif', 'image/avif'],
+  ['.svg', 'image/svg+xml'],
+  ['.ico', 'image/x-icon'],
+]);
+
+const RAW_TYPES = new Map([
+  ['.pdf', 'application/pdf'],
+  ['.csv', 'text/csv; charset=utf-8'],
+  ['.tsv', 'text/tab-separated-values; charset=utf-8'],
+  ['.md', 'text/markdown; charset=utf-8'],
+  ['.txt', 'text/plain; charset=utf-8'],
+  ['.json', 'application/json; charset=utf-8'],
+  ['.jsonl', 'application/x-ndjson; charset=utf-8'],
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.svg', 'image/svg+xml'],
+  ['.docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+  ['.xlsx', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
+  ['.pptx', 'application/vnd.openxmlformats-officedocument.presentationml.presentation'],
+  ['.xls', 'application/vnd.ms-excel'],
+  ['.zip', 'application/zip'],
+]);
+
+interface ListedFile {
+  name: string;
+  path: string;
+  /** A link is none, whatever it leads to. */
+  isDirectory: boolean;
+  /** In bytes; null for a directory. */
+  size: number | null;
+  /** In milliseconds since 1970. */
+  mtime: number;
+}
+
+/** Lists a directory, without what lies outside `root`: links may lead there. */
+export async function serveFiles(res: ServerResponse, directory: string, root = directory): Promise<void> {
+  try {
+    const path = resolve(directory);
+    if (!(await isDirectory(path))) return writeJson(res, 400, { error: 'Not a directory' });
+    const realRoot = await realpath(root);
+    const entries = (await readdir(path, { withFileTypes: true })).filter(({ name }) => !isHidden(name));
+    const items = await Promise.all(entries.map((entry) => listedFile(path, entry, realRoot)));
+    const { compare } = new Intl.Collator();
+    writeJson(res, 200, {
+      path,
+      items: items
+        .filter((item) => item !== undefined)
+        .sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name)),
+    });
+  } catch (error) {
+    writeJson(res, 500, { error: errorMessage(error) });
+  }
+}
+
+async function isDirectory(path: string): Promise<boolean> {
+  try {
+    return (await stat(path)).isDirectory();
+  } catch (error) {
+    if (failureCode(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+function isHidden(name: string): boolean {
+  return HIDDEN_NAMES.has(name) || (name.startsWith('.') && name !== '.env');
+}
+
+async function listedFile(directory: string, entry: Dirent, root: string): Promise<ListedFile | undefined> {
+  const path = join(directory, entry.name);
+  try {
+    if (!isWithin(root, await realpath(path))) return undefined;
+    const { size, mtimeMs } = await stat(path);
+    const isDirectory = entry.isDirectory();
+    return { name: entry.name, path, isDirectory, size: isDirectory ? null : size, mtime: mtimeMs };
+  } catch {
+    return undefined; // A broken link, or nothing that this user may look into.
+  }
+}
+
+/** The content for a preview: text as it is, spreadsheets as Base64. */
+export async function serveFileContent(res: ServerResponse, path: string): Promise<void> {
+  try {
+    const size = await fileSize(path);
+    if (size === undefined) return writeJson(res, 404, { error: 'File not found' });
+    if (size > FILE_PREVIEW_MAX_BYTES) {
+      const error = `File is too large to preview (limit ${FILE_PREVIEW_MAX_BYTES} bytes)`;
+      return writeJson(res, 413, { error });
+    }
+    const bytes = await readFile(path);
+    if (SPREADSHEETS.includes(extname(path).toLowerCase())) {
+      return writeJson(res, 200, { content: bytes.toString('base64'), encoding: 'base64', size });
+    }
+    if (bytes.includes(0)) return writeJson(res, 415, { error: 'Binary files cannot be previewed as text' });
+    writeJson(res, 200, { content: bytes.toString('utf8'), encoding: 'utf8', size });
+  } catch (error) {
+    writeJson(res, 500, { error: errorMessage(error) });
+  }
+}
+
+async function fileSize(path: string): Promise<number | undefined> {
+  const info = await stat(path).catch(() => undefined);
+  return info?.isFile() ? info.size : undefined;
+}
+
+export async function servePreview(res: ServerResponse, path: string): Promise<void> {
+  const type = PREVIEW_TYPES.get(extname(path).toLowerCase());
+  if (!type) return writeJson(res, 415, { error: 'Not a previewable image' });
+  if ((await fileSize(path)) === undefined) return writeJson(res, 404, { error: 'Not a file' });
+  res.writeHead(200, { 'Content-Type': type, 'Cache-Control': 'private, no-store', ...resourceSecurityHeaders(type) });
+  // The head is out: from here on only a cut connection tells of a failure, and the pipeline cuts it.
+  await pipeline(createReadStream(path), res).catch(() => {});
+}
+
+/** The bytes of a file or of one range of it, to be shown in place or kept. */
+export async function serveRawFile(
+  req: IncomingMessage,
+  res: ServerResponse,
+  path: string,
+  isDownload: boolean,
+): Promise<void> {
+  const type = RAW_TYPES.get(extname(path).toLowerCase()) ?? 'application/octet-stream';
+  try {
+    await sendFile(req, res, path, {
+      'Content-Type': type,
+      'Content-Disposition': `${isDownload ? 'attachment' : 'inline'}; ${encodedFilename(basename(path))}`,
+      'Cache-Control': 'private, no-store',
+      ...resourceSecurityHeaders(type),
+    });
+  } catch (error) {
+    const isMissing = failureCode(error) === 'ENOENT' || errorStatus(error) === 404;
+    writeJson(res, isMissing ? 404 : 500, { error: errorMessage(error) });
+  }
+}
+
+/** Opens a file or folder as its user would from the desktop. */
+export async function openNative(path: string): Promise<void> {
+  if (!existsSync(path)) throw new Error('File not found');
+  await openNativeTarget(path);
+}

@@ -1,0 +1,76 @@
+import { type FileHandle, open, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
+import { Failure } from '../util/failure.ts';
+
+const BLOCK_BYTES = 64 * 1024;
+const RANGE = /^bytes=(\d*)-(\d*)$/;
+
+/**
+ * Answers with a file, or with the one range of it that the request names. The announced length is kept to the byte: a log
+ * that grows meanwhile must not run into the next answer on the connection, and a file that shrinks cuts the connection.
+ * Fails for what isn't a regular file, before anything is sent.
+ */
+export async function sendFile(
+  req: IncomingMessage,
+  res: ServerResponse,
+  path: string,
+  headers: Record<string, string>,
+): Promise<void> {
+  const file = await openFile(path);
+  try {
+    const { size } = await file.stat();
+    const common = { 'Accept-Ranges': 'bytes', ...headers };
+    const requested = req.headers.range;
+    const range = requested ? byteRange(requested, size) : { start: 0, end: size - 1 };
+    if (!range) {
+      res.writeHead(416, { ...common, 'Content-Range': `bytes */${size}` });
+      res.end();
+      return;
+    }
+    const length = range.end - range.start + 1;
+    res.writeHead(requested ? 206 : 200, {
+      ...common,
+      ...(requested && { 'Content-Range': `bytes ${range.start}-${range.end}/${size}` }),
+      'Content-Length': length,
+    });
+    if (req.method === 'HEAD' || length === 0) res.end();
+    else await sendBytes(res, file, range.start, length);
+  } finally {
+    await file.close();
+  }
+}
+
+/** The first and last byte that the header asks for, or nothing when the file can't satisfy it. */
+export function byteRange(header: string, size: number): { start: number; end: number } | undefined {
+  const [, first, last] = RANGE.exec(header) ?? [];
+  if (first === undefined || last === undefined || (first === '' && last === '')) return undefined;
+  const start = first === '' ? Math.max(0, size - Number(last)) : Number(first);
+  const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1);
+  return start < size && start <= end ? { start, end } : undefined;
+}
+
+async function openFile(path: string): Promise<FileHandle> {
+  // Opening a pipe would wait for somebody to write into it.
+  if (!(await stat(path)).isFile()) throw new Failure('Not a file', { status: 404 });
+  return open(path);
+}
+
+async function sendBytes(res: ServerResponse, file: FileHandle, start: number, length: number): Promise<void> {
+  try {
+    if (length <= BLOCK_BYTES) {
+      // Most answers fit into one block, and a stream costs more than all the rest of them.
+      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, start);
+      if (bytesRead < length) res.destroy();
+      else res.end(buffer);
+      return;
+    }
+    const stream = file.createReadStream({ start, end: start + length - 1, autoClose: false });
+    await pipeline(stream, res, { end: false });
+    if (stream.bytesRead < length) res.destroy();
+    else res.end();
+  } catch {
+    // The client went away, or the disk failed after the head was sent.
+    res.destroy();
+  }
+}

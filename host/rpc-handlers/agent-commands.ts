@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { type AttachmentRecord, buildAttachmentContext } from '../../contracts/attachments.ts';
+import { buildCanvasContextPrompt } from '../../contracts/canvas.ts';
+import { asRecord } from '../../contracts/common.ts';
+import { buildGeoContextPrompt } from '../../contracts/geo-interaction.ts';
+import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
+import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
+import { errorMessage } from '../http/answers.ts';
+import type { PendingMessage, PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { RpcHandlerTable, RpcReply } from './rpc-command.ts';
+
+/**
+ * The commands that reach a conversation's agent. What the user attached to a message becomes part of its text, and every
+ * answer says whether the agent received the command: only then may a client send it again.
+ */
+
+const PROMPT_TIMEOUT_MS = 300_000;
+const TIMEOUT_MS = 60_000;
+/** In characters as they are sent. One line of the agent's input must not grow beyond what the agent reads back. */
+const MAXIMUM_INLINE_IMAGES = 5 * 1024 * 1024;
+
+/** Run at most once per command id, because doing them twice would be noticed. */
+const RELIABLE_COMMANDS = ['prompt', 'steer', 'follow_up', 'abort', 'extension_ui_response'];
+export const NATIVE_COMMANDS = [
+  'prompt',
+  'steer',
+  'follow_up',
+  'abort',
+  'compact',
+  'get_state',
+  'set_auto_compaction',
+  'set_model',
+  'cycle_model',
+  'set_thinking_level',
+  'cycle_thinking_level',
+  'get_session_stats',
+  'get_commands',
+  'extension_ui_response',
+] as const;
+
+export interface AgentCommandServices {
+  getLiveSession(id: string): PiRpcSession | undefined;
+  broadcastUpdated(sessionId: string): void;
+  /** Each fails for what doesn't belong to the conversation. */
+  resolveAttachments(directory: string, ids: string[]): AttachmentRecord[];
+  attachmentFilePath(directory: string, attachment: AttachmentRecord): string;
+  validateGeoContexts(session: PiRpcSession, ids: string[]): string[];
+  validateCanvasContexts(session: PiRpcSession, ids: string[]): string[];
+  /** Takes an answer that came after the command had been given up. */
+  completeCommand(command: RpcCommand, answer: RpcResponse): void;
+}
+
+/** A refusal that the agent never heard of. Unlike a failure it says nothing about the delivery. */
+class Refusal extends Error {}
+
+export function createNativeRpcHandlers(services: AgentCommandServices): RpcHandlerTable {
+  const handle = (command: RpcCommand, reply: RpcReply) => forward(command, reply, services);
+  return Object.fromEntries(
+    NATIVE_COMMANDS.map((type) => [type, { handle, reliable: RELIABLE_COMMANDS.includes(type) }]),
+  );
+}
+
+async function forward(command: RpcCommand, reply: RpcReply, services: AgentCommandServices): Promise<RpcResponse> {
+  const session = services.getLiveSession(command.sessionId ?? '');
+  if (!session) {
+    return reply.failure('No active Brelk session. 没有活跃的交通任务，请先创建或选择一个任务。');
+  }
+  const { type } = command;
+  if (type === 'extension_ui_response' && !session.pendingExtensionUiRequests.has(command.id ?? '')) {
+    return reply.failure('Extension UI request is no longer pending');
+  }
+  const previousLevel = session.thinkingLevel;
+  if (type === 'set_thinking_level' && command.level) session.thinkingLevel = command.level;
+
+  const restoreLevel = () => {
+    if (type === 'set_thinking_level') session.thinkingLevel = previousLevel;
+  };
+  let pending: PendingMessage | undefined;
+  const discardPending = () => {
+    if (pending) session.discardPendingMessage(pending.commandId);
+  };
+  try {
+    if (type === 'abort') await session.abortGeoInteraction();
+    const { clientCommandId: _, ...members } = command;
+    let sent: RpcCommand = members;
+    if (type === 'prompt' || type === 'steer' || type === 'follow_up') {
+      const turn = await buildTurn(session, members, services);
+      pending = turn.pending;
+      if (pending) session.registerPendingMessage(pending);
+      sent = turn.command;
+    }
+    if (type === 'set_model') sent = withModel(members);
+    if (type === 'set_model' || type === 'cycle_model') await session.modelSync.reload(session);
+
+    const response = await session.send(sent, {
+      timeoutMs: type === 'prompt' ? PROMPT_TIMEOUT_MS : TIMEOUT_MS,
+      onLateResponse(late) {
+        if (late.success === false) discardPending();
+        services.completeCommand(command, answerOf(late));
+      },
+    });
+    const answer = answerOf(response);
+    if (answer.success) apply(session, command, services);
+    else {
+      discardPending();
+      restoreLevel();
+    }
+    return answer;
+  } catch (error) {
+    restoreLevel();
+    if (error instanceof Refusal) return reply.failure(error.message);
+    const message = errorMessage(error);
+    const isUnknown = asRecord(error)?.delivery === 'unknown' || message.includes('RPC command timed out:');
+    // The agent may still echo a message whose answer never came, and then it needs its attachments.
+    if (!isUnknown) discardPending();
+    return { ...reply.failure(message), delivery: isUnknown ? 'unknown' : 'rejected' };
+  }
+}
+
+/** The message with everything that the user attached to it, and the record by which its echo is known. */
+async function buildTurn(
+  session: PiRpcSession,
+  command: RpcCommand,
+  services: AgentCommandServices,
+): Promise<{ command: RpcCommand; pending: PendingMessage | undefined }> {
+  const { attachmentIds = [], geoContextIds, canvasContextIds, ...members } = command;
+  const attachments = services.resolveAttachments(session.cwd, attachmentIds);
+  const geoIds = geoContextIds ? services.validateGeoContexts(session, geoContextIds) : [];
+  const canvasIds = canvasContextIds ? services.validateCanvasContexts(session, canvasContextIds) : [];
+  const { message = '' } = command;
+  if (message.trim() === '') throw new Refusal('message must be a non-empty string');
+
+  const images = acceptsImages(session.model) ? await inlineImages(session.cwd, attachments, services) : [];
+  const text = [
+    message,
+    buildAttachmentContext(attachments),
+    buildGeoContextPrompt(geoIds),
+    buildCanvasContextPrompt(canvasIds),
+  ].join('');
+  const turn = { ...members, message: text, ...(images.length > 0 && { images }) };
+  // The agent takes a plain slash command for itself, and no message ever comes back.
+  if (message.startsWith('/') && attachmentIds.length + geoIds.length + canvasIds.length === 0) {
+    return { command: turn, pending: undefined };
+  }
+  const commandId = randomUUID();
+  return {
+    command: { ...turn, id: commandId },
+    pending: { commandId, text, attachmentIds, geoContextIds: geoIds, canvasContextIds: canvasIds },
+  };
+}
+
+function acceptsImages(model: unknown): boolean {
+  const { images, input } = asRecord(model) ?? {};
+  return images === true || (Array.isArray(input) && input.includes('image'));
+}
+
+/** As many pictures as fit, in their order. The agent can open the others as files. */
+async function inlineImages(
+  directory: string,
+  attachments: readonly AttachmentRecord[],
+  { attachmentFilePath }: AgentCommandServices,
+): Promise<{ type: 'image'; data: string; mimeType: string }[]> {
+  const images = [];
+  let room = MAXIMUM_INLINE_IMAGES;
+  for (const attachment of attachments) {
+    const length = Math.ceil(attachment.size / 3) * 4;
+    if (attachment.kind !== 'image' || length > room) continue;
+    const data = (await readFile(attachmentFilePath(directory, attachment))).toString('base64');
+    images.push({ type: 'image' as const, data, mimeType: attachment.mimeType });
+    room -= data.length;
+  }
+  return images;
+}
+
+function withModel(command: RpcCommand): RpcCommand {
+  if (command.provider && command.modelId) return command;
+  const { model } = parseModelSpecToModel(command.model ?? '');
+  if (!model?.provider) throw new Refusal('模型格式无效，请使用 provider/model');
+  return { ...command, provider: model.provider, modelId: model.id };
+}
+
+function apply(session: PiRpcSession, command: RpcCommand, { broadcastUpdated }: AgentCommandServices): void {
+  if (command.type === 'extension_ui_response') session.pendingExtensionUiRequests.delete(command.id ?? '');
+  if (command.type === 'set_auto_compaction') {
+    session.autoCompactionEnabled = command.enabled === true;
+    broadcastUpdated(session.id);
+  }
+}
+
+function answerOf(response: RpcResponse): RpcResponse {
+  const success = response.success !== false;
+  return { ...response, success, delivery: success ? 'accepted' : 'rejected' };
+}

@@ -1,0 +1,69 @@
+import { resolveConversationTargetParam } from '../http/conversation-access.ts';
+import { serveRawFile } from '../http/file-api-handler.ts';
+import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
+import { failureCode } from '../util/failure.ts';
+import type { ConversationTarget } from '../workspaces/workspace-store.ts';
+import {
+  attachmentFilePath,
+  deleteSessionAttachment,
+  listSessionAttachments,
+  resolveSessionAttachments,
+  saveUploadedAttachments,
+} from './session-attachments.ts';
+
+const SOURCES = ['picker', 'drop', 'clipboard'] as const;
+const ATTACHMENTS = /^\/api\/conversations\/([^/]+)\/attachments$/;
+const ATTACHMENT = /^\/api\/conversations\/([^/]+)\/attachments\/([^/]+)$/;
+const ATTACHMENT_FILE = /^\/api\/conversations\/([^/]+)\/attachments\/([^/]+)\/file$/;
+
+/** The files that users attach to their messages. The conversation need not run. */
+export function registerAttachmentRoutes(router: ServerRouter): void {
+  router
+    .get(
+      ATTACHMENTS,
+      inConversation(({ res, deps }, { directory }) => {
+        deps.json(res, 200, { attachments: listSessionAttachments(directory) });
+      }),
+    )
+    .get(
+      ATTACHMENT_FILE,
+      inConversation(({ req, res, url }, { directory }, id) => {
+        const [attachment] = resolveSessionAttachments(directory, [id]);
+        if (!attachment) return;
+        const isDownload = url.searchParams.get('download') === '1';
+        return serveRawFile(req, res, attachmentFilePath(directory, attachment), isDownload);
+      }),
+    )
+    .post(
+      ATTACHMENTS,
+      inConversation(async ({ req, res, url, deps }, { directory, conversation }) => {
+        const source = SOURCES.find((known) => known === url.searchParams.get('source'));
+        if (!source) return deps.json(res, 400, { error: 'Invalid attachment source' });
+        deps.json(res, 200, {
+          attachments: await saveUploadedAttachments(directory, req, source, conversation.id),
+        });
+      }),
+    )
+    .delete(
+      ATTACHMENT,
+      inConversation(({ res, deps }, { directory }, id) => {
+        deleteSessionAttachment(directory, id);
+        deps.json(res, 200, { success: true });
+      }),
+    );
+}
+
+function inConversation(
+  serve: (context: RouteContext, target: ConversationTarget, attachmentId: string) => unknown,
+): RouteHandler {
+  return async (context) => {
+    const { res, params, deps } = context;
+    const target = resolveConversationTargetParam(res, params[0], deps);
+    if (!target) return;
+    try {
+      await serve(context, target, decodeURIComponent(params[1] ?? ''));
+    } catch (error) {
+      deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error), code: failureCode(error) });
+    }
+  };
+}

@@ -1,0 +1,523 @@
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { SessionSnapshot } from '../../contracts/session.ts';
+import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import type { ConversationRecord, StartFailure } from '../../contracts/workspace.ts';
+import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
+import type { CloseReason, LiveSessionManager } from '../sessions/live-session-manager.ts';
+import type { PiRpcSession, PiRpcSessionOptions, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
+import { orCancelled } from '../util/cancellation.ts';
+import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
+import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
+import { isSamePath } from '../util/path.ts';
+import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
+import type { DirectoryRuntime } from './workspace-deletion.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
+import type { ConversationTarget, RuntimeUpdate, WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * The one owner of running conversations. At most one runs in a directory: activating another one stops it first, and only
+ * when it is idle or the user said so. What a conversation's record says follows its agent process; a process that could
+ * not be proved to have ended keeps its directory closed until a later close, deletion or shutdown proves it.
+ */
+
+const START_HANDSHAKE_MS = 10_000;
+const IDLE_CHECK_MS = 5_000;
+const MAXIMUM_FAILURE_MESSAGE = 4_000;
+/** What a record takes as the code of a failure. */
+const FAILURE_CODE = /^[\w.:-]{1,200}$/;
+
+export interface ConversationRuntimeOptions {
+  store: WorkspaceStore;
+  sessions: LiveSessionManager;
+  gate: WorkspaceRuntimeGate;
+  /** Fails unless the workspace may be used now. */
+  assertReady(workspaceId: string): void;
+  /** Gives the plan to launch with once everything that it names is proved to be unchanged. */
+  verifyPlan(plan: ResolvedSessionPlan, directory: string, modelSpec: string | null): Promise<ResolvedSessionPlan>;
+  createSession(options: PiRpcSessionOptions): PiRpcSession;
+  histories: ConversationHistories;
+  /** Learns that nobody is left who could answer the session's commands. */
+  forgetSession(sessionId: string): void;
+}
+
+/** The agent's history files, as live sessions read them. */
+export interface ConversationHistories {
+  /** Serves others meanwhile, however long the history is. */
+  read(file: string): Promise<readonly JsonRecord[]>;
+  /** Whether the history needed the repair. */
+  repairNameTail(file: string, name: string): boolean;
+  /** What a conversation shows of these rows, with all that the host knows about its messages. */
+  project(scope: { cwd: string; conversationId: string }, rows: readonly JsonRecord[]): SessionSnapshot;
+}
+
+interface ConversationInstance {
+  session: PiRpcSession;
+  lease: WorkspaceRuntimeLease;
+  /** The agent has answered for the first time. */
+  started: boolean;
+  /** The last of the record's writes, which happen one after another. */
+  syncing: Promise<void>;
+  failure: StartFailure | null;
+}
+
+interface PendingActivation {
+  promise: Promise<PiRpcSession>;
+  directory: string;
+  cancel(): void;
+}
+
+/** An activation that ended before there was a session, and whose record or lease could not be settled yet. */
+interface FailedStart {
+  lease: WorkspaceRuntimeLease;
+  failure: StartFailure;
+}
+
+export class ConversationRuntime implements DirectoryRuntime {
+  private readonly options: ConversationRuntimeOptions;
+  private readonly instances = new Map<string, ConversationInstance>();
+  private readonly activations = new Map<string, PendingActivation>();
+  private readonly failedStarts = new Map<string, FailedStart>();
+  private isStopping = false;
+
+  constructor(options: ConversationRuntimeOptions) {
+    this.options = options;
+  }
+
+  /** The conversation, when it may be used now. */
+  resolve(conversationId: string): ConversationTarget {
+    const target = this.options.store.findConversation(conversationId);
+    this.options.assertReady(target.manifest.id);
+    const { state } = target.conversation;
+    if (state === 'deleting' || state === 'deleted') {
+      throw conflict('conversation_missing', 'Conversation has been deleted or is being deleted.');
+    }
+    return target;
+  }
+
+  /** Gives the conversation's running session, or starts one; callers who come meanwhile share it. */
+  async activate(conversationId: string, stopCurrent = false): Promise<PiRpcSession> {
+    const pending = this.activations.get(conversationId);
+    if (pending) return pending.promise;
+    this.assertOpen();
+    const { directory } = this.resolve(conversationId);
+    const cancellation = new AbortController();
+    const promise = this.options.gate.serialize(directory, () =>
+      this.start(conversationId, stopCurrent, cancellation.signal),
+    );
+    const activation = { promise, directory, cancel: () => cancellation.abort(activationCancelled()) };
+    this.activations.set(conversationId, activation);
+    const forget = () => {
+      if (this.activations.get(conversationId) === activation) this.activations.delete(conversationId);
+    };
+    promise.then(forget, forget);
+    return promise;
+  }
+
+  private async start(conversationId: string, stopCurrent: boolean, signal: AbortSignal): Promise<PiRpcSession> {
+    signal.throwIfAborted();
+    const target = this.resolve(conversationId);
+    this.assertOpen();
+    const { directory, manifest, conversation } = target;
+    const running = this.sessionIn(directory);
+    if (running?.conversationId === conversationId && !running.terminating) return running;
+
+    if (conversation.privateState !== 'isolated') {
+      throw conflict('private_state_ambiguous', 'Review this conversation private-state migration before activation.');
+    }
+    const { store, gate, verifyPlan } = this.options;
+    const plan = await orCancelled(
+      verifyPlan(store.readPlan(directory, conversation), directory, conversation.modelSpec),
+      signal,
+    );
+    const history = store.inspectHistory(directory, conversation);
+    if (running) await this.makeWay(running, stopCurrent, signal);
+    signal.throwIfAborted();
+
+    const lease = gate.take(directory, manifest.id, conversationId);
+    let session: PiRpcSession | undefined;
+    try {
+      session = await this.createSession(target, plan, history, lease);
+      signal.throwIfAborted();
+      await this.establish(session, signal);
+      return session;
+    } catch (error) {
+      await this.abandonStart(target, lease, session, error);
+      throw error;
+    }
+  }
+
+  private sessionIn(directory: string): PiRpcSession | undefined {
+    const root = realpathSync(directory);
+    return [...this.options.sessions.sessions.values()].find(
+      ({ cwd }) => existsSync(cwd) && isSamePath(realpathSync(cwd), root),
+    );
+  }
+
+  /** Stops the conversation that runs in the directory, unless that would interrupt somebody. */
+  private async makeWay(running: PiRpcSession, stopCurrent: boolean, signal: AbortSignal): Promise<void> {
+    if (!stopCurrent) {
+      if (running.terminating) {
+        throw conflict(
+          'process_stop_unconfirmed',
+          'A previous close is unconfirmed; retry closing it before switching.',
+          { conversationId: running.conversationId },
+        );
+      }
+      await this.requireIdle(running);
+    }
+    signal.throwIfAborted();
+    await this.stop(running, stopCurrent ? 'explicit_switch' : 'idle_switch');
+  }
+
+  private async createSession(
+    { directory, manifest, conversation }: ConversationTarget,
+    plan: ResolvedSessionPlan,
+    { file, sessionFile }: ReturnType<WorkspaceStore['inspectHistory']>,
+    lease: WorkspaceRuntimeLease,
+  ): Promise<PiRpcSession> {
+    const { store, sessions, histories, createSession } = this.options;
+    if (sessionFile && histories.repairNameTail(sessionFile, conversation.name)) {
+      const { id: conversationId } = conversation;
+      logHostEvent('info', 'legacy_session_name_tail_recovered', { conversationId, workspaceId: manifest.id });
+    }
+    // The agent makes the file itself, but not its folder.
+    for (const folder of [store.sessionsDirectory, dirname(file)]) mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const session = createSession({
+      cwd: directory,
+      workspaceId: manifest.id,
+      conversationId: conversation.id,
+      citationRegistryId: manifest.citationRegistryId,
+      sessionFile: file,
+      sessionName: conversation.name,
+      modelSpec: conversation.modelSpec ?? '',
+      appendSystemPrompt: conversation.appendSystemPrompt,
+      entries: sessionFile ? await histories.read(sessionFile) : [],
+      resolvedSessionPlan: plan,
+      piVersion: sessions.piVersion,
+      lifecycle: this.lifecycle(lease),
+    });
+    this.instances.set(conversation.id, {
+      session,
+      lease,
+      started: false,
+      syncing: Promise.resolve(),
+      failure: null,
+    });
+    return session;
+  }
+
+  private lifecycle(lease: WorkspaceRuntimeLease): SessionLifecycle {
+    return {
+      lease,
+      isCurrent: (session) => this.current(session),
+      isReady: (session) => this.instanceOf(session)?.started === true,
+      sync: (session) => {
+        this.sync(session).catch(() => {}); // Logged there; the next write brings the record up to date.
+      },
+      closed: (session) => this.closed(session),
+    };
+  }
+
+  /** Returns once the agent has answered and the record says so. */
+  private async establish(session: PiRpcSession, signal: AbortSignal): Promise<void> {
+    const { sessions } = this.options;
+    await sessions.startInstance(session);
+    const { success } = await session.send({ type: 'get_state' }, { timeoutMs: START_HANDSHAKE_MS });
+    signal.throwIfAborted();
+    const instance = this.instanceOf(session);
+    if (!success || session.terminating || !instance) {
+      throw conflict('pi_start_failed', 'Pi did not establish this conversation.');
+    }
+    instance.started = true;
+    instance.lease.running();
+    await this.sync(session);
+    signal.throwIfAborted();
+    sessions.broadcast({ type: 'live_session_created', session: session.metadata() });
+  }
+
+  /** Records the failure and gives the directory back; fails when either can't be confirmed. */
+  private async abandonStart(
+    { conversation }: ConversationTarget,
+    lease: WorkspaceRuntimeLease,
+    session: PiRpcSession | undefined,
+    error: unknown,
+  ): Promise<void> {
+    const failure = startFailure(error);
+    try {
+      if (!session) {
+        this.failedStarts.set(conversation.id, { lease, failure });
+        await this.settleFailedStart(conversation.id);
+        return;
+      }
+      const instance = this.instanceOf(session);
+      if (!instance) return; // The agent's exit has already been recorded.
+      instance.failure = failure;
+      await this.stop(session, 'start_failed');
+    } catch (cause) {
+      markUnconfirmed(lease);
+      logHostError('conversation_start_cleanup_failed', cause, { conversationId: conversation.id });
+      throw conflict(
+        'process_stop_unconfirmed',
+        'Activation failed and stop or persistence could not be confirmed. Open runtime diagnostics.',
+        { cause },
+      );
+    }
+  }
+
+  private async settleFailedStart(conversationId: string): Promise<void> {
+    const failed = this.failedStarts.get(conversationId);
+    if (!failed) return;
+    const { manifest, conversation } = this.options.store.findConversation(conversationId);
+    await this.options.store.updateRuntime(manifest.id, conversationId, {
+      state: 'start-failed',
+      history: conversation.history,
+      modelSpec: conversation.modelSpec,
+      lastStartFailure: failed.failure,
+    });
+    failed.lease.finish();
+    this.failedStarts.delete(conversationId);
+  }
+
+  /** Whether the session is still its conversation's: what an older one has to say no longer counts. */
+  current(session: PiRpcSession): boolean {
+    return this.instanceOf(session) !== undefined;
+  }
+
+  private instanceOf(session: PiRpcSession): ConversationInstance | undefined {
+    const instance = this.instances.get(session.conversationId);
+    const isCurrent = instance?.session === session && instance.lease.generation === session.lifecycle.lease.generation;
+    return isCurrent ? instance : undefined;
+  }
+
+  /** Brings the conversation's record up to date with its session, behind the writes that are under way. */
+  sync(session: PiRpcSession): Promise<void> {
+    const instance = this.instances.get(session.conversationId);
+    if (instance?.session !== session) return Promise.resolve();
+    const write = () => this.writeRecord(instance);
+    instance.syncing = instance.syncing.then(write, write);
+    return instance.syncing;
+  }
+
+  private async writeRecord(instance: ConversationInstance): Promise<void> {
+    const { session, failure, started } = instance;
+    const { store } = this.options;
+    const isCurrent = () => this.current(session);
+    try {
+      if (!isCurrent()) return;
+      const { directory, manifest, conversation } = store.findConversation(session.conversationId);
+      const update: RuntimeUpdate = {
+        state: failure ? 'start-failed' : started ? 'ready' : conversation.state,
+        history: failure
+          ? conversation.history
+          : { key: conversation.history.key, headerId: store.inspectHistory(directory, conversation).headerId },
+        modelSpec: session.modelSpec || conversation.modelSpec,
+        lastStartFailure: failure ?? (started ? null : conversation.lastStartFailure),
+      };
+      // The agent's every answer leads here, and most change nothing.
+      if (!isRecorded(update, conversation)) {
+        await store.updateRuntime(manifest.id, conversation.id, update, isCurrent);
+      }
+      if (conversation.name !== session.sessionName) {
+        session.setSessionName(conversation.name);
+        session.pendingSessionNamePersistence = conversation.name;
+      }
+    } catch (error) {
+      const { id: sessionId, conversationId } = session;
+      logHostError('conversation_state_sync_failed', error, { conversationId, sessionId });
+      throw error;
+    }
+  }
+
+  /** The end of every stop, whoever began it. When it fails, the same stop can be tried again. */
+  private async closed(session: PiRpcSession): Promise<void> {
+    const instance = this.instanceOf(session);
+    if (!instance) return;
+    if (!instance.started) {
+      instance.failure ??= startFailure(conflict('pi_start_failed', 'Pi stopped before activation completed.'));
+    }
+    await this.sync(session);
+    instance.lease.finish();
+    this.instances.delete(session.conversationId);
+    this.options.forgetSession(session.id);
+  }
+
+  /** Whether stopping the session now would interrupt or lose something that the host knows of. */
+  busy(session: PiRpcSession): boolean {
+    return (
+      session.isStreaming ||
+      session.isCompacting ||
+      session.pendingExtensionUiRequests.size > 0 ||
+      session.piQueue.steering.length > 0 ||
+      session.piQueue.followUp.length > 0 ||
+      session.pendingMessages.length > 0 ||
+      this.options.sessions.hasJobs(session.id) ||
+      session.transport.pendingCount > 0
+    );
+  }
+
+  /** Also asks the agent, which may be at work on something that the host has not heard of yet. */
+  async requireIdle(session: PiRpcSession): Promise<void> {
+    if (this.busy(session)) throw conversationBusy(session);
+    const { success, data } = await session.send({ type: 'get_state' }, { timeoutMs: IDLE_CHECK_MS });
+    const state = agentState(success ? data : undefined);
+    if (!state) throw conflict('process_stop_unconfirmed', 'Pi idle state could not be verified.');
+    if (state.isBusy || this.busy(session)) throw conversationBusy(session);
+  }
+
+  async stop(session: PiRpcSession, reason: CloseReason): Promise<void> {
+    const { sessions } = this.options;
+    const { id: sessionId, conversationId, lifecycle } = session;
+    try {
+      lifecycle.lease.stopping();
+      if (sessions.get(sessionId) === session) await sessions.delete(sessionId, reason);
+      else {
+        await sessions.cancelJobs(sessionId);
+        await session.terminate(reason);
+        await this.closed(session);
+      }
+    } catch (cause) {
+      markUnconfirmed(lifecycle.lease);
+      logHostError('conversation_stop_unconfirmed', cause, { conversationId, sessionId });
+      throw conflict(
+        'process_stop_unconfirmed',
+        'Stop or persistence could not be confirmed. Retry closing the conversation or open runtime diagnostics.',
+        { cause },
+      );
+    }
+  }
+
+  /** Ends the conversation's agent, also one that is just starting. Repeating it retries a stop that was not confirmed. */
+  async close(conversationId: string, stopRunning = false): Promise<{ closed: true }> {
+    this.activations.get(conversationId)?.cancel();
+    const { directory } = this.resolve(conversationId);
+    this.cancelStart(this.instances.get(conversationId));
+    return this.options.gate.serialize(directory, async () => {
+      await this.settleFailedStart(conversationId);
+      const session = this.instances.get(conversationId)?.session;
+      if (session) await this.stopWhenIdle(session, stopRunning, 'closed_by_user');
+      return { closed: true };
+    });
+  }
+
+  private cancelStart(instance: ConversationInstance | undefined): void {
+    if (instance && !instance.started) instance.session.cancelStart();
+  }
+
+  private async stopWhenIdle(session: PiRpcSession, stopRunning: boolean, reason: CloseReason): Promise<void> {
+    if (!stopRunning && !session.terminating) await this.requireIdle(session);
+    await this.stop(session, reason);
+  }
+
+  /** Runs `execute` with no conversation alive in the directory, and none can start there until it has settled. */
+  async withWorkspaceStopped<Result>(
+    directory: string,
+    stopRunning: boolean,
+    execute: () => Promise<Result>,
+  ): Promise<Result> {
+    const isHere = (path: string) => isSamePath(path, directory);
+    for (const activation of this.activations.values()) if (isHere(activation.directory)) activation.cancel();
+    for (const instance of this.instances.values()) if (isHere(instance.session.cwd)) this.cancelStart(instance);
+    return this.options.gate.serialize(directory, async () => {
+      for (const { session } of [...this.instances.values()]) {
+        if (isHere(session.cwd)) await this.stopWhenIdle(session, stopRunning, 'workspace_deletion');
+      }
+      for (const [conversationId, { lease }] of [...this.failedStarts]) {
+        if (isHere(lease.directory)) await this.settleFailedStart(conversationId);
+      }
+      return execute();
+    });
+  }
+
+  /** What the conversation shows now, running or not. Never starts or asks an agent. */
+  async snapshot(conversationId: string): Promise<ConversationSnapshot> {
+    const { sessions, histories } = this.options;
+    const history = this.historyOf(conversationId);
+    const rows = history && !this.liveSession(conversationId) ? await histories.read(history) : [];
+    // It may have been started, renamed or deleted meanwhile; from here on nothing changes before the answer.
+    this.historyOf(conversationId);
+    const { directory, manifest, conversation } = this.resolve(conversationId);
+    const live = this.liveSession(conversationId);
+    const { id, name, revision, defaultsRevision } = manifest;
+    return {
+      workspace: { id, path: directory, name, revision, defaultsRevision },
+      conversation,
+      snapshot: live?.snapshot() ?? histories.project({ cwd: directory, conversationId }, rows),
+      runtime: live?.metadata() ?? null,
+      ...sessions.clock(),
+    };
+  }
+
+  private historyOf(conversationId: string): string | null {
+    const { directory, conversation } = this.resolve(conversationId);
+    return this.options.store.inspectHistory(directory, conversation).sessionFile;
+  }
+
+  private liveSession(conversationId: string): PiRpcSession | undefined {
+    const instance = this.instances.get(conversationId);
+    const isLive = instance?.started && this.options.sessions.get(instance.session.id) === instance.session;
+    return isLive ? instance.session : undefined;
+  }
+
+  /** Closes every conversation, and refuses new ones from here on. */
+  async shutdown(): Promise<void> {
+    this.isStopping = true;
+    const activations = [...this.activations.values()];
+    for (const activation of activations) activation.cancel();
+    for (const instance of this.instances.values()) this.cancelStart(instance);
+    await Promise.allSettled(activations.map(({ promise }) => promise));
+    const conversations = [...this.instances.keys(), ...this.failedStarts.keys()];
+    const closes = await Promise.allSettled(conversations.map((id) => this.close(id, true)));
+    await this.options.sessions.shutdown();
+    const failures = closes.flatMap((close) => (close.status === 'rejected' ? [close.reason] : []));
+    if (failures.length > 0) throw new AggregateError(failures, 'Some persistent conversations could not be closed.');
+  }
+
+  private assertOpen(): void {
+    if (this.isStopping) throw conflict('system_not_ready', 'Host is shutting down.');
+  }
+}
+
+/** Whether the agent says that it is at work; nothing when it says less than that. */
+export function agentState(data: unknown): { isBusy: boolean } | undefined {
+  const { isStreaming, isCompacting, pendingMessageCount } = asRecord(data) ?? {};
+  if (typeof isStreaming !== 'boolean' || typeof isCompacting !== 'boolean') return undefined;
+  if (typeof pendingMessageCount !== 'number') return undefined;
+  return { isBusy: isStreaming || isCompacting || pendingMessageCount !== 0 };
+}
+
+function isRecorded(update: RuntimeUpdate, { state, history, modelSpec, lastStartFailure }: ConversationRecord) {
+  return isDeepStrictEqual(update, { state, history, modelSpec, lastStartFailure });
+}
+
+function startFailure(error: unknown): StartFailure {
+  const code = failureCode(error);
+  return {
+    code: code !== undefined && FAILURE_CODE.test(code) ? code : 'pi_start_failed',
+    message: messageOf(error).slice(0, MAXIMUM_FAILURE_MESSAGE),
+    at: new Date().toISOString(),
+  };
+}
+
+/** The failure that led here says more than one of this mark. */
+function markUnconfirmed(lease: WorkspaceRuntimeLease): void {
+  try {
+    lease.unconfirmed();
+  } catch {
+    // The lease is no longer the directory's.
+  }
+}
+
+function activationCancelled(): Failure {
+  return conflict('activation_cancelled', 'Conversation activation was cancelled.');
+}
+
+function conversationBusy({ conversationId, id: liveSessionId }: PiRpcSession): Failure {
+  return conflict(
+    'workspace_busy',
+    'The workspace conversation is busy. Return to it or explicitly stop it before switching.',
+    { conversationId, liveSessionId },
+  );
+}

@@ -1,0 +1,248 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { openNative, serveFileContent, serveFiles, servePreview, serveRawFile } from '../http/file-api-handler.ts';
+import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
+import { Failure, failureCode } from '../util/failure.ts';
+import type { WorkspaceHost } from './workspace-host.ts';
+
+/** The routes of workspaces, conversations and what the inventory found. Each answers its handler's result as JSON. */
+
+interface Call extends RouteContext {
+  host: WorkspaceHost;
+  /** The identity in the path; empty where the path has none. */
+  id: string;
+}
+
+/** Gives the answer, unless it has answered itself. */
+type Endpoint = (call: Call) => unknown;
+
+/** Members that no input has: a client names workspaces and conversations by identity, never by place. */
+const REFUSED_MEMBERS = ['cwd', 'filePath', 'outputPath', 'useCurrentConfiguration', 'deleteWorkspace'];
+
+export function registerWorkspaceApi(router: ServerRouter): void {
+  router
+    .get(
+      '/api/workspaces',
+      endpoint(({ host }) => host.index()),
+    )
+    .get(
+      workspace(),
+      endpoint(({ host, id }) => host.workspace(id)),
+    )
+    .patch(
+      workspace(),
+      endpoint(async (call) => call.host.editWorkspace(call.id, await readInput(call))),
+    )
+    .post(
+      '/api/conversations',
+      endpoint(async (call) => call.host.create(await readInput(call))),
+    )
+    .get(
+      '/api/conversations/search',
+      endpoint(({ host, url }) => host.search(url.searchParams.get('q') ?? '')),
+    )
+    .get(
+      conversation('/(?:snapshot|history)'),
+      endpoint(({ host, id }) => host.snapshot(id)),
+    )
+    .post(
+      conversation('/activate'),
+      endpoint(async (call) => call.host.activate(call.id, await readInput(call))),
+    )
+    .post(conversation('/close'), endpoint(close))
+    .post(
+      conversation('/move'),
+      endpoint(async (call) => call.host.moveConversation(call.id, await readInput(call))),
+    )
+    .patch(
+      conversation(),
+      endpoint(async (call) => call.host.renameConversation(call.id, await readInput(call))),
+    )
+    .delete(
+      conversation(),
+      endpoint(async (call) => deletionOf(call).conversation(call.id, await readInput(call))),
+    )
+    .post(
+      workspace('/delete'),
+      endpoint(async (call) => deletionOf(call).workspace(call.id, await readInput(call))),
+    );
+  registerMigrationRoutes(router);
+  registerRuntimeRoutes(router);
+  registerFileRoutes(router);
+}
+
+function registerMigrationRoutes(router: ServerRouter): void {
+  router
+    .post(workspace('/migration/delete'), endpoint(deleteSource))
+    .get(
+      '/api/migration',
+      endpoint(({ host }) => host.migrationStatus()),
+    )
+    .get(
+      /^\/api\/migration\/items\/([^/]+)$/,
+      endpoint(({ host, id }) => host.collaborators.runner.report(id)),
+    )
+    .post('/api/migration/resume', endpoint(resumeMigration))
+    .post('/api/migration/resolve', endpoint(resolveSource))
+    .get(
+      workspace('/migration'),
+      endpoint(({ host, id }) => host.collaborators.runner.report(host.migrationItem(id).id)),
+    )
+    .post(workspace('/migration/resolve'), endpoint(resolveWorkspaceSource));
+}
+
+function registerRuntimeRoutes(router: ServerRouter): void {
+  router
+    .get(workspace('/runtime-diagnostics'), endpoint(runtimeDiagnostics))
+    .post(workspace('/runtime-recovery'), endpoint(recoverRuntime));
+}
+
+function registerFileRoutes(router: ServerRouter): void {
+  const serveRaw = endpoint(({ req, res, url, ...call }) =>
+    serveRawFile(req, res, requestedFile({ ...call, url }), url.searchParams.get('download') === '1'),
+  );
+  router
+    .get(
+      conversation('/files'),
+      endpoint((call) => serveFiles(call.res, requestedFile(call), call.host.target(call.id).directory)),
+    )
+    .get(
+      conversation('/files/content'),
+      endpoint((call) => serveFileContent(call.res, requestedFile(call))),
+    )
+    .get(
+      conversation('/files/preview'),
+      endpoint((call) => servePreview(call.res, requestedFile(call))),
+    )
+    .get(conversation('/files/raw'), serveRaw)
+    .head(conversation('/files/raw'), serveRaw)
+    .post(conversation('/open'), endpoint(openFile));
+}
+
+async function close(call: Call): Promise<unknown> {
+  const { stopCurrent } = await readInput(call);
+  return call.host.collaborators.runtime.close(call.id, stopCurrent === true);
+}
+
+function deletionOf({ host }: Call) {
+  return host.collaborators.deletion;
+}
+
+async function deleteSource(call: Call): Promise<unknown> {
+  const input = await readInput(call);
+  return call.host.collaborators.runner.deleteIsolated(call.host.migrationItem(call.id).id, input);
+}
+
+async function resumeMigration({ host }: Call): Promise<unknown> {
+  const { migration } = host.collaborators;
+  await migration.initialize();
+  host.startConversions().catch(() => {}); // Every source's report tells what became of it.
+  return { accepted: true, migration: migration.status() };
+}
+
+async function resolveSource(call: Call): Promise<unknown> {
+  const input = await readInput(call);
+  if (typeof input.itemId !== 'string') throw new Failure('A migration itemId is required.');
+  return call.host.collaborators.runner.resolveSource(input.itemId, input);
+}
+
+async function resolveWorkspaceSource(call: Call): Promise<unknown> {
+  const input = await readInput(call);
+  const { runner } = call.host.collaborators;
+  const itemId = call.host.migrationItem(call.id).id;
+  return typeof input.sourceId === 'string'
+    ? runner.resolvePrivate(itemId, input)
+    : runner.resolveSource(itemId, input);
+}
+
+function runtimeDiagnostics({ host, id }: Call): unknown {
+  const directory = registeredDirectory(host, id);
+  if (directory === undefined) throw new Failure('Workspace is unavailable.');
+  return host.collaborators.gate.diagnostics(directory);
+}
+
+async function recoverRuntime(call: Call): Promise<unknown> {
+  const { migration, gate } = call.host.collaborators;
+  const { generation, action } = await readInput(call);
+  migration.assertSystemReady();
+  const directory = registeredDirectory(call.host, call.id);
+  const isKnownAction = action === 'recheck' || action === 'stop-owned';
+  if (directory === undefined || typeof generation !== 'string' || !isKnownAction) {
+    throw new Failure('A current runtime generation and recovery action are required.');
+  }
+  return gate.recover(directory, generation, action);
+}
+
+/** Also of a workspace that can't be opened: its runtime may be the reason. */
+function registeredDirectory(host: WorkspaceHost, workspaceId: string): string | undefined {
+  const { store, migration } = host.collaborators;
+  const entry = store.readCatalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
+  return entry?.path ?? migration.read().items.find((item) => item.workspaceId === workspaceId)?.path;
+}
+
+function requestedFile({ host, id, url }: Pick<Call, 'host' | 'id' | 'url'>): string {
+  return host.file(id, url.searchParams.get('path') ?? undefined);
+}
+
+async function openFile(call: Call): Promise<unknown> {
+  const { path } = await readInput(call);
+  if (path !== undefined && typeof path !== 'string') throw new Failure('Invalid file path.');
+  await openNative(call.host.file(call.id, path));
+  return { opened: true };
+}
+
+async function readInput({ req, deps }: RouteContext): Promise<JsonRecord> {
+  const input = asRecord(await deps.readBody(req));
+  const isValid =
+    input !== undefined &&
+    !REFUSED_MEMBERS.some((member) => member in input) &&
+    (input.stopCurrent === undefined || typeof input.stopCurrent === 'boolean');
+  if (isValid) return input;
+  const message = 'Invalid workspace operation input; use explicit workspace/conversation identities.';
+  throw new Failure(message, { code: 'invalid_workspace_input', status: 400 });
+}
+
+function endpoint(run: Endpoint): RouteHandler {
+  return async (context) => {
+    const { res, params, deps } = context;
+    try {
+      const result = await run({ ...context, host: deps.workspaces, id: decodeURIComponent(params[0] ?? '') });
+      if (!res.headersSent) deps.json(res, 200, result);
+    } catch (error) {
+      if (res.headersSent) throw error;
+      deps.json(res, statusOf(error), failureBody(error, deps.errorMessage(error)));
+    }
+  };
+}
+
+function statusOf(error: unknown): number {
+  const status = asRecord(error)?.status;
+  if (typeof status === 'number') return status;
+  return error instanceof SyntaxError ? 400 : 409;
+}
+
+/** Everything that the failure says to help with it. */
+function failureBody(error: unknown, message: string): JsonRecord {
+  const { details, diagnostics, migration, volumes, report, itemId, conversationId, liveSessionId } =
+    asRecord(error) ?? {};
+  const code = failureCode(error) ?? 'workspace_operation_failed';
+  return {
+    error: message,
+    code,
+    details,
+    diagnostics,
+    migration,
+    volumes,
+    report,
+    itemId,
+    conversationId,
+    liveSessionId,
+  };
+}
+
+function workspace(tail = ''): RegExp {
+  return new RegExp(`^/api/workspaces/([^/]+)${tail}$`);
+}
+
+function conversation(tail = ''): RegExp {
+  return new RegExp(`^/api/conversations/([^/]+)${tail}$`);
+}

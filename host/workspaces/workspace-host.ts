@@ -1,0 +1,375 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { relative, resolve } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { SessionMetadata } from '../../contracts/live-session.ts';
+import { parseSessionProfileStructured } from '../../contracts/session-profile.ts';
+import {
+  type ConversationRecord,
+  conversationPlanPath,
+  type PlanPointer,
+  type WorkspaceDefaults,
+  type WorkspaceManifest,
+} from '../../contracts/workspace.ts';
+import type {
+  ConversationSearchResult,
+  LinkedConversationSnapshot,
+  WorkspaceIndex,
+  WorkspaceIndexEntry,
+} from '../../contracts/workspace-index.ts';
+import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../contracts/workspace-migration.ts';
+import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
+import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { conflict, Failure, failureCode } from '../util/failure.ts';
+import { isWithin } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { ConversationRuntime } from './conversation-runtime.ts';
+import { historicalResourceLinks } from './historical-resource-links.ts';
+import type { WorkspaceDeletion } from './workspace-deletion.ts';
+import { type HistoryDigest, WorkspaceIndexReader } from './workspace-index.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
+import type { AssemblePlan, WorkspaceConfiguration, WorkspaceService } from './workspace-service.ts';
+import type { ConversationTarget, WorkspaceStore } from './workspace-store.ts';
+import type { WorkspaceTransfer } from './workspace-transfer.ts';
+
+/**
+ * What the rest of the host asks about workspaces and conversations, and where their users' edits arrive. It answers from
+ * the disk; only what acts on a running agent needs one.
+ */
+
+export interface WorkspaceHostOptions {
+  store: WorkspaceStore;
+  migration: WorkspaceMigration;
+  runner: MigrationRunner;
+  gate: WorkspaceRuntimeGate;
+  runtime: ConversationRuntime;
+  creation: WorkspaceService;
+  deletion: WorkspaceDeletion;
+  transfer: WorkspaceTransfer;
+  sessions: LiveSessionManager;
+  histories: HistoryDigest;
+  assemble: AssemblePlan;
+  validateModel(modelSpec: string): Promise<void>;
+  /** Counts work that an update must not interrupt; gives the action that ends it. */
+  beginOperation(): () => void;
+}
+
+/** Converts what the inventory found of earlier layouts, one source at a time. */
+export interface MigrationRunner {
+  /** One source's failure doesn't hold up the others. */
+  convertPending(): Promise<unknown>;
+  report(itemId: string): SourceReport | Promise<SourceReport>;
+  resolveSource(itemId: string, decision: JsonRecord): Promise<unknown>;
+  resolvePrivate(itemId: string, decision: JsonRecord): Promise<unknown>;
+  deleteIsolated(itemId: string, input: JsonRecord): Promise<unknown>;
+}
+
+export interface SourceReport {
+  prepared: { notes: readonly { code: string }[] } | null;
+}
+
+const MAXIMUM_NAME = 120;
+const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
+
+export class WorkspaceHost {
+  /** For the routes that reach them directly. */
+  readonly collaborators: Readonly<WorkspaceHostOptions>;
+  private readonly indexReader: WorkspaceIndexReader;
+  private background: Promise<unknown> | null = null;
+
+  constructor(options: WorkspaceHostOptions) {
+    this.collaborators = options;
+    this.indexReader = new WorkspaceIndexReader({
+      ...options,
+      boundRuntime: (conversationId, workspaceId) => this.boundRuntime(conversationId, workspaceId),
+    });
+  }
+
+  async index(): Promise<WorkspaceIndex> {
+    const { migration, transfer } = this.collaborators;
+    migration.assertSystemReady();
+    // Half way through a move, a conversation is in two manifests.
+    await transfer.settled();
+    await transfer.recover();
+    return {
+      schemaVersion: 1,
+      workspaces: await this.indexReader.read(),
+      migration: migration.status(),
+      sources: migration.read().items.filter(({ workspaceId }) => workspaceId === null),
+    };
+  }
+
+  async workspace(workspaceId: string): Promise<WorkspaceIndexEntry> {
+    const { store, migration } = this.collaborators;
+    migration.assertSystemReady();
+    return this.indexReader.projectWorkspace(workspaceId, migration.read(), store.readCatalog());
+  }
+
+  async search(query: string): Promise<{ results: ConversationSearchResult[] }> {
+    this.collaborators.migration.assertSystemReady();
+    return { results: await this.indexReader.search(query) };
+  }
+
+  target(conversationId: string): ConversationTarget {
+    const target = this.collaborators.store.findConversation(conversationId);
+    this.collaborators.migration.assertWorkspaceReady(target.manifest.id);
+    if (isGone(target.conversation)) {
+      throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
+    }
+    return target;
+  }
+
+  /** The conversation's running session; without one it fails, unless the caller can do without. */
+  live(conversationId: string): PiRpcSession;
+  live(conversationId: string, required: boolean): PiRpcSession | null;
+  live(conversationId: string, required = true): PiRpcSession | null {
+    const { manifest } = this.target(conversationId);
+    const session = this.boundRuntime(conversationId, manifest.id);
+    if (session) return session;
+    if (!required) return null;
+    throw conflict('conversation_not_active', 'Activate this conversation explicitly to use this view.');
+  }
+
+  boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined {
+    return [...this.collaborators.sessions.sessions.values()].find(
+      (session) =>
+        session.conversationId === conversationId &&
+        session.workspaceId === workspaceId &&
+        !session.terminating &&
+        session.lifecycle.isReady(session),
+    );
+  }
+
+  /** The real path of something in the conversation's workspace that its user may see; the workspace itself without a path. */
+  file(conversationId: string, requested = '.'): string {
+    const { directory } = this.target(conversationId);
+    return visibleFile(directory, requested);
+  }
+
+  async snapshot(conversationId: string): Promise<LinkedConversationSnapshot> {
+    const { directory } = this.target(conversationId);
+    const snapshot = await this.collaborators.runtime.snapshot(conversationId);
+    const resourceLinks = historicalResourceLinks(snapshot.snapshot.entries, conversationId, directory, (path) =>
+      visibleFile(directory, path),
+    );
+    return { ...snapshot, resourceLinks };
+  }
+
+  async renameConversation(
+    conversationId: string,
+    input: JsonRecord,
+  ): Promise<{ conversation: ConversationRecord | undefined; revision: number }> {
+    const { directory } = this.target(conversationId);
+    const name = nameOf(input.name);
+    const expectedRevision = revisionOf(input.expectedRevision);
+    const { store, gate, sessions } = this.collaborators;
+    return gate.serialize(directory, async () => {
+      const { manifest } = this.target(conversationId);
+      const { conversations, revision } = await store.editWorkspace(manifest.id, expectedRevision, (current) => {
+        const record = current.conversations.find(({ id }) => id === conversationId);
+        if (record) record.name = name;
+      });
+      const session = this.boundRuntime(conversationId, manifest.id);
+      if (session) {
+        session.setSessionName(name);
+        session.pendingSessionNamePersistence = name;
+        session.persistPendingSessionName();
+        sessions.broadcastUpdated(session.id);
+      }
+      return { conversation: conversations.find(({ id }) => id === conversationId), revision };
+    });
+  }
+
+  /** Changes the name or the defaults, each under its own revision. */
+  async editWorkspace(workspaceId: string, input: JsonRecord): Promise<WorkspaceManifest> {
+    const { store, migration, gate } = this.collaborators;
+    migration.assertWorkspaceReady(workspaceId);
+    const { directory } = store.readWorkspace(workspaceId);
+    const { name, defaults } = input;
+    if ((name === undefined) === (defaults === undefined)) {
+      throw invalidInput('Edit either name or complete defaults.');
+    }
+    return gate.serialize(directory, async () => {
+      migration.assertWorkspaceReady(workspaceId);
+      if (defaults !== undefined) return this.editDefaults(workspaceId, directory, input);
+      return store.editWorkspace(workspaceId, revisionOf(input.expectedRevision), (manifest) => {
+        manifest.name = nameOf(name);
+      });
+    });
+  }
+
+  private async editDefaults(workspaceId: string, directory: string, input: JsonRecord): Promise<WorkspaceManifest> {
+    const { store, assemble, validateModel } = this.collaborators;
+    const defaults = asRecord(input.defaults);
+    if (!defaults || !['domainId', 'modelSpec', 'profile'].every((member) => defaults[member] !== undefined)) {
+      throw invalidInput('Complete workspace defaults are required.');
+    }
+    const { domainId, modelSpec, profile } = defaults;
+    if (typeof modelSpec === 'string' && modelSpec) await validateModel(modelSpec);
+    // Defaults that no conversation could start with would only fail later, and for somebody who didn't choose them.
+    if (domainId && modelSpec && profile) await assemble(configurationOf(defaults), directory);
+    const expectedRevision = revisionOf(input.expectedDefaultsRevision);
+    // The store refuses whatever isn't one.
+    return store.updateDefaults(workspaceId, expectedRevision, defaults as unknown as WorkspaceDefaults);
+  }
+
+  async activate(conversationId: string, input: JsonRecord): Promise<{ runtime: SessionMetadata }> {
+    this.target(conversationId);
+    if (input.confirmCurrentConfiguration !== undefined) {
+      await this.confirmPlan(conversationId, asRecord(input.confirmCurrentConfiguration) ?? {});
+    }
+    const session = await this.collaborators.runtime.activate(conversationId, input.stopCurrent === true);
+    return { runtime: session.metadata() };
+  }
+
+  /** Gives a conversation of an earlier layout, which has no plan, the one that its user agreed to. */
+  private async confirmPlan(conversationId: string, confirmation: JsonRecord): Promise<void> {
+    const { store, gate, assemble, validateModel } = this.collaborators;
+    await gate.serialize(this.target(conversationId).directory, async () => {
+      const { directory, manifest, conversation } = this.target(conversationId);
+      if (conversation.plan) throw planConflict('This conversation already has its frozen plan.');
+      await this.assertConfirmable(manifest.id);
+      const configuration = configurationOf(confirmation);
+      await validateModel(configuration.modelSpec);
+      const assembled = await assemble(configuration, directory);
+
+      const pointer: PlanPointer = { path: conversationPlanPath(conversationId), source: 'confirmed-current' };
+      let plan = assembled;
+      if (existsSync(workspaceMetadataPath(directory, `.brelk/${pointer.path}`))) {
+        // An earlier confirmation stopped between the plan and the record.
+        plan = store.readPlan(directory, { id: conversationId, plan: pointer });
+        const isSame =
+          plan.domain.id === assembled.domain.id &&
+          workspaceCreationDigest(plan.profile) === workspaceCreationDigest(assembled.profile);
+        if (!isSame) throw planConflict('A different confirmation plan is already saved.');
+      }
+      await store.editWorkspace(manifest.id, revisionOf(confirmation.expectedRevision), async ({ conversations }) => {
+        const record = conversations.find(({ id }) => id === conversationId);
+        if (!record || record.plan || isGone(record)) throw planConflict('Conversation changed before confirmation.');
+        await store.savePlan(directory, conversationId, plan);
+        record.plan = pointer;
+        record.modelSpec = configuration.modelSpec;
+      });
+    });
+  }
+
+  private async assertConfirmable(workspaceId: string): Promise<void> {
+    const { migration, runner } = this.collaborators;
+    const item = migration.read().items.find((candidate) => candidate.workspaceId === workspaceId);
+    const report = item && (await runner.report(item.id));
+    if (report?.prepared?.notes.some(({ code }) => code === 'legacy_plan_requires_confirmation')) return;
+    throw conflict('invalid_session_plan', 'This plan error cannot be replaced with current configuration.');
+  }
+
+  async moveConversation(conversationId: string, { target, stopCurrent }: JsonRecord) {
+    if (typeof target !== 'string') {
+      const message = 'Choose a registered workspace or the standalone destination.';
+      throw new Failure(message, { code: 'invalid_move_input', status: 400 });
+    }
+    const { transfer } = this.collaborators;
+    const moved = await transfer.move(conversationId, { target, stopCurrent: stopCurrent === true });
+    const { directory, manifest, conversation, standalone } = moved;
+    return {
+      workspace: { id: manifest.id, path: directory, revision: manifest.revision },
+      conversation,
+      runtime: null,
+      standalone,
+    };
+  }
+
+  create(input: unknown): Promise<ConversationTarget> {
+    return this.collaborators.creation.create(input);
+  }
+
+  /** Converts the sources of earlier layouts beside everything else; a call while that runs joins it. */
+  startConversions(): Promise<unknown> {
+    if (this.background) return this.background;
+    const endOperation = this.collaborators.beginOperation();
+    const task = this.collaborators.runner.convertPending().finally(() => {
+      endOperation();
+      if (this.background === task) this.background = null;
+    });
+    this.background = task;
+    return task;
+  }
+
+  migrationStatus(): MigrationStatus & { inventory: MigrationInventory | null } {
+    const { migration } = this.collaborators;
+    return { ...migration.status(), inventory: committedInventory(migration) };
+  }
+
+  /** The source of an earlier layout that a workspace was made of. */
+  migrationItem(workspaceId: string): MigrationItem {
+    const item = this.collaborators.migration.read().items.find((candidate) => candidate.workspaceId === workspaceId);
+    if (item) return item;
+    throw conflict('workspace_missing', 'Workspace has no migration source.', { status: 404 });
+  }
+}
+
+function committedInventory(migration: WorkspaceMigration): MigrationInventory | null {
+  try {
+    return migration.read();
+  } catch {
+    return null; // The status says why.
+  }
+}
+
+function visibleFile(directory: string, requested: string): string {
+  const path = resolve(directory, requested);
+  let file: string;
+  try {
+    file = realpathSync(path);
+  } catch (error) {
+    if (!isWithin(directory, path)) throw outOfScope();
+    const code = failureCode(error);
+    if (code === 'ENOENT' || code === 'ENOTDIR') {
+      throw conflict('resource_missing', 'Workspace file is unavailable.', { status: 404 });
+    }
+    if (code === 'EACCES' || code === 'EPERM') {
+      throw conflict('resource_forbidden', 'Workspace file cannot be read.', { status: 403 });
+    }
+    throw error;
+  }
+  const [first = ''] = relative(directory, file).split(/[\\/]/);
+  const isMetadata = (IGNORES_CASE ? first.toLowerCase() : first) === '.brelk';
+  if (!isWithin(directory, file) || isMetadata) throw outOfScope();
+  return file;
+}
+
+function outOfScope(): Failure {
+  return conflict('resource_forbidden', 'File is outside the ordinary workspace file scope.', { status: 403 });
+}
+
+function isGone({ state }: ConversationRecord): boolean {
+  return state === 'deleting' || state === 'deleted';
+}
+
+function nameOf(value: unknown): string {
+  const name = typeof value === 'string' ? value.trim() : '';
+  if (name.length >= 1 && name.length <= MAXIMUM_NAME) return name;
+  throw new Failure('Name must contain 1–120 characters.', { code: 'invalid_name', status: 400 });
+}
+
+function revisionOf(value: unknown): number {
+  if (typeof value === 'number' && Number.isSafeInteger(value) && value >= 0) return value;
+  throw conflict('workspace_revision_conflict', 'A current revision is required.');
+}
+
+/** What a user sent as a complete configuration; a part that is none fails as the service that reads it says. */
+function configurationOf({ domainId, modelSpec, profile }: JsonRecord): WorkspaceConfiguration {
+  const { value, diagnostics } = parseSessionProfileStructured(profile);
+  if (!value) throw new Failure(diagnostics.map(({ message }) => message).join('; '));
+  return { domainId: textOf(domainId), modelSpec: textOf(modelSpec), profile: value };
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+function invalidInput(message: string): Failure {
+  return new Failure(message, { code: 'invalid_workspace_input', status: 400 });
+}
+
+function planConflict(message: string): Failure {
+  return conflict('workspace_revision_conflict', message);
+}

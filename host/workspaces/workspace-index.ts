@@ -1,0 +1,207 @@
+import { basename } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { asRecord } from '../../contracts/common.ts';
+import type { ConversationRecord, WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
+import type {
+  ConversationIndexEntry,
+  ConversationSearchResult,
+  UnavailableWorkspaceEntry,
+  WorkspaceIndexEntry,
+} from '../../contracts/workspace-index.ts';
+import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
+import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
+import type { LiveDirectories } from './live-directories.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * Every workspace and conversation as a person looks for them. What can't be read is shown with its reason instead of being
+ * left out, so that nobody takes their work for lost.
+ */
+
+export interface WorkspaceIndexOptions {
+  store: WorkspaceStore;
+  migration: WorkspaceMigration;
+  histories: HistoryDigest;
+  boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined;
+}
+
+/** What is read of a history without showing it. */
+export interface HistoryDigest {
+  /** Nothing when the file has no header. */
+  summary(file: string): Promise<{ lastConversationAt: string; hasMessages: boolean } | null>;
+  /** Nothing when no message matches. */
+  search(file: string, query: string): Promise<{ matches: ConversationSearchResult['matches'] } | null>;
+}
+
+export class WorkspaceIndexReader {
+  private readonly options: WorkspaceIndexOptions;
+
+  constructor(options: WorkspaceIndexOptions) {
+    this.options = options;
+  }
+
+  async read(): Promise<WorkspaceIndexEntry[]> {
+    const { store, migration } = this.options;
+    const catalog = store.readCatalog();
+    const inventory = migration.read();
+    const live = store.liveDirectories();
+    const workspaces: WorkspaceIndexEntry[] = [];
+    for (const id of this.visibleWorkspaces(inventory, catalog)) {
+      // Others are served between two workspaces.
+      await nextTurn();
+      const workspace = await this.projectWorkspace(id, inventory, catalog, live);
+      if (workspace.kind === 'workspace' || workspace.conversations.length > 0) workspaces.push(workspace);
+    }
+    return workspaces;
+  }
+
+  /** Those that the application made or that lie where it looks for workspaces, then what else the inventory names. */
+  private visibleWorkspaces({ scopes, items }: MigrationInventory, { entries }: WorkspaceCatalog): Set<string> {
+    const { migration } = this.options;
+    const isOwn = ({ kind, creationRequestId, path }: WorkspaceEntry) =>
+      kind === 'standalone' || creationRequestId !== null || migration.includesWorkspace(path, scopes);
+    const deleted = new Set(entries.filter(({ state }) => state === 'deleted').map(({ workspaceId }) => workspaceId));
+    const registered = entries.filter(({ state }) => state !== 'deleted').filter(isOwn);
+    const inventoried = items.flatMap(({ workspaceId }) => workspaceId ?? []).filter((id) => !deleted.has(id));
+    return new Set([...registered.map(({ workspaceId }) => workspaceId), ...inventoried]);
+  }
+
+  async projectWorkspace(
+    workspaceId: string,
+    inventory: MigrationInventory,
+    catalog: WorkspaceCatalog,
+    live?: LiveDirectories,
+  ): Promise<WorkspaceIndexEntry> {
+    const item = inventory.items.find((candidate) => candidate.workspaceId === workspaceId);
+    const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
+    if (!item && !entry) throw missing('Workspace is not registered.');
+    if (entry?.state === 'deleted') throw missing('Workspace was deleted.');
+    const { store, migration } = this.options;
+    try {
+      if (item && item.state !== 'ready') {
+        const details = { itemId: item.id };
+        throw conflict('workspace_migration_required', 'Workspace migration is incomplete.', details);
+      }
+      migration.assertWorkspaceReady(workspaceId, live);
+      const { directory, manifest } = store.readWorkspace(workspaceId, live);
+      const { name, createdAt, revision, defaultsRevision, defaults } = manifest;
+      const conversations = manifest.conversations.filter(({ state }) => state !== 'deleted');
+      return {
+        id: workspaceId,
+        path: directory,
+        name,
+        createdAt,
+        revision,
+        defaultsRevision,
+        defaults,
+        conversations: await Promise.all(
+          conversations.map((record) => this.projectConversation(workspaceId, directory, record)),
+        ),
+        availability: 'ready',
+        kind: entry?.kind ?? 'workspace',
+        migrationItemId: item?.id ?? null,
+        error: null,
+        ...(entry?.directoryOwnership && { directoryOwnership: entry.directoryOwnership }),
+        deletion: entry?.deletion ?? null,
+      };
+    } catch (error) {
+      return unavailable(workspaceId, entry, item, error);
+    }
+  }
+
+  private async projectConversation(
+    workspaceId: string,
+    directory: string,
+    record: ConversationRecord,
+  ): Promise<ConversationIndexEntry> {
+    const { store, histories, boundRuntime } = this.options;
+    const session = record.state === 'deleting' ? undefined : boundRuntime(record.id, workspaceId);
+    const runtime = session?.metadata() ?? null;
+    let lastConversationAt = session?.lastConversationAt || null;
+    let hasMessages: boolean | null = session?.entries.some(isSpoken) ?? false;
+    try {
+      const { sessionFile } = store.inspectHistory(directory, record);
+      if (sessionFile) {
+        const summary = await histories.summary(sessionFile);
+        hasMessages ||= summary?.hasMessages ?? null;
+        const written = summary?.lastConversationAt;
+        if (written && written > (lastConversationAt ?? '')) lastConversationAt = written;
+      }
+    } catch {
+      // Opening the conversation tells what is wrong with its history; the list only can't say more about it.
+      hasMessages ||= null;
+    }
+    return { record, runtime, lastConversationAt, hasMessages };
+  }
+
+  /** Every conversation whose name or history holds the text. A workspace that can't be searched has no further results. */
+  async search(query: string): Promise<ConversationSearchResult[]> {
+    if (query.trim() === '') return [];
+    const { store } = this.options;
+    const live = store.liveDirectories();
+    const results: ConversationSearchResult[] = [];
+    for (const { workspaceId, state } of store.readCatalog().entries) {
+      if (state !== 'ready') continue;
+      try {
+        for await (const result of this.searchWorkspace(workspaceId, query, live)) results.push(result);
+      } catch {
+        // The index tells why.
+      }
+    }
+    return results;
+  }
+
+  private async *searchWorkspace(
+    workspaceId: string,
+    query: string,
+    live: LiveDirectories,
+  ): AsyncGenerator<ConversationSearchResult> {
+    const { store, migration, histories } = this.options;
+    migration.assertWorkspaceReady(workspaceId, live);
+    const { directory, manifest } = store.readWorkspace(workspaceId, live);
+    for (const record of manifest.conversations) {
+      if (record.state === 'deleting' || record.state === 'deleted') continue;
+      const { sessionFile } = store.inspectHistory(directory, record);
+      const found = sessionFile ? await histories.search(sessionFile, query) : null;
+      if (found || record.name.toLocaleLowerCase().includes(query.toLocaleLowerCase())) {
+        yield { workspaceId, conversationId: record.id, name: record.name, matches: found?.matches ?? [] };
+      }
+    }
+  }
+}
+
+function isSpoken({ message }: { message?: unknown }): boolean {
+  const role = asRecord(message)?.role;
+  return role === 'user' || role === 'assistant';
+}
+
+function missing(message: string): Failure {
+  return conflict('workspace_missing', message, { status: 404 });
+}
+
+function unavailable(
+  id: string,
+  entry: WorkspaceEntry | undefined,
+  item: MigrationItem | undefined,
+  reason: unknown,
+): UnavailableWorkspaceEntry {
+  const path = entry?.path ?? item?.path ?? '';
+  const itemId = asRecord(reason)?.itemId;
+  return {
+    id,
+    path,
+    name: basename(path) || id,
+    revision: item?.revision ?? null,
+    defaultsRevision: null,
+    defaults: null,
+    conversations: [],
+    availability: item?.state === 'isolated' ? 'isolated' : entry?.state === 'deleting' ? 'deleting' : 'blocked',
+    kind: entry?.kind ?? 'workspace',
+    migrationItemId: typeof itemId === 'string' ? itemId : (item?.id ?? null),
+    error: { code: failureCode(reason) ?? 'workspace_migration_required', message: messageOf(reason) },
+    ...(entry?.directoryOwnership && { directoryOwnership: entry.directoryOwnership }),
+    deletion: entry?.deletion ?? null,
+  };
+}

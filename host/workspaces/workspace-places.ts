@@ -1,0 +1,133 @@
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
+import type { WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { isWithin } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+
+/** Where new workspaces may go: never into private data, never into or around another workspace. */
+
+export interface WorkspacePlace {
+  /** An existing directory, for which the conversation's plan is tried. */
+  base: string;
+  ownership?: 'external';
+  /** Chooses the directory while nobody else can register one. */
+  allocate(catalog: WorkspaceCatalog): string;
+}
+
+export interface PlaceOptions {
+  store: { readonly userDataDirectory: string; readonly sessionsDirectory: string };
+  defaultParentDirectory: string;
+  expandHome(path: string): string;
+  directoryPrefix(name: string): string;
+  assertAllocationAllowed(directory: string): void;
+}
+
+const MAXIMUM_CANDIDATES = 999;
+
+/** The user's own folder, as it is. */
+export function projectFolder(requested: string, options: PlaceOptions): WorkspacePlace {
+  const path = options.expandHome(requested);
+  if (!isAbsolute(path) || !isDirectory(path)) {
+    throw conflict('workspace_missing', 'Choose an existing absolute project directory.', { status: 404 });
+  }
+  const folder = realpathSync(path);
+  assertNotPrivate(folder, options);
+  options.assertAllocationAllowed(folder);
+  assertWritable(folder);
+  return {
+    base: folder,
+    ownership: 'external',
+    allocate({ entries }) {
+      if (entries.some((entry) => overlaps(entry, folder))) {
+        throw conflict(
+          'workspace_identity_conflict',
+          'This folder overlaps a registered workspace; select that workspace instead.',
+        );
+      }
+      if (existsSync(workspaceMetadataPath(folder, '.brelk'))) {
+        throw conflict(
+          'workspace_migration_required',
+          'This folder already has .brelk metadata; use its registered workspace or migration report.',
+        );
+      }
+      return folder;
+    },
+  };
+}
+
+/** A directory of its own, which the application will make: named after the time and the workspace. */
+export function taskDirectory(
+  name: string,
+  requestedParent: string | undefined,
+  options: PlaceOptions,
+): WorkspacePlace {
+  const path = resolve(options.expandHome(requestedParent ?? options.defaultParentDirectory));
+  if (requestedParent === undefined) mkdirSync(path, { recursive: true });
+  if (!isDirectory(path)) throw conflict('workspace_missing', 'Parent directory is unavailable.', { status: 404 });
+  const parent = realpathSync(path);
+  assertWritable(parent);
+  const prefix = options.directoryPrefix(name);
+  return {
+    base: parent,
+    allocate({ entries }) {
+      for (let number = 1; number <= MAXIMUM_CANDIDATES; number++) {
+        const directory = join(parent, number === 1 ? prefix : `${prefix}-${number}`);
+        const isTaken =
+          lstatSync(directory, { throwIfNoEntry: false }) !== undefined ||
+          entries.some((entry) => overlaps(entry, directory));
+        if (isTaken) continue;
+        options.assertAllocationAllowed(directory);
+        return directory;
+      }
+      throw conflict('workspace_identity_conflict', 'Cannot allocate a unique task directory.');
+    },
+  };
+}
+
+/**
+ * What only one completion of a reserved workspace at a time may hold. It lies beside the directory, for all hosts to
+ * meet there; a user who may not write there is alone with their own data anyway.
+ */
+export function creationLock({ path, workspaceId, directoryOwnership }: WorkspaceEntry, userData: string): string {
+  const parent = dirname(path);
+  if (directoryOwnership !== 'external') return join(parent, `.orbanquel-create-${workspaceId}`);
+  const name = `.orbanquel-register-${createHash('sha256').update(path).digest('hex')}`;
+  return join(isWritable(parent) ? parent : userData, name);
+}
+
+function assertNotPrivate(folder: string, { store, defaultParentDirectory }: PlaceOptions): void {
+  const userData = realpathSync(store.userDataDirectory);
+  const sessions = realOrResolved(store.sessionsDirectory);
+  const isInUserData = isWithin(userData, folder) && !isWithin(realOrResolved(defaultParentDirectory), folder);
+  if (isWithin(folder, userData) || isWithin(folder, sessions) || isWithin(sessions, folder) || isInUserData) {
+    throw conflict('workspace_identity_conflict', 'Project directory overlaps private application data.');
+  }
+}
+
+function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
+  return isWithin(path, directory) || isWithin(directory, path);
+}
+
+/** Found out before the catalog names the directory: nothing could remove an entry whose directory can't be made. */
+function assertWritable(directory: string): void {
+  accessSync(directory, constants.W_OK | constants.X_OK);
+}
+
+function isWritable(directory: string): boolean {
+  try {
+    assertWritable(directory);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function isDirectory(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+}
+
+function realOrResolved(path: string): string {
+  return existsSync(path) ? realpathSync(path) : resolve(path);
+}

@@ -1,0 +1,324 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
+import {
+  type ConversationRecord,
+  type CreateConversationInput,
+  type CreationTarget,
+  conversationPlanPath,
+  parseCreateConversationStructured,
+  parseWorkspaceManifestStructured,
+  type WorkspaceDefaults,
+  type WorkspaceEntry,
+  type WorkspaceManifest,
+} from '../../contracts/workspace.ts';
+import { conflict, Failure, failureCode } from '../util/failure.ts';
+import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { isSamePath, toPosixPath } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
+import type { ConversationTarget, WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * The one creator of conversations. A request has an identity: repeated with the same input it goes on where it stopped, or
+ * gets its first answer again; with another input it is refused. When `create` returns, everything by which the conversation
+ * is found and started is on the disk.
+ */
+
+export interface WorkspaceServiceOptions extends PlaceOptions {
+  store: WorkspaceStore;
+  assemble: AssemblePlan;
+  /** Fails unless the model is configured. */
+  validateModel(modelSpec: string): Promise<void>;
+  /** Fails unless the workspace, or without one the whole system, may be used now. */
+  assertReady(workspaceId?: string): void;
+}
+
+/** Everything that a conversation is made with. */
+export interface WorkspaceConfiguration {
+  domainId: string;
+  modelSpec: string;
+  profile: SessionProfileV1;
+}
+
+export type AssemblePlan = (
+  configuration: WorkspaceConfiguration,
+  directory: string,
+) => ResolvedSessionPlan | Promise<ResolvedSessionPlan>;
+
+/** A request that has been read, and the digest by which its repetitions are known. */
+interface CreationRequest {
+  input: CreateConversationInput;
+  inputSha256: string;
+}
+
+type ExistingWorkspace = Extract<CreationTarget, { kind: 'existing' }>;
+type NewWorkspace = Exclude<CreationTarget, ExistingWorkspace>;
+
+const NO_DEFAULTS: WorkspaceDefaults = { domainId: null, modelSpec: null, profile: null };
+
+export class WorkspaceService {
+  private readonly options: WorkspaceServiceOptions;
+
+  constructor(options: WorkspaceServiceOptions) {
+    this.options = options;
+  }
+
+  async create(value: unknown): Promise<ConversationTarget> {
+    const input = creationInput(value);
+    const request = { input, inputSha256: workspaceCreationDigest(input) };
+    return input.workspace.kind === 'existing'
+      ? this.addConversation(request, input.workspace)
+      : this.createWorkspace(request, input.workspace);
+  }
+
+  private async addConversation(request: CreationRequest, target: ExistingWorkspace): Promise<ConversationTarget> {
+    const { store, assemble, validateModel, assertReady } = this.options;
+    const { input, inputSha256 } = request;
+    const { workspaceId, expectedRevision, defaultsRevision } = target;
+    assertReady(workspaceId);
+    const { directory, manifest } = store.readWorkspace(workspaceId);
+    const known = manifest.conversations.find(({ creationRequestId }) => creationRequestId === input.requestId);
+    if (known) {
+      assertSameInput(known, request);
+      return { directory, manifest, conversation: known };
+    }
+    if (manifest.revision !== expectedRevision || manifest.defaultsRevision !== defaultsRevision) {
+      throw conflict(
+        'workspace_revision_conflict',
+        'Workspace or defaults changed; reload before creating a conversation.',
+      );
+    }
+    const configuration = this.configuration(input, manifest.defaults);
+    await validateModel(configuration.modelSpec);
+    const plan = await assemble(configuration, directory);
+    return store.commitConversation(
+      workspaceId,
+      input.requestId,
+      inputSha256,
+      expectedRevision,
+      defaultsRevision,
+      (current) => {
+        assertReady(workspaceId);
+        return this.prepare(request, directory, current.defaultsRevision, configuration, plan);
+      },
+    );
+  }
+
+  private async createWorkspace(request: CreationRequest, target: NewWorkspace): Promise<ConversationTarget> {
+    const { store, assemble, validateModel, assertReady } = this.options;
+    const { input, inputSha256 } = request;
+    assertReady();
+    const known = store.readCatalog().entries.find(({ creationRequestId }) => creationRequestId === input.requestId);
+    if (known) {
+      assertSameInput(known, request);
+      return this.completeNew(known, request);
+    }
+    const configuration = this.configuration(input, NO_DEFAULTS);
+    await validateModel(configuration.modelSpec);
+    const place =
+      target.kind === 'folder'
+        ? projectFolder(target.directory, this.options)
+        : taskDirectory(target.name, target.parentDirectory, this.options);
+    // Before anything is reserved: modules that can't run together leave neither an entry nor a directory behind.
+    const plan = await assemble(configuration, place.base);
+    const entry = await store.reserveWorkspace(input.requestId, inputSha256, place.allocate, place.ownership);
+    return this.completeNew(entry, request, plan);
+  }
+
+  /** What the request says, and the workspace's defaults where it says nothing. */
+  configuration(input: CreateConversationInput, defaults: WorkspaceDefaults): WorkspaceConfiguration {
+    const domainId = input.domainId ?? defaults.domainId;
+    const modelSpec = input.model ?? defaults.modelSpec;
+    const profile = input.profile ?? defaults.profile;
+    if (domainId && modelSpec && profile?.modules.selectionMode === 'explicit') return { domainId, modelSpec, profile };
+    throw conflict(
+      'workspace_defaults_incomplete',
+      'Choose a domain, model and complete explicit profile before creating this conversation.',
+    );
+  }
+
+  /** Freezes the plan and makes the record; the conversation exists once a manifest holds the record. */
+  private async prepare(
+    { input, inputSha256 }: CreationRequest,
+    directory: string,
+    defaultsRevision: number,
+    { modelSpec }: WorkspaceConfiguration,
+    plan: ResolvedSessionPlan,
+  ): Promise<ConversationRecord> {
+    const { store } = this.options;
+    const id = `conv_${randomUUID()}`;
+    const key = store.newHistoryKey(id);
+    await store.savePlan(directory, id, { ...plan, workspace: directory });
+    mkdirSync(store.sessionsDirectory, { recursive: true, mode: 0o700 });
+    const histories = dirname(workspaceMetadataPath(realpathSync(store.sessionsDirectory), key));
+    mkdirSync(histories, { recursive: true, mode: 0o700 });
+    const now = new Date().toISOString();
+    return {
+      id,
+      creationRequestId: input.requestId,
+      creationInputSha256: inputSha256,
+      name: input.name,
+      createdAt: now,
+      updatedAt: now,
+      defaultsRevision,
+      modelSpec,
+      appendSystemPrompt: input.appendSystemPrompt ?? '',
+      state: 'created',
+      history: { key, headerId: null },
+      plan: { path: conversationPlanPath(id), source: 'created' },
+      privateState: 'isolated',
+      lastStartFailure: null,
+      deletion: null,
+    };
+  }
+
+  /** Finishes the creation of a reserved workspace, or answers again what has been finished. */
+  private async completeNew(
+    entry: WorkspaceEntry,
+    request: CreationRequest,
+    draft?: ResolvedSessionPlan,
+  ): Promise<ConversationTarget> {
+    const { store } = this.options;
+    if (entry.state === 'deleting' || entry.state === 'deleted') {
+      throw conflict('conversation_deleted', 'This creation request belongs to a deleted workspace.', { status: 410 });
+    }
+    if (entry.state === 'ready') {
+      const { directory, manifest } = store.readWorkspace(entry.workspaceId);
+      return requested(
+        { directory, manifest },
+        request,
+        'Created workspace does not contain its original conversation.',
+      );
+    }
+    return mutateJson(creationLock(entry, store.userDataDirectory), async () => {
+      this.options.assertReady();
+      this.options.assertAllocationAllowed(entry.path);
+      const directory = openDirectory(entry);
+      const manifest =
+        existingManifest(directory, entry) ?? (await this.firstManifest(entry, directory, request, draft));
+      const { conversation } = requested(
+        { directory, manifest },
+        request,
+        'Incomplete manifest does not match this creation request.',
+      );
+      return { directory, manifest: await store.publishWorkspace(entry.workspaceId, manifest), conversation };
+    });
+  }
+
+  private async firstManifest(
+    { workspaceId }: WorkspaceEntry,
+    directory: string,
+    request: CreationRequest,
+    draft: ResolvedSessionPlan | undefined,
+  ): Promise<WorkspaceManifest> {
+    const { input } = request;
+    const configuration = this.configuration(input, NO_DEFAULTS);
+    const plan = draft ?? (await this.options.assemble(configuration, directory));
+    const conversation = await this.prepare(request, directory, 0, configuration, plan);
+    const now = new Date().toISOString();
+    return {
+      schemaVersion: 1,
+      id: workspaceId,
+      revision: 1,
+      name: input.workspace.kind === 'existing' ? input.name : input.workspace.name,
+      createdAt: now,
+      updatedAt: now,
+      defaultsRevision: 0,
+      defaults: configuration,
+      citationRegistryId: workspaceId,
+      conversations: [conversation],
+    };
+  }
+}
+
+function creationInput(value: unknown): CreateConversationInput {
+  const { value: input, diagnostics } = parseCreateConversationStructured(value);
+  if (input) return input;
+  const message = diagnostics.map((finding) => `${finding.path}: ${finding.message}`).join('; ');
+  throw new Failure(message, { code: 'invalid_conversation_input', status: 400, diagnostics });
+}
+
+function assertSameInput(
+  { creationInputSha256 }: { creationInputSha256: string | null },
+  { inputSha256 }: CreationRequest,
+): void {
+  if (creationInputSha256 === inputSha256) return;
+  throw conflict('workspace_revision_conflict', 'Creation request ID was already used for different input.');
+}
+
+function requested(
+  { directory, manifest }: { directory: string; manifest: WorkspaceManifest },
+  { input, inputSha256 }: CreationRequest,
+  refusal: string,
+): ConversationTarget {
+  const conversation = manifest.conversations.find(
+    (record) => record.creationRequestId === input.requestId && record.creationInputSha256 === inputSha256,
+  );
+  if (conversation) return { directory, manifest, conversation };
+  throw conflict('workspace_identity_conflict', refusal);
+}
+
+/**
+ * Makes the reserved directory, or the metadata folder of a project folder, and marks it; one that is there already must
+ * carry the mark of this very request.
+ */
+function openDirectory(entry: WorkspaceEntry): string {
+  const { path, directoryOwnership } = entry;
+  const isExternal = directoryOwnership === 'external';
+  let isNew = !isExternal && makeDirectory(path);
+  const info = lstatSync(path, { throwIfNoEntry: false });
+  if (!info?.isDirectory() || !isSamePath(realpathSync(path), path)) {
+    throw conflict('workspace_identity_conflict', 'Reserved workspace path changed.');
+  }
+  if (isExternal) isNew = makeDirectory(workspaceMetadataPath(path, '.brelk'));
+
+  const marker = workspaceMetadataPath(path, '.brelk/workspace-owner.json');
+  const owner = {
+    version: 1,
+    workspace: toPosixPath(realpathSync(path)),
+    parent: toPosixPath(realpathSync(dirname(path))),
+    workspaceId: entry.workspaceId,
+    creationRequestId: entry.creationRequestId,
+    creationInputSha256: entry.creationInputSha256,
+    ...(directoryOwnership && { directoryOwnership }),
+  };
+  if (isNew) writeJsonAtomic(marker, owner);
+  else if (!isOwner(readJsonObject(marker), owner)) {
+    throw conflict(
+      'workspace_creation_incomplete',
+      'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',
+    );
+  }
+  return toPosixPath(realpathSync(path));
+}
+
+/** Whether this call made it. */
+function makeDirectory(path: string): boolean {
+  try {
+    mkdirSync(path, { mode: 0o700 });
+    return true;
+  } catch (error) {
+    if (failureCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+}
+
+/** The parent's path plays no part: it is where the directory is, and only told for its deletion. */
+function isOwner(
+  found: Record<string, unknown>,
+  { parent: _, ...owner }: { parent: string; [member: string]: unknown },
+) {
+  return Object.entries(owner).every(([name, value]) => found[name] === value);
+}
+
+/** Of a creation that stopped between its last two steps. */
+function existingManifest(directory: string, { workspaceId }: WorkspaceEntry): WorkspaceManifest | undefined {
+  const file = workspaceMetadataPath(directory, '.brelk/workspace.json');
+  if (!existsSync(file)) return undefined;
+  const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
+  if (manifest?.id === workspaceId) return manifest;
+  throw conflict('metadata_corrupt', 'Incomplete workspace manifest is invalid.');
+}
