@@ -25,6 +25,12 @@ export function parseModelSpecToModel(spec: string): ModelSpec {
   return { model: normalizeModel(level === undefined ? whole : whole.slice(0, colon)), level };
 }
 
+/** The text for a chosen model; a level is named where it says something, or where the id alone would be misread. */
+export function modelSpecOf({ provider, id }: ModelValue, level: string): string {
+  const spec = `${provider}/${id}`;
+  return level === 'off' && parseModelSpecToModel(spec).level === undefined ? spec : `${spec}:${level}`;
+}
+
 export function parseThinkingLevel(value: unknown): ThinkingLevel | undefined {
   const name = typeof value === 'string' ? value.toLowerCase() : undefined;
   return THINKING_LEVELS.find((level) => level === name);

@@ -198,3 +198,25 @@ const readOrigin = members<Pick<ResolvedSessionPlan, 'runtime' | 'workspace' | '
   workspace: path,
   createdAt: text(80),
 });
+
+/** The extension files, modules in plan order and each module's in their own. */
+export function planExtensions(plan: ResolvedSessionPlan): string[] {
+  return entrypoints(plan, 'extension');
+}
+
+export function planSkills(plan: ResolvedSessionPlan): string[] {
+  return entrypoints(plan, 'skill');
+}
+
+/** The template of the domain's prompt. */
+export function planPromptPath(plan: ResolvedSessionPlan): string | undefined {
+  return entrypoints(plan, 'prompt')[0];
+}
+
+function entrypoints({ modules }: ResolvedSessionPlan, kind: ResolvedEntrypoint['kind']): string[] {
+  return modules.flatMap((module) => moduleEntrypoints(module, kind));
+}
+
+export function moduleEntrypoints(module: ResolvedPlanModule, kind: ResolvedEntrypoint['kind']): string[] {
+  return module.entrypoints.filter((entrypoint) => entrypoint.kind === kind).map(({ path }) => path);
+}

@@ -1,44 +1,61 @@
+import type { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { WebSocket } from 'ws';
+import type { CapabilityMismatch } from '../../contracts/capabilities.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
+import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
+import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
+import { appError, protocolError } from '../../contracts/errors.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
+import { conflict, Failure } from '../util/failure.ts';
+import type { PiRpcSession } from './pi-rpc-session.ts';
+import type { SessionGeo } from './session-geo.ts';
+import { SessionJobs } from './session-jobs.ts';
+import type { PiLaunch, SessionLaunchInput } from './session-launch.ts';
 import type { SessionService } from './session-services.ts';
 
 /** A client that reads slower than the agents write is cut off before the host buffers more than this for it. */
 const MAXIMUM_QUEUED_BYTES = 8 * 1024 * 1024;
+const MAXIMUM_SESSIONS = 32;
 
 export interface SessionRuntimeDependencies {
+  /** The agent runtime; what stands before its own parameters is part of each launch. */
+  command: string;
+  launch(input: SessionLaunchInput): Promise<PiLaunch>;
+  spawn: typeof spawn;
   /** Base address of each service; empty until the host listens. */
   endpoints: Record<SessionService, string>;
+  geo: SessionGeo;
 }
 
-/** One activated conversation with its agent process, as the rest of the host sees it. */
-export interface LiveSession {
-  readonly id: string;
-  readonly workspaceId: string;
-  readonly conversationId: string;
-  readonly pid?: number | null;
-  /** A stop is under way or done. */
-  readonly terminating: boolean;
-  readonly resolvedSessionPlan: { readonly modules: readonly { readonly id: string }[] };
-  /** What the extensions in its agent process show when they call the host. */
-  readonly serviceTokens: Readonly<Record<SessionService, string>>;
-  readonly lifecycle: { isCurrent(session: LiveSession): boolean };
-  metadata(): SessionMetadata;
-}
+/** Why the host closes a session, as clients are told; an agent that ended by itself gives its own reason. */
+export type CloseReason =
+  | 'closed_by_user'
+  | 'idle_switch'
+  | 'explicit_switch'
+  | 'start_failed'
+  | 'workspace_deletion'
+  | 'server_shutdown'
+  | 'history_identity_mismatch';
 
 /**
  * The one registry of live conversations and of the clients that watch them. Every frame carries the host's clock, by
  * which clients order frames and snapshots.
  */
 export class LiveSessionManager {
-  readonly sessions = new Map<string, LiveSession>();
+  readonly sessions = new Map<string, PiRpcSession>();
   readonly clients = new Set<WebSocket>();
   readonly runtime: SessionRuntimeDependencies;
   piVersion = PI_RUNTIME_MINIMUM;
   private readonly hostGeneration = randomUUID();
   private revision = 0;
+  private startingSessions = 0;
+  private readonly closingSessions = new Map<string, Promise<boolean>>();
+  /** What each session's clients were told last of it. */
+  private readonly liveMetadataSignatures = new Map<string, string>();
+  private readonly jobs = new SessionJobs(boundedDiagnostics());
 
   constructor(runtime: SessionRuntimeDependencies) {
     this.runtime = runtime;
@@ -76,11 +93,124 @@ export class LiveSessionManager {
     }
   }
 
-  get(id: string): LiveSession | undefined {
+  /** Tells the clients what is new about a session that has shown itself ready. */
+  broadcastUpdated(sessionId: string): void {
+    const live = this.sessions.get(sessionId);
+    if (!live?.lifecycle.isReady(live)) return;
+    const session = live.liveMetadata();
+    const signature = JSON.stringify(session);
+    if (signature === this.liveMetadataSignatures.get(sessionId)) return;
+    this.liveMetadataSignatures.set(sessionId, signature);
+    this.broadcast({ type: 'live_session_updated', session });
+  }
+
+  /** The agent runtime can do less, or other things, than this build needs. */
+  broadcastCapabilityDiagnostic(sessionId: string, mismatches: readonly CapabilityMismatch[]): void {
+    const [first] = mismatches;
+    if (!first) return;
+    const error = appError({
+      code: 'runtime_capability_drift',
+      category: 'protocol',
+      message: mismatches.map(({ message }) => message).join('; '),
+      sessionId,
+      retryable: false,
+      diagnostics: { count: mismatches.length, firstCode: first.field },
+    });
+    this.broadcast({ type: 'contract_diagnostic', sessionId, error, mismatches });
+  }
+
+  broadcastContractDiagnostic(sessionId: string, diagnostics: readonly ContractDiagnostic[]): void {
+    if (diagnostics.length === 0) return;
+    const error = protocolError(diagnostics, sessionId);
+    this.broadcast({ type: 'contract_diagnostic', sessionId, error, diagnostics });
+  }
+
+  get(id: string): PiRpcSession | undefined {
     return this.sessions.get(id);
   }
 
   list(): SessionMetadata[] {
     return [...this.sessions.values()].map((session) => session.metadata());
+  }
+
+  /** Starts the session's agent and registers it; a start that fails registers nothing. */
+  async startInstance(session: PiRpcSession): Promise<PiRpcSession> {
+    if (this.sessions.size + this.startingSessions >= MAXIMUM_SESSIONS) {
+      throw new Failure('Live session capacity reached', { status: 503 });
+    }
+    this.startingSessions += 1;
+    try {
+      await session.start();
+      this.sessions.set(session.id, session);
+      return session;
+    } finally {
+      this.startingSessions -= 1;
+    }
+  }
+
+  hasJobs(sessionId: string): boolean {
+    return this.jobs.has(sessionId);
+  }
+
+  /**
+   * Runs a session's background work. It is cancelled when the caller gives up or the session closes, and refused when too
+   * much runs already. `onJob` learns its id before the work starts.
+   */
+  async runJob<Result>(
+    sessionId: string,
+    execute: (signal: AbortSignal) => Promise<Result>,
+    callerSignal?: AbortSignal,
+    onJob?: (jobId: string) => void,
+  ): Promise<Result> {
+    const session = this.sessions.get(sessionId);
+    if (!session || session.terminating) {
+      throw new Failure('Session is closing or unavailable', { status: 409 });
+    }
+    return this.jobs.run(sessionId, execute, callerSignal, onJob);
+  }
+
+  cancelJobs(sessionId: string): Promise<void> {
+    return this.jobs.cancel(sessionId);
+  }
+
+  /**
+   * Closes one session and gives false when there is none; a second call joins the first. After a failure the session stays
+   * registered, takes no more commands and can be closed again.
+   */
+  delete(id: string, reason: string): Promise<boolean> {
+    const closing = this.closingSessions.get(id);
+    if (closing) return closing;
+    const session = this.sessions.get(id);
+    if (!session) return Promise.resolve(false);
+    session.terminating = true;
+    const close = this.close(session, reason).finally(() => this.closingSessions.delete(id));
+    this.closingSessions.set(id, close);
+    return close;
+  }
+
+  private async close(session: PiRpcSession, reason: string): Promise<true> {
+    const { id: sessionId } = session;
+    await nextTurn();
+    await this.cancelJobs(sessionId);
+    await session.terminate(reason);
+    session.isStreaming = false;
+    session.isCompacting = false;
+    await session.lifecycle.closed(session);
+    this.sessions.delete(sessionId);
+    this.liveMetadataSignatures.delete(sessionId);
+    this.broadcast({ type: 'live_session_closed', sessionId, reason });
+    return true;
+  }
+
+  /** The session's agent has ended, with `reason`: closes what is left of it, unless somebody does so already. */
+  removeExited(id: string, reason: string): void {
+    if (!this.sessions.has(id) || this.closingSessions.has(id)) return;
+    this.delete(id, reason).catch((error) => console.error(`[Pi ${id}] Cleanup failed:`, error));
+  }
+
+  async shutdown(): Promise<void> {
+    const closes = await Promise.allSettled([...this.sessions.keys()].map((id) => this.delete(id, 'server_shutdown')));
+    const failures = closes.flatMap((close) => (close.status === 'rejected' ? [close.reason] : []));
+    if (failures.length > 0) throw new AggregateError(failures, 'Some session stops could not be confirmed.');
   }
 }

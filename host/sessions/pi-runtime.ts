@@ -1,7 +1,10 @@
 import { execFile } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
 import { childEnvironment } from '../util/child-environment.ts';
+import { Failure } from '../util/failure.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 
 /** The agent runtime pi is a program of its own: the host works only with versions that it is known to understand. */
@@ -10,6 +13,10 @@ export const MAX_PI_VERSION_EXCLUSIVE = '0.85.0';
 const PROBE_TIMEOUT_MS = 30_000;
 /** Makes the executable of the desktop runtime run a script as plain Node.js does. */
 const PLAIN_SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
+/** The entry script of packages whose resource discovery could run a package manager. */
+const GUARDED_ENTRY = /^cli\.[cm]?js$/;
+/** Stands in their resource loader wherever this application keeps it from doing so. */
+const BOUNDARY_MARKER = 'Orbanquel: disabled resource discovery must not execute package-manager commands';
 
 export interface PiVersion {
   major: number;
@@ -53,6 +60,19 @@ export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ comman
 export function piProcessEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   const plainScript = process.env.BRELK_DESKTOP === '1' ? { [PLAIN_SCRIPT_SWITCH]: '1' } : {};
   return childEnvironment({ ...plainScript, ...extra });
+}
+
+/**
+ * Fails when the shipped agent package could run package-manager commands although its resource discovery is switched off. A
+ * command without an entry script is the operator's own and not looked into.
+ */
+export function assertPiResourceBoundary(commandArgs: readonly string[]): void {
+  const [entry] = commandArgs;
+  if (entry === undefined || !GUARDED_ENTRY.test(basename(entry))) return;
+  const loader = join(dirname(entry), 'core', basename(entry).replace('cli', 'resource-loader'));
+  if (readFileSync(loader, 'utf8').split(BOUNDARY_MARKER).length !== 3) {
+    throw new Failure('Pi resource boundary patch is missing. Rebuild Orbanquel before starting a session.');
+  }
 }
 
 function compare(version: PiVersion, limit: string): number {

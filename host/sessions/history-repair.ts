@@ -1,0 +1,69 @@
+import { randomUUID } from 'node:crypto';
+import { appendFileSync } from 'node:fs';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { conflict } from '../util/failure.ts';
+import { HistoryFile } from './history-file.ts';
+
+const REPAIRED_VERSION = 3;
+const EARLIER_NAME_ROW = ['type', 'name', 'explicit', 'timestamp'];
+
+/**
+ * Earlier versions of the host wrote a conversation's name behind the history without a place in its tree, so that the agent
+ * would begin a new branch there. One row that goes on from the last real one mends it; what is there is never changed. Must
+ * run while no agent has the file open. Gives whether a row was needed, and fails for a history that it can't vouch for.
+ *
+ * Half a last line is what a crash leaves; the agent cuts it off itself.
+ */
+export function repairLegacySessionNameTail(file: string, name: string, history = new HistoryFile(file)): boolean {
+  history.read();
+  const { rows, tail } = history;
+  if (history.malformedLines + history.foreignLines > 0) throw unverified();
+  const last = rows.at(-1);
+  if (rows[0]?.version !== REPAIRED_VERSION || last?.type !== 'session_info' || hasId(last)) return false;
+  if (tail === 'torn') return false;
+  if (tail !== 'none' || !isEarlierNameRow(last)) throw unverified();
+
+  const anchor = rows.findLastIndex((row, index) => index === 0 || !isEarlierNameRow(row));
+  const parentId = anchor === 0 ? null : rows[anchor]?.id;
+  assertTree(rows.slice(1, anchor + 1), parentId);
+  const timestamp = new Date().toISOString();
+  const row = { type: 'session_info', id: randomUUID(), parentId, timestamp, name, explicit: true };
+  appendFileSync(file, `${JSON.stringify(row)}\n`);
+  return true;
+}
+
+/** Fails unless a chain of different rows leads from `id` to the root. */
+function assertTree(rows: readonly JsonRecord[], id: unknown): void {
+  const identified = rows.filter(hasId);
+  const tree = new Map(identified.map((row) => [row.id, row]));
+  if (tree.size !== identified.length) throw unverified();
+  for (let current = id; current !== null; ) {
+    const row = tree.get(current);
+    if (!row) throw unverified();
+    tree.delete(current);
+    current = row.parentId;
+  }
+}
+
+function isEarlierNameRow(row: JsonRecord): boolean {
+  const { type, name, explicit = true, timestamp } = row;
+  return (
+    type === 'session_info' &&
+    typeof name === 'string' &&
+    explicit === true &&
+    typeof timestamp === 'string' &&
+    !Number.isNaN(Date.parse(timestamp)) &&
+    Object.keys(row).every((member) => EARLIER_NAME_ROW.includes(member))
+  );
+}
+
+function hasId({ id }: JsonRecord): boolean {
+  return typeof id === 'string' && id !== '';
+}
+
+function unverified() {
+  return conflict(
+    'history_identity_mismatch',
+    'Native name metadata has no verified continuation. Original history was preserved.',
+  );
+}

@@ -1,0 +1,304 @@
+import type { PiWebBridgeEnvelope } from '../../contracts/bridge.ts';
+import { PI_WEB_BRIDGE_ENTRY } from '../../contracts/bridge.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
+import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
+import { messageText } from '../../contracts/message-text.ts';
+import { modelSpecOf, normalizeModel } from '../../contracts/model-spec.ts';
+import { parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
+import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
+import { messageOf } from '../util/failure.ts';
+import { readAttachmentMessageRefs, recordAttachmentMessageRefs } from './attachment-message-refs.ts';
+import { contextUsageAfterCompaction, mergeContextUsage, withUsageTotals } from './context-usage.ts';
+import { messageTime } from './history-reader.ts';
+import type { PendingMessage, PiRpcSession } from './pi-rpc-session.ts';
+import type { PiResponse } from './pi-rpc-transport.ts';
+import type { CapabilityUpdate } from './session-capability-tracker.ts';
+import { followRun } from './session-run.ts';
+
+const STATISTICS_TIMEOUT_MS = 5_000;
+const MAXIMUM_REMEMBERED_MESSAGE = 300;
+const MODEL_COMMANDS = ['set_model', 'cycle_model'];
+const CHOICE_COMMANDS = [...MODEL_COMMANDS, 'set_thinking_level', 'cycle_thinking_level'];
+
+/**
+ * Turns each line that an agent writes into the state of its session, and passes it on to the clients. What the host keeps beside
+ * the history can fail to be read or written; such a failure is logged, and the line still counts and still goes out.
+ */
+export class SessionEvents {
+  private readonly session: PiRpcSession;
+  private readonly diagnose = boundedDiagnostics();
+
+  constructor(session: PiRpcSession) {
+    this.session = session;
+  }
+
+  handleLine(line: string): void {
+    if (line.trim() === '') return;
+    const record = parseRecord(line);
+    if (!record) {
+      this.diagnose('pi_stdout_non_json', { sessionId: this.session.id, bytes: Buffer.byteLength(line) });
+    } else if (record.type === 'response') {
+      this.handleResponse(record as PiResponse);
+    } else {
+      this.handleEvent(record);
+    }
+  }
+
+  private handleResponse(response: PiResponse): void {
+    const { session } = this;
+    session.transport.resolve(response);
+    this.attempt('response', () => this.applyResponse(response));
+    session.manager.broadcast({ type: 'event', sessionId: session.id, event: response });
+  }
+
+  private applyResponse(response: PiResponse): void {
+    const { session } = this;
+    const payload = asRecord(response.data) ?? asRecord(response.result) ?? response;
+    const command = String(response.command ?? payload.command);
+    if (isFilledText(payload.sessionFile)) {
+      if (!session.acceptSessionFile(payload.sessionFile)) return;
+      session.persistPendingSessionName();
+      this.attempt('history', () => session.reconcileProjection());
+    }
+    const contextUsage = asRecord(payload.contextUsage);
+    if (contextUsage) session.contextUsage = mergeContextUsage(session.contextUsage, contextUsage);
+    if (Object.hasOwn(payload, 'model') && !MODEL_COMMANDS.includes(command)) {
+      session.model = normalizeModel(payload.model);
+    }
+    session.thinkingLevel = firstText(payload.level, payload.thinkingLevel) ?? session.thinkingLevel;
+    for (const flag of ['isStreaming', 'isCompacting', 'autoCompactionEnabled'] as const) {
+      const value = payload[flag];
+      if (typeof value === 'boolean') session[flag] = value;
+    }
+    if (Object.hasOwn(payload, 'tokens')) session.contextUsage = withUsageTotals(session.contextUsage, payload.tokens);
+    if (response.success !== false && CHOICE_COMMANDS.includes(command)) this.applyChoice(command, payload);
+    session.touch(true);
+    session.lifecycle.sync(session);
+  }
+
+  /** The conversation keeps what its user chose, also for the next time that it is opened. */
+  private applyChoice(command: string, payload: JsonRecord): void {
+    const { session } = this;
+    if (MODEL_COMMANDS.includes(command)) {
+      const named = normalizeModel(payload.model) ?? (payload.provider ? normalizeModel(payload) : undefined);
+      session.model = named ?? session.model;
+    }
+    const { model, thinkingLevel } = session;
+    if (model?.provider) session.modelSpec = modelSpecOf(model, thinkingLevel);
+  }
+
+  private handleEvent(event: JsonRecord): void {
+    const { session } = this;
+    if (session.modelSync.consume(event)) return;
+    if (this.attempt('event', () => this.applyEvent(event)) === false) return;
+    session.manager.broadcast({ type: 'event', sessionId: session.id, event });
+    session.manager.broadcastUpdated(session.id);
+  }
+
+  /** Changes the event where clients are to see it otherwise. False when it must not reach them at all. */
+  private applyEvent(event: JsonRecord): boolean {
+    const { session } = this;
+    const { type } = event;
+    session.touch();
+    if (type === 'session_info_changed' || (type === 'session_name' && event.name)) event.name = session.sessionName;
+    if (type === 'queue_update') this.followQueue(event);
+    if (type === 'session_tree' || type === 'session_switch') session.capabilityTracker.invalidateObservation();
+    if (type === 'thinking_level_changed') this.followThinkingLevel(event);
+    this.attempt('timing', () => session.eventTiming.apply(event, Date.now()));
+
+    followRun(session, event);
+    this.logFailedRun(event);
+    this.attempt('map', () => session.manager.runtime.geo.rememberPublishedGeoResource(session, event));
+    if (type === 'compaction_end' || type === 'auto_compaction_end') this.endCompaction(event);
+    const contextUsage = asRecord(event.contextUsage);
+    if (contextUsage) session.contextUsage = contextUsage;
+    if (isFilledText(event.sessionFile)) {
+      if (!session.acceptSessionFile(event.sessionFile)) return false;
+      session.persistPendingSessionName();
+    }
+    this.followMessage(event);
+    if (type === 'entry_appended') this.followEntry(asRecord(event.entry));
+    if (type === 'agent_settled') this.settle();
+    return true;
+  }
+
+  private followQueue(event: JsonRecord): void {
+    const queue = parsePiMessageQueue(event);
+    if (!queue) return;
+    this.session.piQueue = { steering: queue.steering.map(messageText), followUp: queue.followUp.map(messageText) };
+    Object.assign(event, this.session.piQueue);
+  }
+
+  private followThinkingLevel(event: JsonRecord): void {
+    const { session } = this;
+    session.thinkingLevel = firstText(event.thinkingLevel, event.level) || session.thinkingLevel;
+    session.touch(true);
+  }
+
+  private logFailedRun({ type, message, finalError }: JsonRecord): void {
+    const { id: sessionId, runOutcome } = this.session;
+    const answer = asRecord(message);
+    const isAnswer = type === 'message_end' && answer?.role === 'assistant';
+    if (runOutcome?.status !== 'failed' || !(isAnswer || type === 'auto_retry_end')) return;
+    const { reason } = runOutcome;
+    const text = firstText(isAnswer ? answer.errorMessage : finalError);
+    logHostEvent('error', 'pi_run_failed', { sessionId, reason, message: text });
+  }
+
+  private endCompaction({ result }: JsonRecord): void {
+    const { session } = this;
+    const { contextUsage, model } = session;
+    const estimate = asRecord(result)?.estimatedTokensAfter;
+    session.contextUsage = contextUsageAfterCompaction(contextUsage, model?.contextWindow, estimate);
+    this.attempt('history', () => session.reconcileProjection());
+  }
+
+  private settle(): void {
+    const { session } = this;
+    session.lifecycle.sync(session);
+    session.persistPendingSessionName();
+    // Its answer is applied like every other; without one the last figures stay.
+    session.send({ type: 'get_session_stats' }, { timeoutMs: STATISTICS_TIMEOUT_MS }).catch(() => {});
+    this.attempt('history', () => session.reconcileProjection());
+  }
+
+  private followMessage({ type, message: received }: JsonRecord): void {
+    const { session } = this;
+    const message = asRecord(received);
+    if (!message || (type !== 'message_start' && type !== 'message_end')) return;
+    const { role } = message;
+    if (role === 'user' || role === 'assistant') {
+      session.lastConversationAt = messageTime(message.timestamp) || new Date().toISOString();
+    }
+    if (role === 'user' && type === 'message_start') this.takeUpMessage(message);
+    if (type !== 'message_end') return;
+    if (role !== 'user') session.projection.appendMessage(message);
+    const visualization = getVisualizationFromToolResult(message);
+    if (visualization) {
+      this.attempt('map', () => session.manager.runtime.geo.invalidateForEnvelope(session, visualization));
+    }
+    if (role === 'assistant' && message.usage) {
+      session.contextUsage = withUsageTotals(session.contextUsage, message.usage);
+    }
+  }
+
+  /** The agent has begun with a user's message: what was attached to it belongs to this turn. */
+  private takeUpMessage(message: JsonRecord): void {
+    const { session } = this;
+    const text = messageText(message.content);
+    if (text) session.userMessages.push(text.slice(0, MAXIMUM_REMEMBERED_MESSAGE));
+    const pending = this.claimPending(sentText(message.content));
+    session.activeGeoContextIds = [...(pending?.geoContextIds ?? [])];
+    session.activeCanvasContextIds = [...(pending?.canvasContextIds ?? [])];
+    if (pending) this.recordAttached(pending, text, message.timestamp);
+    session.projection.appendMessage(shownMessage(message, text, pending));
+  }
+
+  private claimPending(text: string): PendingMessage | undefined {
+    const { pendingMessages } = this.session;
+    const index = pendingMessages.findIndex((pending) => pending.text === text);
+    return index < 0 ? undefined : pendingMessages.splice(index, 1)[0];
+  }
+
+  private recordAttached({ attachmentIds, geoContextIds }: PendingMessage, text: string, time: unknown): void {
+    const { session } = this;
+    const { cwd, conversationId, projection } = session;
+    const { geo } = session.manager.runtime;
+    if (attachmentIds.length > 0) {
+      const timestamp = typeof time === 'number' ? { timestamp: time } : {};
+      this.attempt('attachments', () => {
+        recordAttachmentMessageRefs(cwd, conversationId, { text, ...timestamp, attachmentIds });
+        projection.setMessageRefs(readAttachmentMessageRefs(cwd, conversationId));
+      });
+    }
+    if (geoContextIds.length > 0) {
+      const timestamp = typeof time === 'number' || typeof time === 'string' ? { timestamp: time } : {};
+      this.attempt('map', () => {
+        geo.recordMessageRefs(session, { text, ...timestamp, contextIds: geoContextIds });
+        projection.setGeoMessageRefs(geo.readMessageRefs(cwd, conversationId));
+      });
+    }
+  }
+
+  private followEntry(entry: JsonRecord | undefined): void {
+    if (entry?.type !== 'custom') return;
+    const { session } = this;
+    session.projection.append(entry);
+    if (entry.customType !== PI_WEB_BRIDGE_ENTRY) return;
+    this.applyCapabilities(session.capabilityTracker.applyPayload(entry.data, firstText(entry.id)), true);
+  }
+
+  /** Clients hear of an invalid manifest when the agent writes it, not each time that the history is read. */
+  applyCapabilities(update: CapabilityUpdate, isLive: boolean): void {
+    const { id, manager } = this.session;
+    if (update.kind === 'invalid' && isLive) manager.broadcastContractDiagnostic(id, update.diagnostics);
+    // A history that is read again holds what is known already.
+    if (update.kind === 'rejected' && isLive) console.warn(`[Pi ${id}] ${update.diagnostic.message}`);
+    if (update.kind !== 'accepted') return;
+    this.adoptEnvelope(update.envelope);
+    manager.broadcastCapabilityDiagnostic(id, update.mismatches);
+  }
+
+  adoptEnvelope({ model, thinkingLevel }: PiWebBridgeEnvelope): void {
+    this.session.model = normalizeModel(model) ?? this.session.model;
+    this.session.thinkingLevel = thinkingLevel;
+  }
+
+  private attempt<Result>(step: string, work: () => Result): Result | undefined {
+    try {
+      return work();
+    } catch (error) {
+      logHostError('pi_event_step_failed', error, { sessionId: this.session.id, step });
+      return undefined;
+    }
+  }
+}
+
+/** The latest time among the messages of a history; empty without any. */
+export function latestMessageTime(entries: readonly JsonRecord[]): string {
+  let latest = '';
+  for (const entry of entries) {
+    const message = asRecord(entry.message);
+    if (message?.role !== 'user' && message?.role !== 'assistant') continue;
+    const time = messageTime(message.timestamp ?? entry.timestamp);
+    if (time > latest) latest = time;
+  }
+  return latest;
+}
+
+function parseRecord(line: string): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(line));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The text of a message character by character, by which its sender knows it again. */
+function sentText(content: unknown): string {
+  if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
+  const blocks = content.map(asRecord).filter((block) => block?.type === 'text');
+  return blocks.map((block) => block?.text ?? '').join('\n');
+}
+
+/** The message as the user wrote it, with what belongs to it as members instead of words. */
+function shownMessage(message: JsonRecord, text: string, pending: PendingMessage | undefined): JsonRecord {
+  const { attachmentIds = [], geoContextIds = [], canvasContextIds = [] } = pending ?? {};
+  const attached = Object.fromEntries(
+    Object.entries({ attachmentIds, geoContextIds, canvasContextIds }).filter(([, ids]) => ids.length > 0),
+  );
+  const { content } = message;
+  if (typeof content === 'string') return { ...message, content: text, ...attached };
+  if (Object.keys(attached).length === 0 || !Array.isArray(content)) return message;
+  const shown = content.map((block) => (asRecord(block)?.type === 'text' ? { ...block, text } : block));
+  return { ...message, content: shown, ...attached };
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}
+
+function firstText(...values: unknown[]): string | undefined {
+  return values.find((value) => typeof value === 'string');
+}

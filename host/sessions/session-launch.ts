@@ -1,0 +1,152 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import {
+  moduleEntrypoints,
+  planExtensions,
+  planSkills,
+  type ResolvedPlanAsset,
+  type ResolvedPlanModule,
+  type ResolvedSessionPlan,
+} from '../../contracts/session-plan.ts';
+import { Failure } from '../util/failure.ts';
+import { assertPiResourceBoundary, piProcessEnv } from './pi-runtime.ts';
+import { loadProjectPrompt, loadSystemPrompt, type PromptSettings } from './session-prompts.ts';
+import { SERVICE_DEFINITIONS, SESSION_SERVICES, type SessionService } from './session-services.ts';
+
+/** With which parameters and which environment the agent process of a conversation is started. */
+
+export interface SessionLaunchInput {
+  /** Fires when nobody waits for this start any more. */
+  signal: AbortSignal;
+  cwd: string;
+  sessionId: string;
+  /** Where the history is or will be. */
+  sessionFile: string;
+  modelSpec: string;
+  appendSystemPrompt: string;
+  resolvedSessionPlan: ResolvedSessionPlan;
+  serviceTokens: Readonly<Record<SessionService, string>>;
+  endpoints: Readonly<Record<SessionService, string>>;
+}
+
+export interface PiLaunch {
+  args: string[];
+  env: NodeJS.ProcessEnv;
+}
+
+export interface SessionLaunchSettings extends PromptSettings {
+  /** Stand before the agent's own parameters: its entry script, unless it is a program of its own. */
+  piCommandArgs: readonly string[];
+  agentDirectory: string;
+  sessionsDirectory: string;
+  cacheDirectory: string;
+  /** Extensions of this product that every agent loads first. */
+  projectExtensions: readonly string[];
+  /** The contract files that a module has for its tools; fails when one of them is invalid. */
+  toolContractFiles(packageRoot: string, moduleId: string): string[];
+}
+
+/** The agent finds nothing by itself: what it loads is in its conversation's plan. */
+const FIXED_ARGS = [
+  '--mode',
+  'rpc',
+  '--offline',
+  '--no-extensions',
+  '--no-skills',
+  '--no-prompt-templates',
+  '--no-themes',
+  '--no-approve',
+];
+const MAXIMUM_FRONT_MATTER = 16_000;
+
+/** Reads files and starts nothing. */
+export function buildSessionPiLaunch(input: SessionLaunchInput, settings: SessionLaunchSettings): PiLaunch {
+  const { cwd, resolvedSessionPlan: plan, sessionFile, modelSpec } = input;
+  const { piCommandArgs, projectExtensions } = settings;
+  assertPiResourceBoundary(piCommandArgs);
+  const contractFiles = new Map(
+    plan.modules.map(({ id, packageRoot }) => [id, settings.toolContractFiles(packageRoot, id)]),
+  );
+  const args = [
+    ...piCommandArgs,
+    ...FIXED_ARGS,
+    '--system-prompt',
+    loadSystemPrompt(settings),
+    ...files('--extension', projectExtensions, 'Project extension'),
+    ...files('--extension', planExtensions(plan), 'Built-in extension'),
+    ...files('--skill', planSkills(plan), 'Built-in skill'),
+    '--append-system-prompt',
+    [loadProjectPrompt(settings, cwd, plan), input.appendSystemPrompt.trim()].filter(Boolean).join('\n\n'),
+    ...(sessionFile ? ['--session', sessionFile] : []),
+    ...(modelSpec ? ['--model', modelSpec] : []),
+  ];
+  const modules = plan.modules.map((module) => describeModule(module, contractFiles.get(module.id) ?? []));
+  const env = piProcessEnv({
+    PI_CODING_AGENT_DIR: settings.agentDirectory,
+    PI_CODING_AGENT_SESSION_DIR: settings.sessionsDirectory,
+    BRELK_DISABLED: '1',
+    BRELK_PYTHON_COMMAND: settings.pythonCommand,
+    ORBANQUEL_SESSION_MODULES_JSON: JSON.stringify(modules),
+    ...serviceEnvironment(input),
+    MPLCONFIGDIR: join(settings.cacheDirectory, 'matplotlib'),
+    PYTHONPYCACHEPREFIX: join(settings.cacheDirectory, 'python'),
+    ...assetMap('ORBANQUEL_KNOWLEDGE_ASSETS_JSON', plan, 'knowledge'),
+    ...assetMap('ORBANQUEL_DATA_ASSETS_JSON', plan, 'data'),
+  });
+  return { args, env };
+}
+
+function files(flag: string, paths: readonly string[], kind: string): string[] {
+  return paths.flatMap((path) => {
+    if (!existsSync(path)) throw new Failure(`${kind} not found: ${path}`);
+    return [flag, path];
+  });
+}
+
+function serviceEnvironment({ endpoints, sessionId, serviceTokens }: SessionLaunchInput): Record<string, string> {
+  return Object.fromEntries(
+    SESSION_SERVICES.flatMap((service) => {
+      const prefix = SERVICE_DEFINITIONS[service].environmentPrefix;
+      return [
+        [`${prefix}_ENDPOINT`, endpoints[service]],
+        [`${prefix}_SESSION_ID`, sessionId],
+        [`${prefix}_TOKEN`, serviceTokens[service]],
+      ];
+    }),
+  );
+}
+
+function assetMap(variable: string, { assets }: ResolvedSessionPlan, kind: ResolvedPlanAsset['kind']) {
+  const paths = assets.filter((asset) => asset.kind === kind).map(({ id, path }) => [id, path]);
+  return paths.length > 0 ? { [variable]: JSON.stringify(Object.fromEntries(paths)) } : {};
+}
+
+/** What the agent can find out about a module without loading it. */
+function describeModule(module: ResolvedPlanModule, contractFiles: string[]) {
+  const { id, version, packageRoot } = module;
+  const manifest = asRecord(JSON.parse(readFileSync(join(packageRoot, 'manifest.json'), 'utf8'))) ?? {};
+  const skills = moduleEntrypoints(module, 'skill');
+  return {
+    id,
+    version,
+    name: manifest.name,
+    description: manifest.description || presentedDescription(manifest),
+    searchText: [JSON.stringify(manifest.presentation ?? {}), ...skills.map(frontMatter)].join(' '),
+    extensions: moduleEntrypoints(module, 'extension'),
+    skills,
+    contractFiles,
+  };
+}
+
+function presentedDescription({ presentation }: JsonRecord): unknown {
+  const { defaultLocale, locales } = asRecord(presentation) ?? {};
+  return asRecord(asRecord(locales)?.[String(defaultLocale ?? 'zh-CN')])?.description ?? '';
+}
+
+function frontMatter(file: string): string {
+  const text = readFileSync(file, 'utf8');
+  if (!text.startsWith('---')) return '';
+  const end = text.indexOf('\n---', 3);
+  return text.slice(0, end < 0 ? 3 : Math.min(end + 4, MAXIMUM_FRONT_MATTER));
+}

@@ -1,0 +1,91 @@
+import { restoreCanvasContextMessage } from '../../contracts/canvas.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { type SessionSnapshot, selectCurrentSessionBranch } from '../../contracts/session.ts';
+import { SESSION_SNAPSHOT_SCHEMA_VERSION } from '../../contracts/version.ts';
+import {
+  type AttachmentMessageRef,
+  applyAttachmentMessageRefs,
+  readAttachmentMessageRefs,
+} from './attachment-message-refs.ts';
+import type { GeoMessageRef, SessionGeo } from './session-geo.ts';
+import type { TimingMetricsStore } from './timing-metrics-store.ts';
+
+/**
+ * What a conversation shows: the current branch of its history, with the files and places that each message named put back
+ * onto it. Between two readings of the history it grows at its end.
+ */
+export class SessionProjection {
+  entries: JsonRecord[] = [];
+  private messageRefs: readonly AttachmentMessageRef[];
+  private geoMessageRefs: readonly GeoMessageRef[];
+  private readonly geo: SessionGeo;
+
+  constructor(
+    history: readonly JsonRecord[],
+    messageRefs: readonly AttachmentMessageRef[],
+    geoMessageRefs: readonly GeoMessageRef[],
+    geo: SessionGeo,
+  ) {
+    this.messageRefs = messageRefs;
+    this.geoMessageRefs = geoMessageRefs;
+    this.geo = geo;
+    this.replace(history);
+  }
+
+  /** Takes a fresh reading of the history in place of everything. */
+  replace(history: readonly JsonRecord[]): void {
+    this.entries = selectCurrentSessionBranch(history);
+    this.applyRefs();
+  }
+
+  /**
+   * The branch isn't selected again: what was added live stands beside the tree, and a row of the tree among it would cut
+   * off all that came before.
+   */
+  setMessageRefs(refs: readonly AttachmentMessageRef[]): void {
+    this.messageRefs = refs;
+    this.applyRefs();
+  }
+
+  setGeoMessageRefs(refs: readonly GeoMessageRef[]): void {
+    this.geoMessageRefs = refs;
+    this.applyRefs();
+  }
+
+  append(entry: JsonRecord): void {
+    if (entry.type !== 'session') this.entries.push(entry);
+  }
+
+  appendMessage(message: JsonRecord): void {
+    this.append({ type: 'message', message });
+  }
+
+  snapshot(): SessionSnapshot {
+    return { schemaVersion: SESSION_SNAPSHOT_SCHEMA_VERSION, entries: this.entries };
+  }
+
+  private applyRefs(): void {
+    const withAttachments = applyAttachmentMessageRefs(this.entries, this.messageRefs);
+    this.entries = this.geo.applyGeoMessageRefs(withAttachments, this.geoMessageRefs);
+  }
+}
+
+/** The rows of a history as the conversation shows them, before its branch is selected. */
+export function restoredEntries(history: readonly JsonRecord[], timing: TimingMetricsStore): JsonRecord[] {
+  return timing.enrichEntries(history.map(restoreCanvasContextMessage));
+}
+
+export function projectHistory(
+  scope: { cwd: string; conversationId: string },
+  history: readonly JsonRecord[],
+  timing: TimingMetricsStore,
+  geo: SessionGeo,
+): SessionProjection {
+  const { cwd, conversationId } = scope;
+  return new SessionProjection(
+    restoredEntries(history, timing),
+    readAttachmentMessageRefs(cwd, conversationId),
+    geo.readMessageRefs(cwd, conversationId),
+    geo,
+  );
+}

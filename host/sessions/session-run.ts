@@ -1,0 +1,99 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { isPiExtensionDialogRequest } from '../../contracts/pi-rpc.ts';
+import {
+  classifyFailure,
+  messageOutcome,
+  type RetryState,
+  type RunOutcome,
+  retryState,
+} from '../../contracts/run-feedback.ts';
+
+/** What a run shows beside the history: a client that joins in the middle of it sees the same as one that was there. */
+export interface SessionRun {
+  isStreaming: boolean;
+  isCompacting: boolean;
+  /** The answer as far as it has come. */
+  streamingMessage: JsonRecord | undefined;
+  retry: RetryState | undefined;
+  /** How the last run ended without success. */
+  runOutcome: RunOutcome | undefined;
+  /** The newest event of each running tool, by call id. */
+  readonly activeTools: Map<string, JsonRecord>;
+  /** The agent's dialogs that wait for the user. */
+  readonly pendingExtensionUiRequests: Map<string, JsonRecord>;
+}
+
+/** Brings the run up to date with one event of the agent. */
+export function followRun(run: SessionRun, event: JsonRecord): void {
+  const message = asRecord(event.message);
+  const isAnswer = message?.role === 'assistant';
+  switch (event.type) {
+    case 'agent_start':
+      run.isStreaming = true;
+      run.runOutcome = undefined;
+      break;
+    case 'turn_start':
+      run.isStreaming = true;
+      break;
+    case 'message_start':
+      if (isAnswer) run.streamingMessage = message;
+      break;
+    case 'message_update': {
+      const answer = message ?? asRecord(asRecord(event.assistantMessageEvent)?.partial);
+      if (answer?.role === 'assistant') run.streamingMessage = answer;
+      break;
+    }
+    case 'message_end':
+      if (!isAnswer) break;
+      run.streamingMessage = undefined;
+      run.runOutcome = messageOutcome(message);
+      break;
+    case 'tool_execution_start':
+    case 'tool_execution_update':
+    case 'tool_execution_end':
+      followTool(run.activeTools, event);
+      break;
+    case 'auto_retry_start':
+      run.runOutcome = undefined;
+      run.retry = retryState(event);
+      break;
+    case 'auto_retry_end':
+      run.retry = undefined;
+      run.runOutcome = event.success === true ? undefined : retryOutcome(event.finalError);
+      break;
+    case 'compaction_start':
+    case 'auto_compaction_start':
+      run.isCompacting = true;
+      break;
+    case 'compaction_end':
+    case 'auto_compaction_end':
+      run.isCompacting = false;
+      break;
+    case 'extension_ui_request':
+      if (isPiExtensionDialogRequest(event) && typeof event.id === 'string' && event.id !== '') {
+        run.pendingExtensionUiRequests.set(event.id, event);
+      }
+      break;
+    case 'agent_settled':
+      run.isStreaming = false;
+      run.streamingMessage = undefined;
+      run.retry = undefined;
+      run.activeTools.clear();
+      run.pendingExtensionUiRequests.clear();
+      break;
+  }
+}
+
+function followTool(activeTools: Map<string, JsonRecord>, event: JsonRecord): void {
+  const { type, toolCallId } = event;
+  if (typeof toolCallId !== 'string') return;
+  if (type === 'tool_execution_end') activeTools.delete(toolCallId);
+  // A client that joins later must still take it for a start.
+  else activeTools.set(toolCallId, { ...activeTools.get(toolCallId), ...event, type: 'tool_execution_start' });
+}
+
+function retryOutcome(finalError: unknown): RunOutcome {
+  return /cancelled/i.test(String(finalError))
+    ? { status: 'cancelled' }
+    : { status: 'failed', reason: classifyFailure(finalError) };
+}

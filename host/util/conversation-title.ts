@@ -1,0 +1,50 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+
+/** How a conversation is named after what was said in it. */
+
+const LEAD_IN = /^(?:ok|okay|so|actually|hey|please|can you|could you|i want to|i wanted to|i wanna|lets|let's) /i;
+const SENTENCE_END = /[.!?](?=\s)/;
+const MAXIMUM_TITLE = 60;
+const GENERIC_NAMES = ['chat', 'new chat', 'untitled', 'untitled chat', 'session'];
+
+export function isGenericSessionName(name: string): boolean {
+  return GENERIC_NAMES.includes(name.trim().toLowerCase());
+}
+
+/** A short title for a message; nothing when there are no words in it. */
+export function titleFromMessageContent(content: unknown): string | undefined {
+  if (typeof content === 'string') return titleOf(content);
+  if (!Array.isArray(content)) return undefined;
+  const blocks = content.map(asRecord).filter((block) => block?.type === 'text');
+  return titleOf(blocks.map((block) => (typeof block?.text === 'string' ? block.text : '')).join('\n'));
+}
+
+function titleOf(text: string): string | undefined {
+  const [line = ''] = text.replace(LEAD_IN, '').split('\n', 1);
+  let title = line.trim();
+  const end = title.search(SENTENCE_END);
+  if (end > 10 && end < 80) title = title.slice(0, end);
+  if (title.length > MAXIMUM_TITLE) {
+    // The cut may go through a word, or through a character of two units.
+    title = `${title.slice(0, MAXIMUM_TITLE - 3).replace(/\s+\S*$|[\ud800-\udbff]$/, '')}…`;
+  }
+  return title ? title.charAt(0).toUpperCase() + title.slice(1) : undefined;
+}
+
+/** The name of a conversation from the current branch of its history: the last one given to it, else its first words. */
+export function deriveSessionName(
+  entries: readonly JsonRecord[],
+  isGeneric: (name: string) => boolean = isGenericSessionName,
+): string | undefined {
+  for (const { type, name, explicit } of entries.toReversed()) {
+    if (type !== 'session_info' || typeof name !== 'string') continue;
+    const given = name.trim();
+    if (given && (explicit === true || !isGeneric(given))) return given;
+  }
+  for (const { type, message } of entries) {
+    const { role, content } = asRecord(message) ?? {};
+    const title = type === 'message' && role === 'user' ? titleFromMessageContent(content) : undefined;
+    if (title) return title;
+  }
+  return undefined;
+}
