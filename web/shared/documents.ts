@@ -42,3 +42,12 @@ export function joinWorkspacePath(path: string, base: string): string {
   }
   return root + steps.join('/');
 }
+
+/** The folder above a path, written as the path is; nothing where that would be a drive. */
+export function parentPathOf(path: string): string | undefined {
+  const separator = path.includes('\\') ? '\\' : '/';
+  const whole = path.endsWith(separator) ? path.slice(0, -1) : path;
+  const parent = whole.slice(0, Math.max(0, whole.lastIndexOf(separator)));
+  if (parent) return /^[a-z]:$/i.test(parent) ? undefined : parent;
+  return whole.startsWith('/') ? '/' : undefined;
+}

@@ -67,6 +67,14 @@ export function formatByteSize(bytes: number): string {
   return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
+/** As short as a row of a file list needs it. */
+export function formatFileSize(bytes: number | null | undefined): string {
+  if (bytes === null || bytes === undefined) return '';
+  if (bytes < 1024) return `${bytes}B`;
+  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)}K`;
+  return `${(bytes / 1024 ** 2).toFixed(1)}M`;
+}
+
 /** A name for the image at this place of a paste, which browsers hand over without a name of its own. */
 export function clipboardFileName(index: number, now = new Date()): string {
   const padded = (value: number) => String(value).padStart(2, '0');

@@ -1,36 +1,77 @@
+import type { LocalizedPresentation, LocalizedText, ModulePresentation } from '../../contracts/module.ts';
 import type { Locale } from '../i18n/i18n.ts';
+import { BUILTIN_MODULE_PRESENTATIONS } from './builtin-module-presentations.ts';
 
-interface PresentedText {
+/** How views name and describe a module, its skills and its assets in the page's language. */
+
+interface PresentedModule {
+  readonly id: string;
+  readonly name: string;
+  readonly presentation?: ModulePresentation;
+}
+
+export interface ModuleText {
   readonly name: string;
   readonly description: string;
-  readonly features?: readonly string[];
+  readonly features: readonly string[];
 }
 
-interface LocalizedPresentation {
-  readonly defaultLocale: Locale;
-  readonly locales: { readonly [Name in Locale]?: PresentedText };
+export function presentationOf(module: PresentedModule): ModulePresentation | undefined {
+  return module.presentation ?? BUILTIN_MODULE_PRESENTATIONS.get(module.id);
 }
 
-/** How a module, its skills (by entry path) and its assets (by id) are named and described to people. */
-export interface ModulePresentation extends LocalizedPresentation {
-  readonly skills?: Readonly<Record<string, LocalizedPresentation>>;
-  readonly assets?: Readonly<Record<string, LocalizedPresentation>>;
+export function presentationForLocale(
+  presentation: LocalizedPresentation | undefined,
+  language: string,
+): LocalizedText | undefined {
+  if (!presentation) return undefined;
+  const { locales, defaultLocale } = presentation;
+  return locales[localeOf(language) ?? defaultLocale] ?? locales[defaultLocale];
 }
 
-type Words = readonly [name: string, description: string, ...features: string[]];
+/** The texts of a module, or of one of its assets or skills; a part without texts of its own has the module's. */
+export function localizedModulePresentation(
+  module: PresentedModule,
+  language: string,
+  part: { readonly assetId?: string; readonly skillPath?: string } = {},
+): ModuleText {
+  const presentation = presentationOf(module);
+  const { assetId, skillPath } = part;
+  const own = assetId ? presentation?.assets?.[assetId] : skillPath ? presentation?.skills?.[skillPath] : undefined;
+  const texts = presentationForLocale(own, language) ?? presentationForLocale(presentation, language);
+  return {
+    name: texts?.name || module.name,
+    description: texts?.description ?? '',
+    features: texts?.features ?? [],
+  };
+}
 
-/** The presentation of a module whose manifest has none; its assets are presented with the module's own words. */
-export function makeBuiltinPresentation(
-  chinese: Words,
-  english: Words,
-  assetIds: readonly string[] = [],
-): ModulePresentation {
-  const [texts, englishTexts] = [chinese, english].map(([name, description, ...features]) => ({
-    name,
-    description,
-    features,
-  }));
-  const presentation = { defaultLocale: 'zh-CN', locales: { 'zh-CN': texts, 'en-US': englishTexts } } as const;
-  if (assetIds.length === 0) return presentation;
-  return { ...presentation, assets: Object.fromEntries(assetIds.map((id) => [id, presentation])) };
+/** Everything that a module and its parts are called in any language. */
+export function capabilitySearchText(module: PresentedModule): string {
+  const presentation = presentationOf(module);
+  if (!presentation) return module.name;
+  const parts = [
+    presentation,
+    ...Object.values(presentation.skills ?? {}),
+    ...Object.values(presentation.assets ?? {}),
+  ];
+  const texts = parts
+    .flatMap(({ locales }) => Object.values(locales))
+    .flatMap(({ name, description, features = [] }) => [name, description, ...features]);
+  return [module.name, ...texts].join(' ');
+}
+
+/** "data:road_network-2026.json" read aloud; empty for an id that is nothing but its kind. */
+export function assetDisplayName(assetId: string): string {
+  return assetId
+    .replace(/^(?:data|knowledge|template):/, '')
+    .replace(/[-_]+/g, ' ')
+    .replace(/\.(?:json|ya?ml|md)$/i, '')
+    .trim();
+}
+
+function localeOf(language: string): Locale | undefined {
+  const name = language.toLowerCase();
+  if (name.startsWith('zh')) return 'zh-CN';
+  return name.startsWith('en') ? 'en-US' : undefined;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { shortModelLabel } from './conversation-labels.ts';
-import { documentFormatOf, joinWorkspacePath } from './documents.ts';
+import { documentFormatOf, joinWorkspacePath, parentPathOf } from './documents.ts';
 import { headingIdForTarget, slugHeadings } from './headings.ts';
 
 test.each([
@@ -19,6 +19,16 @@ test.each([
   ['road.dxf', '//server/share/', '//server/share/road.dxf'],
 ])('%s in %s is %s', (path, base, joined) => {
   expect(joinWorkspacePath(path, base)).toBe(joined);
+});
+
+test.each([
+  ['/work/space/', '/work'],
+  ['/work', '/'],
+  ['/', undefined],
+  ['C:\\plans\\2026', 'C:\\plans'],
+  ['C:\\plans', undefined],
+])('the folder above %s is %s', (path, parent) => {
+  expect(parentPathOf(path)).toBe(parent);
 });
 
 test('a citation finds its heading by id or by a section that only one heading has', () => {
