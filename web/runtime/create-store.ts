@@ -9,6 +9,8 @@ export interface Store<Value> {
 }
 
 const diagnose = boundedDiagnostics();
+/** The stores that changed during `changeTogether` and have not told so yet. */
+let untold: Set<() => void> | undefined;
 
 export function createStore<Value>(initial: Value): Store<Value> {
   let value = initial;
@@ -22,11 +24,16 @@ export function createStore<Value>(initial: Value): Store<Value> {
     }
   }
 
+  function tellAll() {
+    for (const listener of listeners) tell(listener, 'store_listener_failed');
+  }
+
   return {
     get: () => value,
     set(next) {
       value = typeof next === 'function' ? (next as (current: Value) => Value)(value) : next;
-      for (const listener of listeners) tell(listener, 'store_listener_failed');
+      if (untold) untold.add(tellAll);
+      else tellAll();
     },
     subscribe(listener) {
       listeners.add(listener);
@@ -34,6 +41,19 @@ export function createStore<Value>(initial: Value): Store<Value> {
       return () => listeners.delete(listener);
     },
   };
+}
+
+/** Listeners hear of everything that `change` does to a store once, when all of it is done. */
+export function changeTogether<Result>(change: () => Result): Result {
+  if (untold) return change();
+  const changed = new Set<() => void>();
+  untold = changed;
+  try {
+    return change();
+  } finally {
+    untold = undefined;
+    for (const tellAll of changed) tellAll();
+  }
 }
 
 /** Calls the listener after every change, not with the value that is there already. */

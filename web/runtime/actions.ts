@@ -1,0 +1,124 @@
+import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { AppError } from '../../contracts/errors.ts';
+import type {
+  GeoInteractionRequest,
+  GeoInteractionResponse,
+  GeoScreenshotRequest,
+} from '../../contracts/geo-interaction.ts';
+import type { SessionMetadata } from '../../contracts/live-session.ts';
+import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
+import type { WorkspaceIndex } from '../../contracts/workspace-index.ts';
+import type { QueuedPrompt, SentPrompt } from './conversation-store.ts';
+import type { ConversationView } from './conversation-view.ts';
+import type { ConversationUpdate, GeoInteractionState } from './session-store.ts';
+import type { ToolEnd, ToolExecution } from './tool-execution-store.ts';
+import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
+
+/**
+ * Everything that can change what the page knows of the host. `sessionId` is always a conversation's id; the id of a live
+ * session, which is new with every start of its agent, is called `liveSessionId`.
+ */
+export type AppAction = RuntimeAction | SessionAction | ConversationAction | ToolAction | ExtensionUiAction;
+
+export type RuntimeAction =
+  | { type: 'runtime/healthReceived'; health: HostHealth }
+  | { type: 'runtime/connecting' }
+  | { type: 'runtime/connected' }
+  | { type: 'runtime/disconnected'; reason?: string }
+  | { type: 'error/raised'; error: AppError };
+
+export type SessionAction =
+  | { type: 'session/indexReceived'; index: WorkspaceIndex }
+  | { type: 'session/runtimesReceived'; runtimes: readonly LiveRuntime[] }
+  | { type: 'session/runtimeReceived'; runtime: LiveRuntime }
+  | { type: 'session/runtimeClosed'; liveSessionId: string }
+  | { type: 'session/listReceived'; sessions: readonly ConversationView[] }
+  | { type: 'session/created'; session: ConversationView }
+  | { type: 'session/updated'; session: ConversationUpdate }
+  | { type: 'session/closed'; sessionId: string }
+  | { type: 'session/activated'; sessionId: string | null }
+  | { type: 'session/snapshotReceived'; sessionId: string; snapshot: ConversationSnapshotView }
+  | { type: 'session/attachmentsReceived'; sessionId: string; attachments: readonly AttachmentRecord[] }
+  | { type: 'session/attachmentAdded'; sessionId: string; attachment: AttachmentRecord }
+  | { type: 'session/attachmentRemoved'; sessionId: string; attachmentId: string }
+  | { type: 'session/compactionStarted'; sessionId: string }
+  | { type: 'session/compactionEnded'; sessionId: string }
+  | {
+      type: 'session/geoInteractionUpdated';
+      sessionId: string;
+      request?: GeoInteractionRequest;
+      response?: GeoInteractionResponse;
+    }
+  | {
+      type: 'session/geoScreenshotUpdated';
+      sessionId: string;
+      request?: GeoScreenshotRequest;
+      requestId?: string;
+    };
+
+export type ConversationAction =
+  | { type: 'conversation/retryStarted'; sessionId: string; retry: RetryState }
+  | { type: 'conversation/retryEnded'; sessionId: string; outcome: RunOutcome | null }
+  | { type: 'conversation/streamStarted'; sessionId: string; runId: string }
+  | { type: 'conversation/messageStarted'; sessionId: string; runId?: string; message?: TranscriptMessage }
+  | StreamDelta
+  | { type: 'conversation/streamCompleted'; sessionId: string; message?: TranscriptMessage }
+  | { type: 'conversation/streamEnded'; sessionId: string }
+  | { type: 'conversation/messageAppended'; sessionId: string; entry: TranscriptEntry }
+  | ({ type: 'conversation/promptSent'; sessionId: string; earlierCount: number } & SentPrompt)
+  | ({ type: 'conversation/promptQueued'; sessionId: string } & QueuedPrompt)
+  | { type: 'conversation/queueItemRemoved'; sessionId: string; clientCommandId: string }
+  | { type: 'conversation/queueDrained'; sessionId: string };
+
+export interface StreamDelta {
+  type: 'conversation/streamDelta';
+  sessionId: string;
+  runId?: string;
+  channel: 'text' | 'thinking';
+  delta: string;
+}
+
+export type ToolAction =
+  | { type: 'tool/started'; sessionId: string; execution: ToolExecution }
+  | { type: 'tool/preparing'; sessionId: string; execution: ToolExecution }
+  | ToolArguments
+  | { type: 'tool/updated'; sessionId: string; toolCallId: string; partialResult: unknown }
+  | ({ type: 'tool/ended'; sessionId: string; toolCallId: string } & ToolEnd);
+
+export interface ToolArguments {
+  type: 'tool/argumentsUpdated';
+  sessionId: string;
+  toolCallId: string;
+  toolName?: string;
+  args?: JsonRecord;
+  /** How many characters came since the last update. */
+  argumentChars: number;
+}
+
+export type ExtensionUiAction =
+  | { type: 'extensionUi/requested'; sessionId?: string | null; request: JsonRecord }
+  | { type: 'extensionUi/resolved'; sessionId?: string | null; requestId?: unknown };
+
+export type LiveRuntime = Partial<SessionMetadata> & { id: string };
+
+/** The host's answer to "/api/health". */
+export type HostHealth = JsonRecord & { dataState: 'initializing' | 'blocked' | 'ready' };
+
+/** A conversation's history with everything that its run shows at this moment. */
+export interface ConversationSnapshotView {
+  readonly sessionId?: string;
+  readonly session?: ConversationView;
+  readonly entries?: readonly TranscriptEntry[];
+  readonly hostGeneration?: string;
+  readonly revision?: number;
+  readonly isStreaming?: boolean;
+  readonly isCompacting?: boolean;
+  readonly streamingMessage?: TranscriptMessage;
+  readonly retry?: RetryState;
+  readonly outcome?: RunOutcome;
+  readonly geoInteraction?: GeoInteractionState;
+  readonly activeToolEvents?: readonly JsonRecord[];
+  readonly pendingExtensionUiRequests?: readonly JsonRecord[];
+  readonly [member: string]: unknown;
+}

@@ -1,0 +1,290 @@
+import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
+import type { ConversationSnapshotView, StreamDelta } from './actions.ts';
+import { createStore } from './create-store.ts';
+import {
+  appendEntryOnce,
+  type ContentPart,
+  contentParts,
+  reasoningDurationMs,
+  streamedReasoning,
+  streamedText,
+  type TranscriptEntry,
+  type TranscriptMessage,
+  visibleMessageText,
+} from './transcript.ts';
+
+/** What the user says, with what goes with it. */
+export interface SentPrompt {
+  readonly message: string;
+  readonly attachmentIds?: readonly string[];
+  readonly geoContextIds?: readonly string[];
+  readonly canvasContextIds?: readonly string[];
+}
+
+/** Waits in the page until the agent is free. Under its own command id it reaches the agent once, however often it is sent. */
+export interface QueuedPrompt extends SentPrompt {
+  readonly clientCommandId: string;
+}
+
+/** What shows of a run before it stands in the transcript. */
+export interface LiveOverlay {
+  readonly active: boolean;
+  readonly runId: string | null;
+  readonly runStartedAt: number | null;
+  readonly retry: RetryState | null;
+  /** How the last run ended without success. */
+  readonly outcome: RunOutcome | null;
+  /** A prompt that the agent has taken and not yet shown as a message. */
+  readonly optimisticPrompt: SentPrompt | null;
+  readonly streamingText: string;
+  readonly streamingThinking: string;
+  readonly thinkingStartedAt: number | null;
+  /** Stands still from the first word of the answer on. */
+  readonly thinkingDurationMs: number | null;
+  readonly queued: readonly QueuedPrompt[];
+}
+
+export interface ConversationState {
+  /** In order, each once. */
+  readonly snapshotEntries: readonly TranscriptEntry[];
+  readonly live: LiveOverlay;
+}
+
+const NO_LIVE: LiveOverlay = {
+  active: false,
+  runId: null,
+  runStartedAt: null,
+  retry: null,
+  outcome: null,
+  optimisticPrompt: null,
+  streamingText: '',
+  streamingThinking: '',
+  thinkingStartedAt: null,
+  thinkingDurationMs: null,
+  queued: [],
+};
+const NO_CONVERSATION: ConversationState = { snapshotEntries: [], live: NO_LIVE };
+const NO_STREAM = { streamingText: '', streamingThinking: '', thinkingStartedAt: null, thinkingDurationMs: null };
+
+/** The transcripts, and what is being said at this moment. A piece of streamed text costs the same in any of them. */
+export class ConversationStore {
+  private readonly store = createStore<{ readonly bySession: Readonly<Record<string, ConversationState>> }>({
+    bySession: {},
+  });
+  readonly get = this.store.get;
+  readonly subscribe = this.store.subscribe;
+  private readonly now: () => number;
+
+  constructor(now: () => number = Date.now) {
+    this.now = now;
+  }
+
+  find(id: string): ConversationState | undefined {
+    return this.get().bySession[id];
+  }
+
+  /** How often the user has said this. */
+  countUserMessages(id: string, text: string): number {
+    return userMessages(this.find(id)?.snapshotEntries ?? [], text).length;
+  }
+
+  retryStarted(id: string, retry: RetryState): void {
+    this.changeLive(id, () => ({ retry, outcome: null }));
+  }
+
+  retryEnded(id: string, outcome: RunOutcome | null): void {
+    this.changeLive(id, () => ({ retry: null, outcome }));
+  }
+
+  streamStarted(id: string, runId: string): void {
+    this.changeLive(id, ({ active, runStartedAt }) => ({
+      runId,
+      runStartedAt: (active ? runStartedAt : null) ?? this.now(),
+      active: true,
+      retry: null,
+      outcome: null,
+    }));
+  }
+
+  messageStarted(id: string, message: TranscriptMessage | undefined): void {
+    if (message?.role === 'assistant') {
+      this.changeLive(id, () => ({ ...NO_STREAM, thinkingStartedAt: message.startedAt ?? this.now() }));
+    } else if (message?.role === 'user') {
+      this.change(id, ({ snapshotEntries, live }) => {
+        const { optimisticPrompt: prompt } = live;
+        const isPrompt = prompt !== null && sameText(prompt, visibleMessageText(message));
+        const arrived = isPrompt ? withPromptIds(message, prompt) : message;
+        return {
+          snapshotEntries: appendEntryOnce(snapshotEntries, { type: 'message', message: arrived }),
+          live: isPrompt ? { ...live, optimisticPrompt: null } : live,
+        };
+      });
+    }
+  }
+
+  streamDelta(id: string, channel: StreamDelta['channel'], delta: string): void {
+    this.changeLive(id, (live) =>
+      channel === 'thinking'
+        ? { streamingThinking: live.streamingThinking + delta }
+        : { streamingText: live.streamingText + delta, thinkingDurationMs: this.thinkingDuration(live) },
+    );
+  }
+
+  streamCompleted(id: string, message: TranscriptMessage | undefined): void {
+    if (!message) return;
+    const isAnswer = message.role === 'assistant';
+    this.change(id, ({ snapshotEntries, live }) => {
+      const whole = isAnswer ? withStreamed(message, live, this.thinkingDuration(live)) : message;
+      return {
+        snapshotEntries: appendEntryOnce(snapshotEntries, { type: 'message', message: whole }),
+        live: isAnswer ? { ...live, ...NO_STREAM } : live,
+      };
+    });
+  }
+
+  streamEnded(id: string): void {
+    this.change(id, (state) => {
+      const { optimisticPrompt, queued, outcome } = state.live;
+      return {
+        snapshotEntries: this.foldOverlay(state, state.snapshotEntries),
+        live: { ...NO_LIVE, optimisticPrompt, queued, outcome },
+      };
+    });
+  }
+
+  /** The entries with the text that was streamed and whose message never came. */
+  foldOverlay({ live }: ConversationState, entries: readonly TranscriptEntry[]): readonly TranscriptEntry[] {
+    const { streamingText, streamingThinking } = live;
+    if (!streamingText && !streamingThinking) return entries;
+    // Only the newest message can be the one: an earlier answer may well have said the same.
+    const newest = entries.findLast(
+      ({ message }) => message?.role === 'assistant' || message?.role === 'user',
+    )?.message;
+    const isThere =
+      newest?.role === 'assistant' &&
+      streamedText(newest).includes(streamingText) &&
+      streamedReasoning(newest).includes(streamingThinking);
+    if (isThere) return entries;
+    const durationMs = this.thinkingDuration(live) ?? undefined;
+    const content: ContentPart[] = [];
+    if (streamingThinking) content.push({ type: 'thinking', thinking: streamingThinking, durationMs });
+    if (streamingText) content.push({ type: 'text', text: streamingText });
+    return appendEntryOnce(entries, { type: 'message', message: { role: 'assistant', content } });
+  }
+
+  appendEntry(id: string, entry: TranscriptEntry): void {
+    this.change(id, (state) => ({ ...state, snapshotEntries: appendEntryOnce(state.snapshotEntries, entry) }));
+  }
+
+  /**
+   * The agent has taken a prompt. Mostly its message is there already: then there are more messages with this text than
+   * `earlierCount`, the number of them when the prompt was sent.
+   */
+  promptSent(id: string, prompt: SentPrompt, earlierCount: number): void {
+    this.change(id, ({ snapshotEntries, live }) => {
+      const arrived = userMessages(snapshotEntries, prompt.message)[earlierCount];
+      if (!arrived?.message) return { snapshotEntries, live: { ...live, optimisticPrompt: prompt } };
+      const message = withPromptIds(arrived.message, prompt);
+      const isWhole = message === arrived.message;
+      return {
+        snapshotEntries: isWhole
+          ? snapshotEntries
+          : snapshotEntries.map((entry) => (entry === arrived ? { ...entry, message } : entry)),
+        live: { ...live, optimisticPrompt: null },
+      };
+    });
+  }
+
+  promptQueued(id: string, prompt: QueuedPrompt): void {
+    this.changeLive(id, ({ queued }) => ({ queued: [...queued, prompt] }));
+  }
+
+  removeQueued(id: string, clientCommandId: string): void {
+    this.changeLive(id, ({ queued }) => ({
+      queued: queued.filter((prompt) => prompt.clientCommandId !== clientCommandId),
+    }));
+  }
+
+  queueDrained(id: string): void {
+    if (this.find(id)?.live.queued.length) this.changeLive(id, () => ({ queued: [] }));
+  }
+
+  hydrate(id: string, snapshot: ConversationSnapshotView): void {
+    this.change(id, ({ live: { queued, runStartedAt } }) => ({
+      snapshotEntries: snapshot.entries ?? [],
+      live: {
+        ...NO_LIVE,
+        active: snapshot.isStreaming === true,
+        runStartedAt: snapshot.isStreaming ? runStartedAt : null,
+        retry: snapshot.retry ?? null,
+        outcome: snapshot.outcome ?? null,
+        streamingText: streamedText(snapshot.streamingMessage),
+        streamingThinking: streamedReasoning(snapshot.streamingMessage),
+        queued,
+      },
+    }));
+  }
+
+  dropSession(id: string): void {
+    const { [id]: dropped, ...others } = this.get().bySession;
+    if (dropped) this.store.set({ bySession: others });
+  }
+
+  private changeLive(id: string, change: (live: LiveOverlay) => Partial<LiveOverlay>): void {
+    this.change(id, (state) => ({ ...state, live: { ...state.live, ...change(state.live) } }));
+  }
+
+  private change(id: string, change: (state: ConversationState) => ConversationState): void {
+    const { bySession } = this.get();
+    this.store.set({ bySession: { ...bySession, [id]: change(bySession[id] ?? NO_CONVERSATION) } });
+  }
+
+  private thinkingDuration({ thinkingDurationMs, thinkingStartedAt }: LiveOverlay): number | null {
+    if (thinkingDurationMs !== null || thinkingStartedAt === null) return thinkingDurationMs;
+    return Math.max(0, this.now() - thinkingStartedAt);
+  }
+}
+
+function userMessages(entries: readonly TranscriptEntry[], text: string): TranscriptEntry[] {
+  return entries.filter(
+    ({ message }) => message?.role === 'user' && sameText({ message: text }, visibleMessageText(message)),
+  );
+}
+
+function sameText({ message }: SentPrompt, visibleText: string): boolean {
+  return message.trimEnd() === visibleText;
+}
+
+/** The agent's own account of a message doesn't name what came with it. */
+function withPromptIds(message: TranscriptMessage, prompt: SentPrompt): TranscriptMessage {
+  if (message.attachmentIds || message.geoContextIds || message.canvasContextIds) return message;
+  const { attachmentIds, geoContextIds, canvasContextIds } = prompt;
+  const ids = Object.entries({ attachmentIds, geoContextIds, canvasContextIds }).filter(([, list]) => list?.length);
+  return ids.length > 0 ? { ...message, ...Object.fromEntries(ids) } : message;
+}
+
+/** The answer with everything that was seen of it, should its final message say less. */
+function withStreamed(message: TranscriptMessage, live: LiveOverlay, thinkingMs: number | null): TranscriptMessage {
+  const { streamingText: text, streamingThinking: thinking } = live;
+  let whole = message;
+  if (text.length > streamedText(whole).length) whole = withOnly(whole, { type: 'text', text });
+  if (thinking.length > streamedReasoning(whole).length) whole = withOnly(whole, { type: 'thinking', thinking });
+
+  const durationMs = reasoningDurationMs(message) ?? thinkingMs;
+  const parts = contentParts(whole);
+  const first = parts.find(({ type }) => type === 'thinking');
+  if (!first || durationMs === null || first.durationMs === durationMs) return whole;
+  return { ...whole, content: parts.map((part) => (part === first ? { ...part, durationMs } : part)) };
+}
+
+/** One part in the place of all parts of its type; everything else in the message stays. */
+function withOnly(message: TranscriptMessage, whole: ContentPart): TranscriptMessage {
+  const parts = contentParts(message);
+  const first = parts.find(({ type }) => type === whole.type);
+  if (!first) return { ...message, content: [whole, ...parts] };
+  const content = parts.flatMap((part) => {
+    if (part === first) return { ...part, ...whole };
+    return part.type === whole.type ? [] : part;
+  });
+  return { ...message, content };
+}

@@ -1,0 +1,78 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import { createStore } from './create-store.ts';
+
+/** Something that an agent asks or tells the user, as the agent sent it. */
+export interface ExtensionUiItem {
+  /** The conversation whose agent asks; null for a request of the agent runtime itself. */
+  readonly sessionId: string | null;
+  readonly request: JsonRecord;
+}
+
+export interface ExtensionUiState {
+  readonly current: ExtensionUiItem | null;
+  readonly queue: readonly ExtensionUiItem[];
+}
+
+/** What the agents want to show: one thing at a time, and only over the conversation that it belongs to. */
+export class ExtensionUiStore {
+  private readonly store = createStore<ExtensionUiState>({ current: null, queue: [] });
+  readonly get = this.store.get;
+  readonly subscribe = this.store.subscribe;
+
+  has(sessionId: string | null, request: JsonRecord): boolean {
+    const { current, queue } = this.get();
+    return [current, ...queue].some((item) => item !== null && sameRequest(item, sessionId, request));
+  }
+
+  requested(sessionId: string | null, request: JsonRecord, activeSessionId: string | null): void {
+    if (this.has(sessionId, request)) return;
+    const { current, queue } = this.get();
+    const item = { sessionId, request };
+    if (sessionId === null) this.change({ current: item, queue: current ? [current, ...queue] : queue });
+    else if (sessionId === activeSessionId && !current) this.change({ current: item, queue });
+    else this.change({ current, queue: [...queue, item] });
+  }
+
+  /** Without an id, whatever is current is done. */
+  resolved(requestId: unknown, activeSessionId: string | null): void {
+    const { current, queue } = this.get();
+    if (!current || (requestId !== undefined && requestId !== current.request.id)) return;
+    this.change(promote({ current: null, queue }, activeSessionId));
+  }
+
+  /** What is asked over the conversation that leaves the view waits until it comes back. */
+  activated(activeSessionId: string | null): void {
+    let state = this.get();
+    const { current, queue } = state;
+    if (current && current.sessionId !== null && current.sessionId !== activeSessionId) {
+      const isQueued = queue.some((item) => sameRequest(item, current.sessionId, current.request));
+      state = { current: null, queue: isQueued ? queue : [current, ...queue] };
+    }
+    this.change(promote(state, activeSessionId));
+  }
+
+  dropSession(sessionId: string): void {
+    const { current, queue } = this.get();
+    const kept = queue.filter((item) => item.sessionId !== sessionId);
+    this.change({
+      current: current?.sessionId === sessionId ? null : current,
+      queue: kept.length === queue.length ? queue : kept,
+    });
+  }
+
+  private change(next: ExtensionUiState): void {
+    const { current, queue } = this.get();
+    if (next.current !== current || next.queue !== queue) this.store.set(next);
+  }
+}
+
+/** Requests without an id are all different. */
+export function sameRequest(item: ExtensionUiItem, sessionId: string | null, request: JsonRecord): boolean {
+  return Boolean(request.id) && item.sessionId === sessionId && item.request.id === request.id;
+}
+
+export function promote(state: ExtensionUiState, activeSessionId: string | null): ExtensionUiState {
+  const next = state.queue.find(({ sessionId }) => sessionId === null || sessionId === activeSessionId);
+  if (state.current || !next) return state;
+  return { current: next, queue: state.queue.filter((item) => item !== next) };
+}

@@ -1,0 +1,45 @@
+import type { AppError } from '../../contracts/errors.ts';
+import type { HostHealth } from './actions.ts';
+import { createStore } from './create-store.ts';
+import { shareUnchanged } from './share-unchanged.ts';
+
+export interface RuntimeState {
+  readonly connection: 'disconnected' | 'connecting' | 'connected';
+  /** The newest one; nothing takes it back. */
+  readonly lastError: AppError | null;
+  readonly health: HostHealth | null;
+}
+
+/** How the page stands with its host. */
+export class RuntimeStore {
+  private readonly store = createStore<RuntimeState>({ connection: 'disconnected', lastError: null, health: null });
+  readonly get = this.store.get;
+  readonly subscribe = this.store.subscribe;
+
+  connecting(): void {
+    this.change({ connection: 'connecting' });
+  }
+
+  connected(): void {
+    this.change({ connection: 'connected' });
+  }
+
+  disconnected(): void {
+    this.change({ connection: 'disconnected' });
+  }
+
+  /** Comes with every request that the page makes, and mostly says the same. */
+  healthReceived(health: HostHealth): void {
+    this.change({ health: shareUnchanged(this.get().health, health) });
+  }
+
+  raiseError(lastError: AppError): void {
+    this.change({ lastError });
+  }
+
+  private change(changes: Partial<RuntimeState>): void {
+    const current = this.get();
+    const isNew = Object.entries(changes).some(([key, value]) => current[key as keyof RuntimeState] !== value);
+    if (isNew) this.store.set({ ...current, ...changes });
+  }
+}

@@ -1,0 +1,111 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { ToolArguments } from './actions.ts';
+import { createStore } from './create-store.ts';
+
+/** One call of a tool as the page has followed it. */
+export interface ToolExecution {
+  readonly toolCallId: string;
+  readonly toolName?: string;
+  readonly args?: JsonRecord;
+  /** How much of the arguments the model has written so far. */
+  readonly argumentChars?: number;
+  readonly status: 'preparing' | 'running' | 'completed' | 'error';
+  readonly startedAt?: number;
+  readonly endedAt?: number;
+  readonly durationMs?: number;
+  readonly partialResult?: unknown;
+  /** Its `content` is what the model reads, its `details` what views and canvases draw. */
+  readonly result?: unknown;
+  readonly isError?: boolean;
+}
+
+export type ToolEnd = Pick<ToolExecution, 'toolName' | 'result' | 'isError' | 'startedAt' | 'endedAt' | 'durationMs'>;
+
+export type ToolExecutions = Readonly<Record<string, ToolExecution>>;
+
+export interface ToolExecutionState {
+  readonly bySession: Readonly<Record<string, ToolExecutions>>;
+}
+
+/** The tool calls of every conversation that the page follows. */
+export class ToolExecutionStore {
+  private readonly store = createStore<ToolExecutionState>({ bySession: {} });
+  readonly get = this.store.get;
+  readonly subscribe = this.store.subscribe;
+  private readonly now: () => number;
+
+  constructor(now: () => number = Date.now) {
+    this.now = now;
+  }
+
+  /** A member given as undefined clears what was there. */
+  patch(conversationId: string, toolCallId: string, changes: Partial<ToolExecution>): void {
+    if (!toolCallId) return;
+    const { bySession } = this.get();
+    const executions = bySession[conversationId];
+    const execution = { status: 'running' as const, ...executions?.[toolCallId], ...changes, toolCallId };
+    const changed = { ...executions, [toolCallId]: execution };
+    this.store.set({ bySession: { ...bySession, [conversationId]: changed } });
+  }
+
+  started(conversationId: string, execution: ToolExecution): void {
+    const startedAt = execution.startedAt ?? this.now();
+    this.patch(conversationId, execution.toolCallId, { ...execution, startedAt });
+  }
+
+  preparing(conversationId: string, execution: ToolExecution): void {
+    const argumentChars = execution.argumentChars ?? 0;
+    this.patch(conversationId, execution.toolCallId, { ...execution, status: 'preparing', argumentChars });
+  }
+
+  argumentsUpdated(
+    conversationId: string,
+    toolCallId: string,
+    update: Pick<ToolArguments, 'toolName' | 'args' | 'argumentChars'>,
+  ): void {
+    const known = this.find(conversationId, toolCallId);
+    this.patch(conversationId, toolCallId, {
+      toolName: update.toolName ?? known?.toolName,
+      args: update.args ?? known?.args,
+      argumentChars: (known?.argumentChars ?? 0) + update.argumentChars,
+      // The last piece may come when the call runs already, or has even ended.
+      status: known && known.status !== 'preparing' ? known.status : 'preparing',
+    });
+  }
+
+  updated(conversationId: string, toolCallId: string, partialResult: unknown): void {
+    this.patch(conversationId, toolCallId, { partialResult });
+  }
+
+  ended(conversationId: string, toolCallId: string, end: ToolEnd): void {
+    this.patch(conversationId, toolCallId, endedExecution(end, this.find(conversationId, toolCallId), this.now()));
+  }
+
+  /** In place of everything that was known of the conversation: its calls that have ended. */
+  replace(conversationId: string, ends: Iterable<readonly [toolCallId: string, end: ToolEnd]>): void {
+    const now = this.now();
+    const executions: Record<string, ToolExecution> = {};
+    for (const [toolCallId, end] of ends) {
+      executions[toolCallId] = { toolCallId, ...endedExecution(end, executions[toolCallId], now) };
+    }
+    this.store.set(({ bySession }) => ({ bySession: { ...bySession, [conversationId]: executions } }));
+  }
+
+  dropSession(conversationId: string): void {
+    const { [conversationId]: dropped, ...others } = this.get().bySession;
+    if (dropped) this.store.set({ bySession: others });
+  }
+
+  private find(conversationId: string, toolCallId: string): ToolExecution | undefined {
+    return this.get().bySession[conversationId]?.[toolCallId];
+  }
+}
+
+function endedExecution(end: ToolEnd, known: ToolExecution | undefined, now: number) {
+  const endedAt = end.endedAt ?? now;
+  const startedAt = end.startedAt ?? known?.startedAt;
+  const measured = startedAt === undefined ? undefined : Math.max(0, endedAt - startedAt);
+  const { toolName, result, isError } = end;
+  const status = isError ? ('error' as const) : ('completed' as const);
+  return { toolName, result, isError, startedAt, endedAt, durationMs: end.durationMs ?? measured, status };
+}

@@ -1,0 +1,112 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { messageText } from '../../contracts/message-text.ts';
+
+/** What a conversation's transcript is made of, and what people read of its messages. */
+
+/** A row of the history as the host sends it. Rows without a message mark something else that happened. */
+export interface TranscriptEntry {
+  readonly id?: string;
+  readonly type?: string;
+  readonly message?: TranscriptMessage;
+  readonly [member: string]: unknown;
+}
+
+export interface TranscriptMessage {
+  readonly role?: string;
+  /** A text, or a list to be read with `contentParts`. */
+  readonly content?: unknown;
+  /** In milliseconds. */
+  readonly timestamp?: number;
+  readonly attachmentIds?: readonly string[];
+  readonly geoContextIds?: readonly string[];
+  readonly canvasContextIds?: readonly string[];
+  readonly responseId?: string;
+  readonly stopReason?: string;
+  readonly errorMessage?: string;
+  readonly toolCallId?: string;
+  readonly toolName?: string;
+  readonly details?: unknown;
+  readonly isError?: boolean;
+  readonly startedAt?: number;
+  readonly durationMs?: number;
+  readonly [member: string]: unknown;
+}
+
+export interface ContentPart {
+  readonly type?: string;
+  readonly text?: string;
+  readonly thinking?: string;
+  readonly startedAt?: number;
+  readonly durationMs?: number;
+  /** Of a tool call, with its `name` and `arguments`. */
+  readonly id?: string;
+  readonly name?: string;
+  readonly arguments?: JsonRecord;
+  readonly [member: string]: unknown;
+}
+
+type Message = TranscriptMessage | null | undefined;
+
+export function contentParts(message: Message): ContentPart[] {
+  const content = message?.content;
+  return Array.isArray(content) ? content.filter((part) => asRecord(part) !== undefined) : [];
+}
+
+/** What people read of a message: no thoughts, no tool calls, nothing that the host added for the agent. */
+export function visibleMessageText(message: Message): string {
+  return messageText(message?.content);
+}
+
+export function reasoningText(message: Message): string {
+  return thoughts(message).filter(Boolean).join('\n');
+}
+
+/** How long the answer's reasoning took, where the host has measured it. */
+export function reasoningDurationMs(message: Message): number | undefined {
+  const durations = contentParts(message).map((part) => (part.type === 'thinking' ? part.durationMs : undefined));
+  const measured = durations.find((duration) => Number.isFinite(duration));
+  return measured !== undefined && measured >= 0 ? measured : undefined;
+}
+
+/** The text exactly as it was streamed: every piece in its order, with nothing between them and nothing cut off. */
+export function streamedText(message: Message): string {
+  if (typeof message?.content === 'string') return message.content;
+  const texts = contentParts(message).map((part) => (part.type === 'text' ? part.text : ''));
+  return texts.map((text) => text ?? '').join('');
+}
+
+export function streamedReasoning(message: Message): string {
+  return thoughts(message).join('');
+}
+
+/** By this two entries count as one: an answer arrives as an event, as a row of the history, or as both. */
+export function conversationEntryKey(entry: TranscriptEntry): string {
+  const { message, id } = entry;
+  if (!message) return typeof id === 'string' && id !== '' ? `id:${id}` : `entry:${JSON.stringify(entry)}`;
+  const { role = '', timestamp, responseId, toolCallId } = message;
+  if (responseId) return `resp:${JSON.stringify([role, timestamp ?? visibleMessageText(message), responseId])}`;
+  if (toolCallId) return `tool:${toolCallId}:${role}`;
+  return `msg:${role}:${timestamp ?? ''}:${visibleMessageText(message)}`;
+}
+
+/** The same list when it has the entry already. */
+export function appendEntryOnce(
+  entries: readonly TranscriptEntry[],
+  entry: TranscriptEntry,
+): readonly TranscriptEntry[] {
+  const key = conversationEntryKey(entry);
+  const isKnown = entries.some((known) => canBeSame(known, entry) && conversationEntryKey(known) === key);
+  return isKnown ? entries : [...entries, entry];
+}
+
+/** Spares making the keys of a long transcript, in which all the texts would be read again. */
+function canBeSame({ message: one, id }: TranscriptEntry, { message: other, id: otherId }: TranscriptEntry): boolean {
+  if (!one || !other) return !one && !other && id === otherId;
+  if (one.role !== other.role || one.responseId !== other.responseId) return false;
+  return one.toolCallId || other.toolCallId ? one.toolCallId === other.toolCallId : one.timestamp === other.timestamp;
+}
+
+function thoughts(message: Message): string[] {
+  const parts = contentParts(message).filter(({ type }) => type === 'thinking');
+  return parts.map(({ thinking, text }) => thinking || text || '');
+}
