@@ -1,22 +1,14 @@
 import { existsSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
+import type { ModuleAsset, ModuleManifest } from '../contracts/module.ts';
 import { verifyChecksumFile } from './util/asset-integrity.ts';
 import { isWithin } from './util/path.ts';
 
 /** Gives the enabled modules' data assets as verified directories. Nothing is cached: every answer is checked afresh. */
 
-export interface AssetDeclaration {
-  id: string;
-  kind: string;
-  /** Relative to the module's package. */
-  path: string;
-  required?: boolean;
-  integrityFile?: string;
-}
-
 /** What the resolver reads of a registered module. */
 export interface AssetModule {
-  manifest: { id: string; version: string; contributes: { assets: readonly AssetDeclaration[] } };
+  manifest: Pick<ModuleManifest, 'id' | 'version' | 'contributes'>;
   packageRoot: string;
   origin: 'builtin' | 'installed' | 'external';
 }
@@ -25,7 +17,7 @@ export interface AssetRegistry {
   enabled(): Iterable<AssetModule>;
 }
 
-export interface ResolvedAsset extends AssetDeclaration {
+export interface ResolvedAsset extends ModuleAsset {
   moduleId: string;
   moduleVersion: string;
   moduleOrigin: AssetModule['origin'];
@@ -35,7 +27,7 @@ export interface ResolvedAsset extends AssetDeclaration {
 export class AssetResolver {
   /** Why declarations were left out: of two with the same id the first one counts. */
   errors: string[] = [];
-  private readonly index = new Map<string, { declaration: AssetDeclaration; module: AssetModule }>();
+  private readonly index = new Map<string, { declaration: ModuleAsset; module: AssetModule }>();
   /** Directories that a person put in the place of declared ones, by asset id. */
   private overrides: ReadonlyMap<string, string>;
 
@@ -49,7 +41,7 @@ export class AssetResolver {
     this.errors = [];
     this.overrides = overrides;
     for (const module of registry.enabled()) {
-      for (const declaration of module.manifest.contributes.assets) {
+      for (const declaration of module.manifest.contributes?.assets ?? []) {
         if (this.index.has(declaration.id)) this.errors.push(`Duplicate asset id: ${declaration.id}`);
         else this.index.set(declaration.id, { declaration, module });
       }
