@@ -84,8 +84,8 @@ export class AgentProcess {
 
   private readOutput(chunk: Buffer): void {
     const lines = this.output.add(chunk);
-    if (!lines) return this.options.onEndlessLine();
-    for (const line of lines) this.options.onLine(line);
+    if (lines) for (const line of lines) this.options.onLine(line);
+    else this.options.onEndlessLine();
   }
 
   private readErrors(chunk: Buffer): void {
@@ -106,7 +106,8 @@ export class AgentProcess {
     const { pid, exitCode, signalCode } = this.child;
     if (error && pid !== undefined && exitCode === null && signalCode === null) {
       // A signal that could not be sent, for example.
-      return logHostError('pi_process_error', error, { sessionId });
+      logHostError('pi_process_error', error, { sessionId });
+      return;
     }
     this.exit = { status: String(signal ?? code), error };
     this.logError(this.errors.take());

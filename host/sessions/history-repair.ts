@@ -2,20 +2,20 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync } from 'node:fs';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { conflict } from '../util/failure.ts';
-import { HistoryFile } from './history-file.ts';
+import type { HistoryFile } from './history-file.ts';
 
 const REPAIRED_VERSION = 3;
 const EARLIER_NAME_ROW = ['type', 'name', 'explicit', 'timestamp'];
 
 /**
  * Earlier versions of the host wrote a conversation's name behind the history without a place in its tree, so that the agent
- * would begin a new branch there. One row that goes on from the last real one mends it; what is there is never changed. Must
- * run while no agent has the file open. Gives whether a row was needed, and fails for a history that it can't vouch for.
+ * would begin a new branch there. One row that goes on from the last real one mends it; what is there is never changed. The
+ * history must have been read, and no agent may have it open. Gives whether a row was needed, and fails for a history that it
+ * can't vouch for.
  *
  * Half a last line is what a crash leaves; the agent cuts it off itself.
  */
-export function repairLegacySessionNameTail(file: string, name: string, history = new HistoryFile(file)): boolean {
-  history.read();
+export function repairLegacySessionNameTail(history: HistoryFile, name: string): boolean {
   const { rows, tail } = history;
   if (history.malformedLines + history.foreignLines > 0) throw unverified();
   const last = rows.at(-1);
@@ -28,7 +28,7 @@ export function repairLegacySessionNameTail(file: string, name: string, history 
   assertTree(rows.slice(1, anchor + 1), parentId);
   const timestamp = new Date().toISOString();
   const row = { type: 'session_info', id: randomUUID(), parentId, timestamp, name, explicit: true };
-  appendFileSync(file, `${JSON.stringify(row)}\n`);
+  appendFileSync(history.path, `${JSON.stringify(row)}\n`);
   return true;
 }
 

@@ -9,9 +9,10 @@ import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { appError, protocolError } from '../../contracts/errors.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
-import { conflict, Failure } from '../util/failure.ts';
+import { Failure } from '../util/failure.ts';
 import type { PiRpcSession } from './pi-rpc-session.ts';
 import type { SessionGeo } from './session-geo.ts';
+import type { SessionHistories } from './session-histories.ts';
 import { SessionJobs } from './session-jobs.ts';
 import type { PiLaunch, SessionLaunchInput } from './session-launch.ts';
 import type { SessionService } from './session-services.ts';
@@ -28,6 +29,7 @@ export interface SessionRuntimeDependencies {
   /** Base address of each service; empty until the host listens. */
   endpoints: Record<SessionService, string>;
   geo: SessionGeo;
+  histories: SessionHistories;
 }
 
 /** Why the host closes a session, as clients are told; an agent that ended by itself gives its own reason. */

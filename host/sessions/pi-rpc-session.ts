@@ -14,7 +14,7 @@ import { isSamePath } from '../util/path.ts';
 import type { WorkspaceRuntimeLease } from '../workspaces/runtime-lease.ts';
 import { type AgentExit, AgentProcess } from './agent-process.ts';
 import type { ContextUsage } from './context-usage.ts';
-import { HistoryFile } from './history-file.ts';
+import type { HistoryFile } from './history-file.ts';
 import { sessionFileReadyForNameAppend } from './history-reader.ts';
 import type { LiveSessionManager } from './live-session-manager.ts';
 import { type PiCommand, type PiResponse, PiRpcTransport, type SendOptions } from './pi-rpc-transport.ts';
@@ -158,7 +158,7 @@ export class PiRpcSession implements SessionRun {
     this.model = model;
     this.thinkingLevel = level;
 
-    this.history = new HistoryFile(options.sessionFile);
+    this.history = manager.runtime.histories.open(options.sessionFile);
     this.timingMetrics = new TimingMetricsStore(options.cwd, options.conversationId);
     this.eventTiming = new SessionEventTiming(this.timingMetrics);
     this.capabilityTracker = new SessionCapabilityTracker(options.piVersion);

@@ -7,7 +7,6 @@ import { messageText } from '../../contracts/message-text.ts';
 import { modelSpecOf, normalizeModel } from '../../contracts/model-spec.ts';
 import { parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
 import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
-import { messageOf } from '../util/failure.ts';
 import { readAttachmentMessageRefs, recordAttachmentMessageRefs } from './attachment-message-refs.ts';
 import { contextUsageAfterCompaction, mergeContextUsage, withUsageTotals } from './context-usage.ts';
 import { messageTime } from './history-reader.ts';
