@@ -143,6 +143,8 @@ export class ConversationStore {
   }
 
   streamEnded(id: string): void {
+    const { active, runId, retry, streamingText, streamingThinking } = this.find(id)?.live ?? NO_LIVE;
+    if (!active && !runId && !retry && !streamingText && !streamingThinking) return;
     this.change(id, (state) => {
       const { optimisticPrompt, queued, outcome } = state.live;
       return {
@@ -205,8 +207,11 @@ export class ConversationStore {
     }));
   }
 
-  queueDrained(id: string): void {
-    if (this.find(id)?.live.queued.length) this.changeLive(id, () => ({ queued: [] }));
+  /** Gives what was waiting. */
+  queueDrained(id: string): readonly QueuedPrompt[] {
+    const { queued } = this.find(id)?.live ?? NO_LIVE;
+    if (queued.length > 0) this.changeLive(id, () => ({ queued: [] }));
+    return queued;
   }
 
   hydrate(id: string, snapshot: ConversationSnapshotView): void {

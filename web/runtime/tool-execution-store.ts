@@ -82,12 +82,11 @@ export class ToolExecutionStore {
   }
 
   /** In place of everything that was known of the conversation: its calls that have ended. */
-  replace(conversationId: string, ends: Iterable<readonly [toolCallId: string, end: ToolEnd]>): void {
+  replace(conversationId: string, ends: ReadonlyMap<string, ToolEnd>): void {
     const now = this.now();
-    const executions: Record<string, ToolExecution> = {};
-    for (const [toolCallId, end] of ends) {
-      executions[toolCallId] = { toolCallId, ...endedExecution(end, executions[toolCallId], now) };
-    }
+    const executions = Object.fromEntries(
+      [...ends].map(([toolCallId, end]) => [toolCallId, { toolCallId, ...endedExecution(end, undefined, now) }]),
+    );
     this.store.set(({ bySession }) => ({ bySession: { ...bySession, [conversationId]: executions } }));
   }
 

@@ -1,0 +1,101 @@
+import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
+import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
+
+export type TransportSignal =
+  { kind: 'connected' } | { kind: 'disconnected'; reason?: string } | { kind: 'message'; message: unknown };
+
+type Listener = (signal: TransportSignal) => void;
+
+const CLOSE_UNSUPPORTED_CLIENT = 4006;
+
+/**
+ * The page's one socket to its host: it only listens, and after every loss it connects again by itself. Only a host that
+ * doesn't understand this page is left alone until somebody asks for a connection.
+ */
+export class WebSocketTransport {
+  readonly url: string;
+  readonly reconnectDelay = 1_000;
+  readonly maxReconnectDelay = 10_000;
+  private ws: WebSocket | undefined;
+  private reconnectAttempts = 0;
+  private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly listeners = new Set<Listener>();
+  private readonly diagnose = boundedDiagnostics();
+
+  constructor(url: string) {
+    this.url = url;
+  }
+
+  subscribe(listener: Listener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** Opens a socket unless there is one. */
+  connect(): void {
+    if (this.ws) return;
+    clearTimeout(this.reconnectTimer);
+    const socket = new WebSocket(this.url);
+    this.ws = socket;
+    // What a socket says after it was given up no longer counts.
+    const whenCurrent =
+      <Event>(handle: (event: Event) => void) =>
+      (event: Event) => {
+        if (this.ws === socket) handle(event);
+      };
+    socket.onopen = whenCurrent(() => {
+      socket.send(JSON.stringify({ type: 'hello', protocolVersion: AGENT_HOST_PROTOCOL_VERSION }));
+      console.log('[WS] Connected');
+      this.reconnectAttempts = 0;
+      this.emit({ kind: 'connected' });
+    });
+    socket.onmessage = whenCurrent(({ data }: MessageEvent) => this.receive(data));
+    socket.onerror = whenCurrent(() => this.diagnose('transport_socket_error'));
+    socket.onclose = whenCurrent(({ code, reason }: CloseEvent) => {
+      console.log(`[WS] Closed (${code})`);
+      this.ws = undefined;
+      this.emit({ kind: 'disconnected', ...(reason && { reason }) });
+      if (code !== CLOSE_UNSUPPORTED_CLIENT) this.attemptReconnect();
+    });
+  }
+
+  /** For when the connection can't be trusted: after the machine has slept, a dead socket looks open for minutes. */
+  forceReconnect(): void {
+    this.reconnectAttempts = 0;
+    if (this.ws?.readyState === WebSocket.OPEN) {
+      const replaced = this.ws;
+      this.ws = undefined;
+      replaced.close(1000, 'force reconnect');
+    }
+    this.connect();
+  }
+
+  private receive(data: unknown): void {
+    let message: unknown;
+    try {
+      message = JSON.parse(String(data));
+    } catch {
+      this.diagnose('transport_invalid_json');
+      return;
+    }
+    this.emit({ kind: 'message', message });
+  }
+
+  private emit(signal: TransportSignal): void {
+    for (const listener of this.listeners) {
+      try {
+        listener(signal);
+      } catch {
+        this.diagnose('transport_listener_failed');
+      }
+    }
+  }
+
+  private attemptReconnect(): void {
+    this.reconnectAttempts += 1;
+    const delay = Math.min(this.maxReconnectDelay, this.reconnectDelay * 2 ** (this.reconnectAttempts - 1));
+    console.log(`[WS] Reconnecting in ${delay}ms (attempt ${this.reconnectAttempts})`);
+    clearTimeout(this.reconnectTimer);
+    this.reconnectTimer = setTimeout(() => this.connect(), delay);
+  }
+}
