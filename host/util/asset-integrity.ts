@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { closeSync, createReadStream, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { isWithin } from './path.ts';
 
@@ -21,11 +21,40 @@ export function sha256File(path: string): string {
   return digest.digest('hex');
 }
 
+/** As `sha256File`, and lets other work go on in between: the way for files of any size in a running host. */
+export async function hashFile(path: string): Promise<string> {
+  const digest = createHash('sha256');
+  for await (const block of createReadStream(path, { highWaterMark: BLOCK_BYTES })) digest.update(block);
+  return digest.digest('hex');
+}
+
 /**
  * Checks every file that the integrity file names (in the form that `sha256sum` writes) and gives their number. Files
  * that it does not name are not looked at.
  */
 export function verifyChecksumFile(assetRoot: string, integrityFile: string): number {
+  let count = 0;
+  for (const entry of checksumEntries(assetRoot, integrityFile)) {
+    compare(entry, sha256File(entry.target));
+    count += 1;
+  }
+  return count;
+}
+
+/** As `verifyChecksumFile`, and lets other work go on in between. */
+export async function verifyChecksums(assetRoot: string, integrityFile: string): Promise<void> {
+  for (const entry of checksumEntries(assetRoot, integrityFile)) compare(entry, await hashFile(entry.target));
+}
+
+interface ChecksumEntry {
+  /** As the integrity file writes it. */
+  name: string;
+  target: string;
+  digest: string;
+}
+
+/** One by one, so that the first line at fault is the one reported, whatever its fault. */
+function* checksumEntries(assetRoot: string, integrityFile: string): Generator<ChecksumEntry> {
   const root = resolve(assetRoot);
   const list = resolve(integrityFile);
   if (!isWithin(root, list) || !isFile(list)) throw new Error(`Asset integrity file is missing: ${list}`);
@@ -40,9 +69,12 @@ export function verifyChecksumFile(assetRoot: string, integrityFile: string): nu
     if (!isWithin(root, target) || !isFile(target)) {
       throw new Error(`Asset integrity target is missing or unsafe: ${name}`);
     }
-    if (sha256File(target) !== digest.toLowerCase()) throw new Error(`Asset integrity mismatch: ${name}`);
+    yield { name, target, digest: digest.toLowerCase() };
   }
-  return lines.length;
+}
+
+function compare({ name, digest }: ChecksumEntry, found: string): void {
+  if (found !== digest) throw new Error(`Asset integrity mismatch: ${name}`);
 }
 
 export function isFile(path: string): boolean {

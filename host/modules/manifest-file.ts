@@ -1,0 +1,19 @@
+import { readFileSync } from 'node:fs';
+import { diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
+import { type ModuleManifest, parseModuleManifestStructured } from '../../contracts/module.ts';
+import { Failure } from '../util/failure.ts';
+
+/** A file that can't be read, or holds no JSON, fails; what the manifest says wrongly is in the result. */
+export function parseManifestFile(file: string): ParseResult<ModuleManifest> {
+  return parseModuleManifestStructured(JSON.parse(readFileSync(file, 'utf8')));
+}
+
+export function readManifest(file: string): ModuleManifest {
+  return acceptedManifest(parseManifestFile(file));
+}
+
+/** The manifest, or one failure that names everything that is wrong with it. */
+export function acceptedManifest({ value, diagnostics }: ParseResult<ModuleManifest>): ModuleManifest {
+  if (!value) throw new Failure(diagnosticsMessage(diagnostics));
+  return value;
+}

@@ -1,0 +1,34 @@
+import { existsSync } from 'node:fs';
+import { basename, resolve } from 'node:path';
+import type { ModuleAsset, ModuleExecutable, ModuleNativeRuntime } from '../../contracts/module.ts';
+import { Failure } from '../util/failure.ts';
+import { isWithin } from '../util/path.ts';
+import { preferUnpackedPath } from './application-archive.ts';
+
+/** Where the files lie that a manifest names by their paths in the package. */
+
+export function resolvePackagePath(packageRoot: string, relativePath: string, label: string): string {
+  const path = resolve(packageRoot, relativePath);
+  if (!isWithin(packageRoot, path)) throw new Failure(`${label} escapes package root: ${relativePath}`);
+  if (!existsSync(path)) throw new Failure(`${label} is missing: ${path}`);
+  return preferUnpackedPath(path);
+}
+
+/** The executables with the digests that they should have. */
+export function runtimeExecutables(
+  packageRoot: string,
+  { executables }: ModuleNativeRuntime,
+): ModuleNativeRuntime['executables'] {
+  const located = (name: 'ffmpeg' | 'ffprobe'): ModuleExecutable => {
+    const { path, sha256 } = executables[name];
+    return { path: resolvePackagePath(packageRoot, path, `${name} executable`), sha256 };
+  };
+  return { ffmpeg: located('ffmpeg'), ffprobe: located('ffprobe') };
+}
+
+/** The checksum file of an asset: the package's own, or that of the directory which a person put in the asset's place. */
+export function integrityFilePath(packageRoot: string, asset: ModuleAsset, directory: string): string | undefined {
+  if (!asset.integrityFile) return undefined;
+  const own = resolve(packageRoot, asset.integrityFile);
+  return isWithin(directory, own) ? own : resolve(directory, basename(asset.integrityFile));
+}

@@ -1,0 +1,195 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { join, relative, resolve } from 'node:path';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { ModuleManifest, ModuleNativeRuntime } from '../../contracts/module.ts';
+import type {
+  ResolvedNativeRuntime,
+  ResolvedPlanAsset,
+  ResolvedPlanModule,
+  ResolvedSessionPlan,
+} from '../../contracts/session-plan.ts';
+import { hashFile, verifyChecksums } from '../util/asset-integrity.ts';
+import { Failure, messageOf } from '../util/failure.ts';
+import { isSamePath, isWithin } from '../util/path.ts';
+import { preferUnpackedPath, unpackedPath } from './application-archive.ts';
+import { readManifest } from './manifest-file.ts';
+import type { ModuleRegistry } from './module-registry.ts';
+import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
+
+/** Proves that everything which a plan names is on the disk as it was when the plan was made. */
+
+export type SessionPlanErrorCode =
+  | 'workspace_mismatch'
+  | 'module_version_missing'
+  | 'module_content_mismatch'
+  | 'module_entrypoint_missing'
+  | 'asset_missing'
+  | 'asset_integrity_mismatch';
+
+export class SessionPlanError extends Failure {
+  declare readonly code: SessionPlanErrorCode;
+  declare readonly details: JsonRecord[];
+
+  constructor(code: SessionPlanErrorCode, message: string, ...details: JsonRecord[]) {
+    super(message, { code, status: 409, details });
+  }
+}
+
+export async function verifyPlan(
+  plan: ResolvedSessionPlan,
+  workspace: string,
+  registry: ModuleRegistry,
+): Promise<ResolvedSessionPlan> {
+  if (!isSamePath(realpathSync(plan.workspace), realpathSync(workspace))) {
+    const [expected, actual] = [resolve(workspace), resolve(plan.workspace)];
+    const message = 'Resolved session plan belongs to another workspace.';
+    throw new SessionPlanError('workspace_mismatch', message, { expected, actual });
+  }
+  const modules: ResolvedPlanModule[] = [];
+  let assets = plan.assets;
+  for (const planned of plan.modules) {
+    const packageRoot = movedPackageRoot(planned, registry);
+    const module = packageRoot === undefined ? planned : moveModule(planned, packageRoot);
+    if (packageRoot !== undefined) {
+      assets = assets.map((asset) => (asset.moduleId === planned.id ? moveAsset(asset, planned, packageRoot) : asset));
+    }
+    await verifyModule(module);
+    modules.push(module);
+  }
+  for (const asset of assets) await verifyAsset(asset);
+  return { ...plan, modules, assets };
+}
+
+/** The manifest of the package, which must still be the module in this version. */
+export function frozenModuleManifest(id: string, version: string, packageRoot: string): ModuleManifest {
+  const path = join(packageRoot, 'manifest.json');
+  if (!existsSync(path)) {
+    const details = { moduleId: id, expected: version, path: packageRoot };
+    throw new SessionPlanError('module_version_missing', `Module version is missing: ${id}@${version}`, details);
+  }
+  let manifest: ModuleManifest;
+  try {
+    manifest = readManifest(path);
+  } catch {
+    const message = `Cannot verify Module manifest: ${id}@${version}`;
+    throw new SessionPlanError('module_content_mismatch', message, { moduleId: id, path });
+  }
+  if (manifest.id !== id || manifest.version !== version) {
+    const actual = `${manifest.id}@${manifest.version}`;
+    const details = { moduleId: id, expected: version, actual, path: packageRoot };
+    throw new SessionPlanError(
+      'module_version_missing',
+      `Frozen Module version is unavailable: ${id}@${version}`,
+      details,
+    );
+  }
+  return manifest;
+}
+
+/** Built-in modules lie where the application lies, so they alone may be somewhere else than the plan says. */
+function movedPackageRoot(module: ResolvedPlanModule, registry: ModuleRegistry): string | undefined {
+  const current = module.origin === 'builtin' ? registry.get(module.id) : undefined;
+  const hasMoved = current?.origin === 'builtin' && !isSamePath(current.packageRoot, module.packageRoot);
+  return hasMoved ? current.packageRoot : undefined;
+}
+
+function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPlanModule {
+  const move = (path: string): string => {
+    const inPackage = pathInPackage(module.packageRoot, path);
+    if (inPackage !== undefined) return resolvePackagePath(packageRoot, inPackage, 'Builtin entry');
+    const details = { moduleId: module.id, path };
+    throw new SessionPlanError('module_content_mismatch', 'Builtin entry escapes its original package root.', details);
+  };
+  return {
+    ...module,
+    packageRoot,
+    entrypoints: module.entrypoints.map((entrypoint) => ({ ...entrypoint, path: move(entrypoint.path) })),
+    nativeRuntimes: module.nativeRuntimes.map((runtime) => ({
+      ...runtime,
+      ffmpeg: { ...runtime.ffmpeg, path: move(runtime.ffmpeg.path) },
+      ffprobe: { ...runtime.ffprobe, path: move(runtime.ffprobe.path) },
+    })),
+  };
+}
+
+/** A directory outside of the package was put in the asset's place by a person and has not moved with it. */
+function moveAsset(asset: ResolvedPlanAsset, module: ResolvedPlanModule, packageRoot: string): ResolvedPlanAsset {
+  const move = (path: string): string => {
+    const inPackage = pathInPackage(module.packageRoot, path);
+    return inPackage === undefined ? path : preferUnpackedPath(join(packageRoot, inPackage));
+  };
+  const { path, integrityFile } = asset;
+  return { ...asset, path: move(path), ...(integrityFile !== undefined && { integrityFile: move(integrityFile) }) };
+}
+
+/** In a packed application the files of a package lie beside the archive that holds the package itself. */
+function pathInPackage(packageRoot: string, path: string): string | undefined {
+  const root = [packageRoot, unpackedPath(packageRoot)].find((candidate) => isWithin(candidate, path));
+  return root === undefined ? undefined : relative(root, path);
+}
+
+async function verifyModule(module: ResolvedPlanModule): Promise<void> {
+  const { id, version, packageRoot, entrypoints, nativeRuntimes } = module;
+  const manifest = frozenModuleManifest(id, version, packageRoot);
+  const missing = entrypoints.find(({ path }) => !existsSync(path));
+  if (missing) {
+    const details = { moduleId: id, path: missing.path };
+    throw new SessionPlanError('module_entrypoint_missing', `Module entrypoint is missing: ${id}@${version}`, details);
+  }
+  for (const runtime of nativeRuntimes) {
+    const declared = manifest.contributes?.nativeRuntimes?.find((candidate) => isSameRuntime(candidate, runtime));
+    await verifyRuntime(module, runtime, declared);
+  }
+}
+
+function isSameRuntime(declared: ModuleNativeRuntime, { id, platform, arch, version }: ResolvedNativeRuntime): boolean {
+  return declared.id === id && declared.platform === platform && declared.arch === arch && declared.version === version;
+}
+
+async function verifyRuntime(
+  { id: moduleId, version, packageRoot }: ResolvedPlanModule,
+  runtime: ResolvedNativeRuntime,
+  declared: ModuleNativeRuntime | undefined,
+): Promise<void> {
+  const refuse = (what: string, details: JsonRecord): never => {
+    throw new SessionPlanError('module_content_mismatch', `${what} ${moduleId}@${version}`, { moduleId, ...details });
+  };
+  if (!declared) return refuse('Native runtime is not declared by Module', { runtimeId: runtime.id });
+  const executables = runtimeExecutables(packageRoot, declared);
+  const names = ['ffmpeg', 'ffprobe'] as const;
+  const isAsDeclared = names.every(
+    (name) =>
+      isSamePath(runtime[name].path, executables[name].path) && runtime[name].sha256 === executables[name].sha256,
+  );
+  if (!isAsDeclared) refuse('Native runtime plan changed:', { runtimeId: runtime.id });
+  for (const name of names) {
+    const { path, sha256: expected } = runtime[name];
+    const actual = existsSync(path) ? await hashFile(path) : 'missing';
+    if (actual !== expected) refuse('Native runtime changed:', { path, expected, actual });
+  }
+}
+
+async function verifyAsset({
+  id,
+  path,
+  integrityStatus,
+  integrityFile,
+  integrityFileSha256: expected,
+}: ResolvedPlanAsset): Promise<void> {
+  if (!existsSync(path)) throw new SessionPlanError('asset_missing', `Session asset is missing: ${id}`, { path });
+  if (integrityStatus === 'unverified') return;
+  if (!integrityFile || !expected || !existsSync(integrityFile)) {
+    const details = { path: integrityFile ?? '' };
+    throw new SessionPlanError('asset_missing', `Asset integrity file is missing: ${id}`, details);
+  }
+  const actual = await hashFile(integrityFile);
+  if (actual !== expected) {
+    const message = `Asset integrity manifest changed: ${id}`;
+    throw new SessionPlanError('asset_integrity_mismatch', message, { expected, actual });
+  }
+  try {
+    await verifyChecksums(path, integrityFile);
+  } catch (error) {
+    throw new SessionPlanError('asset_integrity_mismatch', messageOf(error), { path });
+  }
+}

@@ -1,0 +1,170 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { ModuleManifest } from '../../contracts/module.ts';
+import {
+  PLATFORM_NAMES,
+  RESOLVED_SESSION_PLAN_SCHEMA_VERSION,
+  type ResolvedEntrypoint,
+  type ResolvedNativeRuntime,
+  type ResolvedPlanAsset,
+  type ResolvedPlanModule,
+  type ResolvedSessionPlan,
+} from '../../contracts/session-plan.ts';
+import { defaultSessionProfile, type SessionProfileV1 } from '../../contracts/session-profile.ts';
+import type { AssetResolver, ResolvedAsset } from '../asset-resolver.ts';
+import { sha256File } from '../util/asset-integrity.ts';
+import { Failure } from '../util/failure.ts';
+import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import {
+  hostRuntimes,
+  type ModuleRecord,
+  type ModuleRegistry,
+  missingRuntimeMessage,
+  moduleRuntimeCompatible,
+} from './module-registry.ts';
+import { integrityFilePath, resolvePackagePath, runtimeExecutables } from './package-files.ts';
+import { frozenModuleManifest, verifyPlan } from './plan-verification.ts';
+import { readModuleToolContracts } from './tool-bindings.ts';
+
+/**
+ * Turns a choice of modules into the plan that a conversation keeps for life, and proves before each start that the files
+ * of a plan are still the ones that it was made with. Neither changes anything on the disk.
+ */
+export class SessionAssembler {
+  private readonly registry: ModuleRegistry;
+  private readonly assets: AssetResolver;
+  private readonly platformVersion: string;
+  private readonly pi: Pick<ResolvedExecutable, 'version'>;
+  private readonly python: Pick<ResolvedExecutable, 'version'>;
+
+  constructor(
+    registry: ModuleRegistry,
+    assets: AssetResolver,
+    platformVersion: string,
+    pi: Pick<ResolvedExecutable, 'version'>,
+    python: Pick<ResolvedExecutable, 'version'>,
+  ) {
+    this.registry = registry;
+    this.assets = assets;
+    this.platformVersion = platformVersion;
+    this.pi = pi;
+    this.python = python;
+  }
+
+  /** Without a profile, with every enabled module that isn't built in. */
+  assemble(domainId: string, directory: string, profile?: SessionProfileV1): ResolvedSessionPlan {
+    const records = this.planModules(domainId, profile);
+    const assets: ResolvedPlanAsset[] = [];
+    const modules = records.map((record) => {
+      assets.push(...this.resolveAssets(record));
+      return resolveModule(record, domainId);
+    });
+    const domain = modules.find(({ id }) => id === domainId);
+    if (domain?.entrypoints.filter(({ kind }) => kind === 'prompt').length !== 1) {
+      throw new Failure(`Domain ${domainId} must contribute exactly one prompt`);
+    }
+    const others = modules.filter(({ origin }) => origin !== 'builtin').map(({ id, version }) => ({ id, version }));
+    return {
+      schemaVersion: RESOLVED_SESSION_PLAN_SCHEMA_VERSION,
+      platform: { name: PLATFORM_NAMES[0], version: this.platformVersion },
+      profile: profile ?? defaultSessionProfile(others, 'compat-default'),
+      domain: { id: domain.id, version: domain.version },
+      modules,
+      assets,
+      runtime: {
+        ...(this.pi.version !== undefined && { piVersion: this.pi.version }),
+        ...(this.python.version !== undefined && { pythonVersion: this.python.version }),
+      },
+      workspace: resolve(directory),
+      createdAt: new Date().toISOString(),
+    };
+  }
+
+  /**
+   * The plan as it holds now: built-in modules that moved with the application are followed to their new place, and
+   * everything else must be as it was. The stored plan stays as it is.
+   */
+  verify(plan: ResolvedSessionPlan, workspace: string = plan.workspace): Promise<ResolvedSessionPlan> {
+    return verifyPlan(plan, workspace, this.registry);
+  }
+
+  /** The domain with what it needs, then each selected module behind what it needs beyond that. */
+  private planModules(domainId: string, profile: SessionProfileV1 | undefined): ModuleRecord[] {
+    const modules = new Set(this.registry.dependencyOrder(domainId));
+    const selected = profile
+      ? profile.modules.selected.map(({ id, version }) => selectedModule(this.registry, id, version))
+      : this.registry.enabled().filter(({ origin }) => origin !== 'builtin');
+    for (const { manifest } of selected) {
+      for (const module of this.registry.dependencyOrder(manifest.id)) modules.add(module);
+    }
+    return [...modules];
+  }
+
+  private resolveAssets({ manifest, packageRoot }: ModuleRecord): ResolvedPlanAsset[] {
+    return (manifest.contributes?.assets ?? []).flatMap(({ id }) => {
+      const asset = this.assets.resolve(id);
+      // An id that an earlier module declares too is that module's asset.
+      if (asset?.moduleId !== manifest.id) return [];
+      const { kind, moduleId, moduleVersion, resolvedPath } = asset;
+      const integrity = resolvedIntegrity(asset, packageRoot);
+      return [{ id, kind, moduleId, moduleVersion, path: resolvedPath, ...integrity }];
+    });
+  }
+}
+
+/** The enabled module in exactly this version. */
+export function selectedModule(registry: ModuleRegistry, id: string, version: string): ModuleRecord {
+  const module = registry.get(id);
+  if (!module?.enabled) throw new Failure(`Selected Module is unavailable: ${id}@${version}`);
+  if (module.manifest.version !== version) {
+    throw new Failure(`Selected Module version is unavailable: ${id}@${version}`);
+  }
+  return module;
+}
+
+/** Only the domain's prompts belong to a conversation. */
+function resolveModule({ manifest, packageRoot, origin }: ModuleRecord, domainId: string): ResolvedPlanModule {
+  const { id, version, type } = manifest;
+  // The registry may be older than the package on the disk.
+  const { entrypoints, contributes } = frozenModuleManifest(id, version, packageRoot);
+  readModuleToolContracts(packageRoot, id);
+  const located = (kind: ResolvedEntrypoint['kind'], label: string, paths: string[] = []): ResolvedEntrypoint[] =>
+    paths.map((path) => ({ kind, path: resolvePackagePath(packageRoot, path, label) }));
+  return {
+    id,
+    version,
+    type,
+    origin,
+    packageRoot,
+    entrypoints: [
+      ...located('extension', 'Pi extension', entrypoints?.piExtensions),
+      ...located('skill', 'Skill', entrypoints?.skills),
+      ...located('prompt', 'Prompt', id === domainId ? entrypoints?.prompts : []),
+    ],
+    nativeRuntimes: resolvedNativeRuntimes(manifest, packageRoot),
+    canvasViews: contributes?.canvasViews ?? [],
+  };
+}
+
+function resolvedNativeRuntimes(manifest: ModuleManifest, packageRoot: string): ResolvedNativeRuntime[] {
+  const { compatible, missingRuntime } = moduleRuntimeCompatible(manifest);
+  if (!compatible) throw new Failure(missingRuntimeMessage(manifest.id, missingRuntime));
+  return hostRuntimes(manifest.contributes?.nativeRuntimes).map((runtime) => {
+    const { id, kind, platform, arch, version } = runtime;
+    const executables = runtimeExecutables(packageRoot, runtime);
+    for (const [name, { path, sha256 }] of Object.entries(executables)) {
+      if (sha256File(path) !== sha256) throw new Failure(`${name} checksum mismatch in Module ${manifest.id}`);
+    }
+    return { id, kind, platform, arch, version, ...executables };
+  });
+}
+
+function resolvedIntegrity(
+  asset: ResolvedAsset,
+  packageRoot: string,
+): Pick<ResolvedPlanAsset, 'integrityStatus' | 'integrityFile' | 'integrityFileSha256'> {
+  const integrityFile = integrityFilePath(packageRoot, asset, asset.resolvedPath);
+  if (!integrityFile) return { integrityStatus: 'unverified' };
+  if (!existsSync(integrityFile)) throw new Failure(`Asset integrity file is missing: ${asset.id}`);
+  return { integrityStatus: 'verified', integrityFile, integrityFileSha256: sha256File(integrityFile) };
+}
