@@ -83,9 +83,8 @@ export class ToolExecutionStore {
 
   /** In place of everything that was known of the conversation: its calls that have ended. */
   replace(conversationId: string, ends: ReadonlyMap<string, ToolEnd>): void {
-    const now = this.now();
     const executions = Object.fromEntries(
-      [...ends].map(([toolCallId, end]) => [toolCallId, { toolCallId, ...endedExecution(end, undefined, now) }]),
+      [...ends].map(([toolCallId, end]) => [toolCallId, { toolCallId, ...endedExecution(end) }]),
     );
     this.store.set(({ bySession }) => ({ bySession: { ...bySession, [conversationId]: executions } }));
   }
@@ -100,11 +99,13 @@ export class ToolExecutionStore {
   }
 }
 
-function endedExecution(end: ToolEnd, known: ToolExecution | undefined, now: number) {
+/** Without `now` the call ended at some earlier time. */
+function endedExecution(end: ToolEnd, known?: ToolExecution, now?: number) {
+  const { toolName, result, isError } = end;
   const endedAt = end.endedAt ?? now;
   const startedAt = end.startedAt ?? known?.startedAt;
-  const measured = startedAt === undefined ? undefined : Math.max(0, endedAt - startedAt);
-  const { toolName, result, isError } = end;
-  const status = isError ? ('error' as const) : ('completed' as const);
-  return { toolName, result, isError, startedAt, endedAt, durationMs: end.durationMs ?? measured, status };
+  const isMeasured = startedAt !== undefined && endedAt !== undefined;
+  const durationMs = end.durationMs ?? (isMeasured ? Math.max(0, endedAt - startedAt) : undefined);
+  const status: ToolExecution['status'] = isError ? 'error' : 'completed';
+  return { toolName, result, isError, startedAt, endedAt, durationMs, status };
 }

@@ -36,6 +36,6 @@ export function citationErrorCode(response: Response): CitationResourceErrorCode
   return response.status === 403 ? 'forbidden' : 'read-failed';
 }
 
-function conversationUrl(conversationId: string): string {
+export function conversationUrl(conversationId: string): string {
   return `/api/conversations/${encodeURIComponent(conversationId)}`;
 }

@@ -1,0 +1,93 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import { randomUuid } from '../shared/identity.ts';
+import { type CommandContext, commandData } from './command-context.ts';
+import type { QueuedPrompt, SentPrompt } from './conversation-store.ts';
+import { isAppError } from './host-request.ts';
+
+export type Prompt = SentPrompt & { readonly sessionId: string };
+
+export interface AgentCommands {
+  /** Sends a prompt, or lets it wait in the page while the agent is busy. */
+  sendPrompt(prompt: Prompt & { readonly clientCommandId?: string }): Promise<void>;
+  abort(conversationId: string): Promise<void>;
+  /** Says something to the run that is under way. */
+  steer(prompt: Prompt): Promise<void>;
+  followUp(prompt: { readonly sessionId: string; readonly message: string }): Promise<void>;
+  compact(conversationId: string): Promise<void>;
+  setAutoCompaction(conversationId: string, enabled: boolean): Promise<void>;
+  getState(conversationId: string): Promise<JsonRecord>;
+  /** `model` is "provider/id". */
+  setModel(choice: { readonly sessionId: string; readonly model: string }): Promise<void>;
+  setThinkingLevel(choice: { readonly sessionId: string; readonly level: string }): Promise<void>;
+}
+
+/** After these nobody knows whether the agent has the prompt: sent again under the same id, it still counts once. */
+const UNCERTAIN_DELIVERY = ['delivery_unknown', 'http_network_error'];
+
+export function createAgentCommands(context: CommandContext): AgentCommands {
+  const uncertainIds = new Map<string, string>();
+
+  return {
+    async sendPrompt({ sessionId, clientCommandId: givenId, ...prompt }) {
+      const content = contentKey(sessionId, prompt);
+      const clientCommandId = givenId ?? uncertainIds.get(content) ?? randomUuid();
+      uncertainIds.delete(content);
+      const sent = { sessionId, ...withoutEmptyLists(prompt), clientCommandId };
+      if (context.isBusy(sessionId)) {
+        context.dispatch({ type: 'conversation/promptQueued', ...sent });
+        return;
+      }
+      try {
+        await deliverPrompt(context, sent);
+      } catch (error) {
+        if (isAppError(error) && UNCERTAIN_DELIVERY.includes(error.code)) uncertainIds.set(content, clientCommandId);
+        throw error;
+      }
+    },
+    async abort(sessionId) {
+      await commandData(context, 'abort', { sessionId, clientCommandId: randomUuid() });
+    },
+    async steer({ sessionId, ...prompt }) {
+      await commandData(context, 'steer', { sessionId, clientCommandId: randomUuid(), ...withoutEmptyLists(prompt) });
+    },
+    async followUp({ sessionId, message }) {
+      await commandData(context, 'follow_up', { sessionId, message, clientCommandId: randomUuid() });
+    },
+    async compact(sessionId) {
+      await commandData(context, 'compact', { sessionId });
+    },
+    async setAutoCompaction(sessionId, enabled) {
+      await commandData(context, 'set_auto_compaction', { sessionId, enabled });
+    },
+    async getState(sessionId) {
+      return (await commandData<JsonRecord | undefined>(context, 'get_state', { sessionId })) ?? {};
+    },
+    async setModel({ sessionId, model }) {
+      await commandData(context, 'set_model', { sessionId, model });
+    },
+    async setThinkingLevel({ sessionId, level }) {
+      await commandData(context, 'set_thinking_level', { sessionId, level });
+    },
+  };
+}
+
+/** Hands a prompt to the agent now, and shows it until the agent does. */
+export async function deliverPrompt(
+  context: CommandContext,
+  { sessionId, clientCommandId, ...prompt }: QueuedPrompt & { readonly sessionId: string },
+): Promise<void> {
+  const earlierCount = context.countUserMessages(sessionId, prompt.message);
+  await commandData(context, 'prompt', { sessionId, clientCommandId, ...withoutEmptyLists(prompt) });
+  context.dispatch({ type: 'conversation/promptSent', sessionId, earlierCount, ...prompt });
+}
+
+function contentKey(sessionId: string, prompt: SentPrompt): string {
+  const { message, attachmentIds = [], geoContextIds = [], canvasContextIds = [] } = prompt;
+  return JSON.stringify([sessionId, message, attachmentIds, geoContextIds, canvasContextIds]);
+}
+
+function withoutEmptyLists({ message, ...lists }: SentPrompt): SentPrompt {
+  const { attachmentIds, geoContextIds, canvasContextIds } = lists;
+  const filled = Object.entries({ attachmentIds, geoContextIds, canvasContextIds }).filter(([, ids]) => ids?.length);
+  return { message, ...Object.fromEntries(filled) };
+}

@@ -1,0 +1,201 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { type AppError, appError } from '../../contracts/errors.ts';
+import { createActionDispatcher, type Stores } from './action-dispatcher.ts';
+import type { AppAction, LiveRuntime } from './actions.ts';
+import { deliverPrompt } from './agent-commands.ts';
+import { BroadcastOrder } from './broadcast-order.ts';
+import { type CommandClient, createCommandClient } from './command-client.ts';
+import { ConversationStore, type QueuedPrompt } from './conversation-store.ts';
+import { changeTogether } from './create-store.ts';
+import { DeltaBatches } from './delta-batches.ts';
+import { createEventNormalizer } from './event-normalizer.ts';
+import { ExtensionUiStore } from './extension-ui-store.ts';
+import { failureMessage, type HostFetch, isAppError } from './host-request.ts';
+import { PromptQueue } from './prompt-queue.ts';
+import { RuntimeStore } from './runtime-store.ts';
+import { SessionStore } from './session-store.ts';
+import { ToolExecutionStore } from './tool-execution-store.ts';
+import type { TransportSignal } from './websocket-transport.ts';
+
+export interface BrowserKernelOptions {
+  readonly transport: { subscribe(listener: (signal: TransportSignal) => void): () => void };
+  readonly http: HostFetch;
+  /** Gets back the prompts whose agent ended before their turn came. */
+  returnPrompts?(conversationId: string, prompts: readonly QueuedPrompt[]): void;
+}
+
+export interface BrowserKernel {
+  readonly stores: Stores;
+  readonly commands: CommandClient;
+  dispatch(action: AppAction): void;
+  dispose(): void;
+}
+
+/** Frames that tell which live sessions there are, and so may name one that the page doesn't know. */
+const LIFECYCLE_FRAMES = ['state', 'live_session_created', 'live_session_updated', 'live_session_closed'];
+
+/**
+ * Everything of the workbench that isn't seen: keeps the stores true to the host while frames stream in, snapshots load and
+ * connections come and go, and sends what the user wants.
+ */
+export function createBrowserKernel({ transport, http, returnPrompts }: BrowserKernelOptions): BrowserKernel {
+  const stores: Stores = {
+    runtime: new RuntimeStore(),
+    session: new SessionStore(),
+    conversation: new ConversationStore(),
+    toolExecution: new ToolExecutionStore(),
+    extensionUi: new ExtensionUiStore(),
+  };
+  const { session, conversation } = stores;
+  const order = new BroadcastOrder();
+  const applyToStores = createActionDispatcher(stores, returnPrompts);
+  const batches = new DeltaBatches((actions) => changeTogether(() => actions.forEach(apply)));
+  const normalizer = createEventNormalizer({
+    getActiveSessionId: () => session.get().activeSessionId,
+    resolveConversationId: (liveSessionId) => session.conversationForRuntime(liveSessionId),
+    projectRuntime,
+  });
+  let isDisposed = false;
+
+  const context = {
+    http,
+    dispatch,
+    liveSessionId: (id: string) => session.liveSessionId(id),
+    isBusy: (id: string) => isBusy(id) || queue.isSending(id),
+    countUserMessages: (id: string, text: string) => conversation.countUserMessages(id, text),
+  };
+  const commands = createCommandClient(context, (id, load) => order.fenced(id, load));
+  const queue = new PromptQueue({
+    waiting: () =>
+      Object.entries(conversation.get().bySession).flatMap(([id, { live }]) =>
+        live.queued.length > 0 && session.liveSessionId(id) && !isBusy(id) ? id : [],
+      ),
+    next: (id) => conversation.find(id)?.live.queued[0],
+    isBusy,
+    send: (sessionId, prompt) => deliverPrompt(context, { sessionId, ...prompt }),
+    sent: (sessionId, { clientCommandId }) =>
+      dispatch({ type: 'conversation/queueItemRemoved', sessionId, clientCommandId }),
+    failed: (sessionId, cause) => raise('queued_prompt_failed', sessionId, cause),
+  });
+  const unsubscribe = transport.subscribe((signal) => {
+    changeTogether(() => receive(signal));
+    queue.proceed();
+  });
+
+  function isBusy(id: string): boolean {
+    return session.isStreaming(id) || session.isCompacting(id);
+  }
+
+  function projectRuntime(runtime: LiveRuntime) {
+    const { conversationId, id: liveSessionId } = runtime;
+    return conversationId
+      ? { ...session.find(conversationId), ...runtime, id: conversationId, conversationId, liveSessionId }
+      : undefined;
+  }
+
+  function apply(action: AppAction): void {
+    applyToStores(action);
+    if (action.type === 'conversation/streamStarted') queue.runStarted(action.sessionId);
+  }
+
+  function receive(signal: TransportSignal): void {
+    if (signal.kind !== 'message') order.connectionChanged();
+    const frame = signal.kind === 'message' ? asRecord(signal.message) : undefined;
+    const conversationId = frame ? conversationOf(frame) : null;
+    if (frame && !isWanted(frame, conversationId)) return;
+
+    for (const action of normalizer.normalizeSignal(signal)) {
+      order.trackClosure(action, session.get().sessions);
+      const id = conversationOfAction(action);
+      if (frame && id) order.record(id, frame, action);
+      if (batches.take(action)) continue;
+      batches.flush();
+      if (action.type !== 'session/snapshotReceived' || admits(action)) apply(action);
+    }
+
+    const { activeSessionId } = session.get();
+    const isRetryDue = frame && activeSessionId === conversationId && order.isRetryDue(activeSessionId ?? '', frame);
+    if (frame?.type === 'state' || isRetryDue) void recoverActive();
+  }
+
+  function isWanted(frame: JsonRecord, conversationId: string | null): boolean {
+    const { type, sessionId } = frame;
+    if (type === 'live_session_updated' && !session.get().runtimes[String(asRecord(frame.session)?.id)]) return false;
+    if (sessionId && !conversationId && !LIFECYCLE_FRAMES.includes(String(type))) return false;
+    return order.accepts(frame, type === 'state' ? liveConversations(frame) : conversationId ? [conversationId] : []);
+  }
+
+  function conversationOf({ sessionId, session: runtime }: JsonRecord): string | null {
+    const bound = typeof sessionId === 'string' ? session.conversationForRuntime(sessionId) : null;
+    const named = asRecord(runtime)?.conversationId;
+    return bound ?? (typeof named === 'string' ? named : null);
+  }
+
+  function admits({ sessionId, snapshot }: Extract<AppAction, { type: 'session/snapshotReceived' }>): boolean {
+    const view = session.find(sessionId);
+    return !isDisposed && order.admits(sessionId, snapshot, view && (view.liveSessionId ?? null));
+  }
+
+  function dispatch(action: AppAction): void {
+    changeTogether(() => {
+      order.trackClosure(action, session.get().sessions);
+      if (action.type === 'session/snapshotReceived') {
+        if (!admits(action)) return;
+        batches.flush();
+        apply(action);
+        order.eventsAfter(action.sessionId, action.snapshot).forEach(apply);
+      } else if (action.type === 'runtime/healthReceived') {
+        const wasUnready = stores.runtime.get().health?.dataState !== 'ready';
+        apply(action);
+        // Refused until now: the host was still taking stock.
+        if (wasUnready && action.health.dataState === 'ready') void recoverActive();
+      } else {
+        apply(action);
+      }
+    });
+    queue.proceed();
+  }
+
+  /** Shows the conversation in view as the host has it, after something may have been missed. */
+  async function recoverActive(): Promise<void> {
+    const { activeSessionId: sessionId } = session.get();
+    if (!sessionId || !session.find(sessionId)) return;
+    try {
+      const snapshot = await commands.session.loadSnapshot(sessionId);
+      dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
+    } catch (cause) {
+      const isLeft = isDisposed || session.get().activeSessionId !== sessionId;
+      // A host that isn't ready says so by itself, and the snapshot is loaded as soon as it is.
+      const isNotReady = isAppError(cause) && cause.code === 'host_data_not_ready';
+      if (!isLeft && !isNotReady) raise('snapshot_recovery_failed', sessionId, cause);
+    }
+  }
+
+  function raise(code: string, sessionId: string, cause: unknown): void {
+    const error: AppError = { code, category: 'transport', message: failureMessage(cause), sessionId, retryable: true };
+    dispatch({ type: 'error/raised', error: appError(error) });
+  }
+
+  return {
+    stores,
+    commands,
+    dispatch,
+    dispose() {
+      isDisposed = true;
+      unsubscribe();
+      batches.drop();
+      order.dispose();
+    },
+  };
+}
+
+function liveConversations({ liveSessions }: JsonRecord): string[] {
+  const runtimes = Array.isArray(liveSessions) ? liveSessions.map(asRecord) : [];
+  return runtimes.flatMap((runtime) => (typeof runtime?.conversationId === 'string' ? runtime.conversationId : []));
+}
+
+function conversationOfAction(action: AppAction): string | null | undefined {
+  if ('sessionId' in action) return action.sessionId;
+  if ('session' in action) return action.session.id;
+  return action.type === 'session/runtimeReceived' ? action.runtime.conversationId : undefined;
+}

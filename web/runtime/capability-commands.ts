@@ -1,0 +1,151 @@
+import type { CanvasContext, CanvasPresentation, CanvasResource } from '../../contracts/canvas.ts';
+import {
+  type CitationDetail,
+  type CitationEnvelope,
+  parseCitationDetail,
+  parseCitationEnvelope,
+} from '../../contracts/citation.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { appError } from '../../contracts/errors.ts';
+import type { GeoClientContext, GeoInteractionResponse } from '../../contracts/geo-interaction.ts';
+import { conversationUrl } from '../shared/addresses.ts';
+import { type CommandContext, requestAnswer } from './command-context.ts';
+import { fetchCitationResourceText } from './host-request.ts';
+
+/** What the canvases and the citation views ask of the host, each for one conversation. */
+
+export interface CitationCommands {
+  list(
+    conversationId: string,
+    options?: { readonly offset?: number; readonly ids?: readonly string[]; readonly signal?: AbortSignal },
+  ): Promise<CitationEnvelope>;
+  detail(conversationId: string, evidenceId: string, signal?: AbortSignal): Promise<CitationDetail>;
+}
+
+export interface VideoCommands {
+  getMetrics(conversationId: string, resourceId: string): Promise<JsonRecord>;
+}
+
+export interface GeoCommands {
+  /** Keeps what the user picked, so that a prompt can name it. */
+  createContext(conversationId: string, context: GeoClientContext): Promise<Pick<GeoClientContext, 'contextId'>>;
+  getContext(conversationId: string, contextId: string): Promise<GeoClientContext>;
+  saveScreenshot(
+    conversationId: string,
+    body: { readonly visualizationId: string; readonly sceneRevision: number; readonly dataUrl: string },
+  ): Promise<JsonRecord>;
+  respondScreenshot(
+    conversationId: string,
+    requestId: string,
+    body:
+      | { readonly status: 'captured'; readonly dataUrl: string }
+      | { readonly status: 'failed'; readonly reason: string },
+  ): Promise<JsonRecord>;
+  respond(conversationId: string, requestId: string, response: GeoInteractionResponse): Promise<JsonRecord>;
+}
+
+export interface CanvasCommands {
+  /** Shows a file that the user picked, as an agent's tool would. */
+  present(
+    conversationId: string,
+    body: { readonly adapterId: string; readonly resource: CanvasResource; readonly title: string },
+  ): Promise<CanvasPresentation>;
+  createContext(
+    conversationId: string,
+    body: {
+      readonly viewId: string;
+      readonly revision: number;
+      readonly target?: unknown;
+      readonly selection?: unknown;
+    },
+  ): Promise<CanvasContext>;
+}
+
+export interface ReportCommands {
+  loadSource(
+    conversationId: string,
+    url: string,
+  ): Promise<{ readonly content: string; readonly encoding: 'utf8'; readonly size: number; readonly stale?: true }>;
+  /** Gives an address that hands the PDF out once. */
+  exportPdf(title: string, html: string): Promise<{ readonly url: string }>;
+}
+
+export function createCitationCommands(context: CommandContext): CitationCommands {
+  return {
+    async list(sessionId, { offset = 0, ids, signal } = {}) {
+      const query = new URLSearchParams({ offset: String(offset), ...(ids && { ids: ids.join(',') }) });
+      const path = `${conversationUrl(sessionId)}/citations?${query}`;
+      const answer = await requestAnswer<{ citations: unknown }>(context, path, { sessionId, signal });
+      return parseCitationEnvelope(answer?.citations) ?? refuse('citation_invalid_response', '引用响应无效', sessionId);
+    },
+    async detail(sessionId, evidenceId, signal) {
+      const path = `${conversationUrl(sessionId)}/citations/evidence/${encodeURIComponent(evidenceId)}`;
+      const detail = parseCitationDetail(await requestAnswer(context, path, { sessionId, signal }));
+      return detail ?? refuse('citation_invalid_response', '引用详情响应无效', sessionId);
+    },
+  };
+}
+
+export function createVideoCommands(context: CommandContext): VideoCommands {
+  return {
+    getMetrics(sessionId, resourceId) {
+      const path = `${conversationUrl(sessionId)}/video-resources/${encodeURIComponent(resourceId)}/metrics`;
+      return requestAnswer(context, path, { sessionId });
+    },
+  };
+}
+
+export function createGeoCommands(context: CommandContext): GeoCommands {
+  const post = <Answer>(sessionId: string, tail: string, body: object) =>
+    requestAnswer<Answer>(context, conversationUrl(sessionId) + tail, { method: 'POST', body, sessionId });
+  return {
+    async createContext(sessionId, body) {
+      return (await post<{ reference: GeoClientContext }>(sessionId, '/geo-contexts', body)).reference;
+    },
+    async getContext(sessionId, contextId) {
+      const path = `${conversationUrl(sessionId)}/geo-contexts/${encodeURIComponent(contextId)}`;
+      return (await requestAnswer<{ context: GeoClientContext }>(context, path, { sessionId })).context;
+    },
+    saveScreenshot: (sessionId, body) => post(sessionId, '/geo-screenshots', body),
+    respondScreenshot: (sessionId, requestId, body) =>
+      post(sessionId, `/geo-screenshots/${encodeURIComponent(requestId)}/respond`, body),
+    respond: (sessionId, requestId, response) =>
+      post(sessionId, `/geo-interactions/${encodeURIComponent(requestId)}/respond`, response),
+  };
+}
+
+export function createCanvasCommands(context: CommandContext): CanvasCommands {
+  return {
+    async present(sessionId, body) {
+      const path = `${conversationUrl(sessionId)}/canvas-presentations`;
+      const options = { method: 'POST', body, sessionId };
+      return (await requestAnswer<{ canvas: CanvasPresentation }>(context, path, options)).canvas;
+    },
+    async createContext(sessionId, body) {
+      const path = `${conversationUrl(sessionId)}/canvas-contexts`;
+      const options = { method: 'POST', body, sessionId };
+      return (await requestAnswer<{ context: CanvasContext }>(context, path, options)).context;
+    },
+  };
+}
+
+export function createReportCommands(context: CommandContext): ReportCommands {
+  return {
+    async loadSource(sessionId, url) {
+      const request = { category: 'session', sessionId } as const;
+      const { content, stale } = await fetchCitationResourceText(context.http, url, request);
+      const { length: size } = new TextEncoder().encode(content);
+      return { content, encoding: 'utf8', size, ...(stale && { stale }) };
+    },
+    async exportPdf(title, html) {
+      const options = { method: 'POST', body: { title, html } };
+      const answer = await requestAnswer<{ url?: unknown }>(context, '/api/reports/pdf/download', options);
+      const url = answer?.url;
+      return typeof url === 'string' && url ? { url } : refuse('report_export_invalid_response', 'PDF 导出响应无效');
+    },
+  };
+}
+
+function refuse(code: string, message: string, sessionId?: string): never {
+  throw appError({ code, category: 'session', message, sessionId, retryable: false });
+}

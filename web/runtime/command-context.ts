@@ -1,0 +1,31 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { AppAction } from './actions.ts';
+import { type RequestOptions, type RpcContext, requestJson, sendRpcCommand } from './host-request.ts';
+
+/** What the commands of the page have to work with. */
+export interface CommandContext extends RpcContext {
+  dispatch(action: AppAction): void;
+  /** Whether a new prompt has to wait: the agent works, or earlier prompts are still on their way to it. */
+  isBusy(conversationId: string): boolean;
+  /** How often the user has said this in the conversation. */
+  countUserMessages(conversationId: string, text: string): number;
+}
+
+/** The answer to a request that concerns `sessionId`, if that is given. */
+export function requestAnswer<Answer>(
+  { http }: CommandContext,
+  path: string,
+  { sessionId, ...options }: RequestOptions & { readonly sessionId?: string } = {},
+): Promise<Answer> {
+  return requestJson(http, path, options, { category: 'session', sessionId });
+}
+
+/** The data that comes with the answer to a command. */
+export async function commandData<Data>(
+  context: CommandContext,
+  type: string,
+  fields: JsonRecord & { readonly sessionId?: string } = {},
+): Promise<Data> {
+  const { data } = await sendRpcCommand(context, { ...fields, type });
+  return data as Data;
+}

@@ -1,0 +1,139 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { type AppError, appError } from '../../contracts/errors.ts';
+import type { RpcResponse } from '../../contracts/rpc.ts';
+
+/** One request to the host. Whatever goes wrong reaches the caller as an `AppError`; nothing is sent again by itself. */
+
+export interface RequestOptions {
+  readonly method?: string;
+  /** Sent as JSON, form data as it is. */
+  readonly body?: unknown;
+  readonly signal?: AbortSignal;
+  readonly headers?: Readonly<Record<string, string>>;
+}
+
+export type HostFetch = (path: string, options?: RequestOptions) => Promise<Response>;
+
+export interface RequestContext {
+  readonly category: AppError['category'];
+  /** The conversation that the request is about. */
+  readonly sessionId?: string;
+}
+
+export interface RpcContext {
+  readonly http: HostFetch;
+  liveSessionId(conversationId: string): string | null;
+}
+
+/** Answered by the host as a whole when the conversation doesn't run. */
+const SESSIONLESS_COMMANDS = ['get_available_models', 'refresh_models'];
+
+/** The host's answer as it stands; null when it isn't JSON. */
+export async function requestJson<Answer>(
+  http: HostFetch,
+  path: string,
+  options: RequestOptions,
+  context: RequestContext,
+): Promise<Answer> {
+  const response = await request(http, path, options, context);
+  const body: unknown = await response.json().catch(() => null);
+  const answer = asRecord(body);
+  const { sessionId, category } = context;
+  if (!response.ok) {
+    const { status } = response;
+    const details = ['report', 'itemId', 'conversationId'].flatMap((key) =>
+      answer?.[key] === undefined ? [] : [[key, answer[key]]],
+    );
+    throw appError({
+      code: typeof answer?.code === 'string' && answer.code ? answer.code : 'http_error',
+      category,
+      message: String(answer?.error ?? `HTTP ${status}`),
+      sessionId,
+      retryable: status >= 500,
+      diagnostics: { status, path, ...Object.fromEntries(details) },
+    });
+  }
+  if (typeof answer?.error === 'string' && !('success' in answer)) {
+    const { error: message } = answer;
+    throw appError({ code: 'api_error', category, message, sessionId, retryable: false, diagnostics: { path } });
+  }
+  return body as Answer;
+}
+
+/** The text of a cited file; `stale` when the file has changed since it was cited. */
+export async function fetchCitationResourceText(
+  http: HostFetch,
+  url: string,
+  context: RequestContext,
+): Promise<{ content: string; stale: boolean }> {
+  const response = await request(http, url, {}, context);
+  const { status, headers } = response;
+  if (!response.ok) {
+    throw appError({
+      code: headers.get('X-Citation-Error') || 'http_error',
+      category: context.category,
+      message: `HTTP ${status}`,
+      sessionId: context.sessionId,
+      retryable: status >= 500,
+      diagnostics: { status, path: url },
+    });
+  }
+  return { content: await response.text(), stale: headers.get('X-Citation-Resource-Stale') === '1' };
+}
+
+/** Sends a command, which names its conversation, to the agent that runs for it now. */
+export async function sendRpcCommand(
+  { http, liveSessionId }: RpcContext,
+  { sessionId, ...command }: JsonRecord & { type: string; sessionId?: string },
+): Promise<RpcResponse> {
+  const boundSession = sessionId && liveSessionId(sessionId);
+  if (sessionId && !boundSession && !SESSIONLESS_COMMANDS.includes(command.type)) {
+    const message = '请先激活此会话。';
+    throw appError({ code: 'conversation_not_active', category: 'session', message, sessionId, retryable: false });
+  }
+  const body = boundSession ? { ...command, sessionId: boundSession } : command;
+  const context = { category: 'session', sessionId } as const;
+  const response = await requestJson<RpcResponse>(http, '/api/rpc', { method: 'POST', body }, context);
+  if (response?.success !== false) return response;
+  const message = String(response.error ?? 'RPC command failed');
+  const isUnknown = response.delivery === 'unknown' || message.startsWith('RPC command timed out:');
+  throw appError({
+    ...context,
+    code: isUnknown ? 'delivery_unknown' : 'rpc_command_failed',
+    message,
+    retryable: false,
+    diagnostics: { command: command.type },
+  });
+}
+
+/** What a failure says of itself, whether it is an error object or an `AppError`. */
+export function failureMessage(cause: unknown): string {
+  const message = asRecord(cause)?.message;
+  return typeof message === 'string' ? message : String(cause);
+}
+
+export function isAppError(cause: unknown): cause is AppError {
+  const error = asRecord(cause);
+  return typeof error?.code === 'string' && typeof error.category === 'string';
+}
+
+async function request(
+  http: HostFetch,
+  path: string,
+  options: RequestOptions,
+  { sessionId }: RequestContext,
+): Promise<Response> {
+  try {
+    return await http(path, options);
+  } catch (cause) {
+    if (isAppError(cause)) throw cause;
+    throw appError({
+      code: 'http_network_error',
+      category: 'transport',
+      message: failureMessage(cause),
+      sessionId,
+      retryable: true,
+      diagnostics: { path },
+    });
+  }
+}

@@ -1,0 +1,44 @@
+import { composerDraftStore } from '../conversation/composer-drafts.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { type BrowserKernel, createBrowserKernel } from './browser-kernel.ts';
+import type { QueuedPrompt } from './conversation-store.ts';
+import { createHostClient } from './host-client.ts';
+import { WebSocketTransport } from './websocket-transport.ts';
+
+/** The page's one kernel, and its connection to the host that served the page. */
+
+const transport = new WebSocketTransport(`${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`);
+
+const hostClient = createHostClient({
+  transport,
+  dispatch: (action) => browserKernel.dispatch(action),
+  translate: (key) => i18n.t(key),
+});
+
+export const browserKernel: BrowserKernel = createBrowserKernel({
+  transport,
+  http: hostClient.hostFetch,
+  returnPrompts,
+});
+
+export const { startHostConnection, restartHostConnection, probeHostHealth } = hostClient;
+
+/** Prompts whose agent is gone stand in the message field again, behind what the user is writing there. */
+function returnPrompts(conversationId: string, prompts: readonly QueuedPrompt[]): void {
+  const texts = [composerDraftStore.getMessage(conversationId), ...prompts.map(({ message }) => message)];
+  composerDraftStore.setMessage(conversationId, texts.filter(Boolean).join('\n\n'));
+
+  const known = browserKernel.stores.session.get().attachmentsBySession[conversationId] ?? {};
+  const attached = new Set(prompts.flatMap(({ attachmentIds = [] }) => attachmentIds));
+  composerDraftStore.setPending(conversationId, (pending) => {
+    const there = new Set(pending.map(({ attachment }) => attachment?.id));
+    const returned = [...attached].flatMap((id) => (known[id] && !there.has(id) ? known[id] : []));
+    const ready = returned.map((attachment) => ({
+      localId: attachment.id,
+      name: attachment.name,
+      status: 'ready' as const,
+      attachment,
+    }));
+    return [...pending, ...ready];
+  });
+}

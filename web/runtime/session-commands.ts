@@ -1,0 +1,242 @@
+import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { appError } from '../../contracts/errors.ts';
+import type { SessionMetadata } from '../../contracts/live-session.ts';
+import type { ConversationRecord, CreateConversationInput, WorkspaceManifest } from '../../contracts/workspace.ts';
+import type {
+  ConversationSearchResult,
+  LinkedConversationSnapshot,
+  WorkspaceIndex,
+} from '../../contracts/workspace-index.ts';
+import { conversationUrl } from '../shared/addresses.ts';
+import type { ConversationSnapshotView } from './actions.ts';
+import { type CommandContext, requestAnswer } from './command-context.ts';
+import { type ConversationView, projectConversation } from './conversation-view.ts';
+
+export interface SessionCommands {
+  list(): Promise<WorkspaceIndex>;
+  searchHistory(query: string): Promise<ConversationSearchResult[]>;
+  create(input: CreateConversationInput): Promise<ConversationView>;
+  /** Starts the conversation's agent and shows the conversation as it is then. */
+  activate(conversationId: string, body?: ActivationInput): Promise<ConversationView | undefined>;
+  rename(change: {
+    readonly conversationId: string;
+    readonly name: string;
+    readonly expectedRevision: number;
+  }): Promise<void>;
+  moveConversation(conversationId: string, body: JsonRecord): Promise<ConversationView>;
+  loadSnapshot(conversationId: string): Promise<ConversationSnapshotView>;
+  listFiles(conversationId: string, path?: string): Promise<FileListing>;
+  readFileContent(conversationId: string, path: string): Promise<FileContent>;
+  /** Opens a file with the program that the host's system has for it. */
+  openInSystem(conversationId: string, path: string): Promise<void>;
+  listAttachments(conversationId: string): Promise<AttachmentRecord[]>;
+  uploadAttachment(upload: {
+    readonly sessionId: string;
+    readonly file: File;
+    readonly source: AttachmentRecord['source'];
+  }): Promise<AttachmentRecord>;
+  deleteAttachment(conversationId: string, attachmentId: string): Promise<void>;
+  /** Ends the conversation's agent; refused while it works, unless `stopCurrent` is set. */
+  close(conversationId: string, stopCurrent?: boolean): Promise<void>;
+  deleteConversation(conversationId: string, body: DeletionInput): Promise<void>;
+  updateWorkspace(workspaceId: string, body: JsonRecord): Promise<void>;
+  deleteWorkspace(workspaceId: string, body: DeletionInput): Promise<void>;
+  deleteIsolatedWorkspace(workspaceId: string, body: DeletionInput): Promise<void>;
+  /** Asks for a report of the storage inventory or, with a body, decides something in it. */
+  migration<Answer = JsonRecord>(path?: string, body?: JsonRecord): Promise<Answer>;
+}
+
+export interface ActivationInput {
+  readonly stopCurrent?: boolean;
+  readonly confirmCurrentConfiguration?: JsonRecord;
+}
+
+export interface DeletionInput {
+  readonly requestId: string;
+  readonly expectedRevision: number;
+  readonly confirm: boolean;
+  readonly stopCurrent?: boolean;
+}
+
+export interface FileListing {
+  /** The directory as the host resolves it. */
+  readonly path: string;
+  readonly items: readonly FileItem[];
+}
+
+export interface FileItem {
+  readonly name: string;
+  readonly path: string;
+  readonly isDirectory: boolean;
+  /** In bytes; null for a directory. */
+  readonly size: number | null;
+  /** In milliseconds. */
+  readonly mtime: number;
+}
+
+export interface FileContent {
+  readonly content: string;
+  readonly encoding: 'utf8' | 'base64';
+  readonly size: number;
+}
+
+/** Loads a snapshot while keeping what comes for its conversation meanwhile. */
+export type Fenced = (
+  conversationId: string,
+  load: () => Promise<ConversationSnapshotView>,
+) => Promise<ConversationSnapshotView>;
+
+interface ConversationAnswer {
+  readonly conversation: ConversationRecord;
+  readonly workspace: { readonly id: string; readonly path: string; readonly revision: number };
+  readonly runtime: SessionMetadata | null;
+}
+
+const SHORTEST_QUERY = 2;
+
+export function createSessionCommands(context: CommandContext, fenced: Fenced): SessionCommands {
+  const { dispatch, liveSessionId } = context;
+  /** Rises with every change of a conversation's attachments: a list that was asked for before is out of date. */
+  const attachmentTurns = new Map<string, number>();
+
+  function nextTurn(sessionId: string): number {
+    const turn = (attachmentTurns.get(sessionId) ?? 0) + 1;
+    attachmentTurns.set(sessionId, turn);
+    return turn;
+  }
+
+  /** What the host has closed; the frame that tells so may come later. */
+  function forgetRuntime(conversationId: string): void {
+    const bound = liveSessionId(conversationId);
+    if (bound) dispatch({ type: 'session/runtimeClosed', liveSessionId: bound });
+  }
+
+  function loadSnapshot(sessionId: string): Promise<ConversationSnapshotView> {
+    return fenced(sessionId, async () => {
+      const answer = await requestAnswer<LinkedConversationSnapshot>(
+        context,
+        `${conversationUrl(sessionId)}/snapshot`,
+        {
+          sessionId,
+        },
+      );
+      const { snapshot, conversation, workspace, runtime, resourceLinks, hostGeneration, revision } = answer;
+      const session = { ...projectConversation(conversation, workspace, runtime), resourceLinks };
+      return { ...snapshot, hostGeneration, revision, sessionId, session };
+    });
+  }
+
+  async function changeWorkspace(path: string, method: string, body: object): Promise<void> {
+    await requestAnswer(context, path, { method, body });
+  }
+
+  return {
+    loadSnapshot,
+    async list() {
+      const index = await requestAnswer<WorkspaceIndex>(context, '/api/workspaces');
+      dispatch({ type: 'session/indexReceived', index });
+      return index;
+    },
+    async searchHistory(query) {
+      const q = query.trim();
+      if (q.length < SHORTEST_QUERY) return [];
+      const path = `/api/conversations/search?${new URLSearchParams({ q })}`;
+      return (await requestAnswer<{ results: ConversationSearchResult[] }>(context, path)).results;
+    },
+    async create(body) {
+      const { conversation, manifest, directory } = await requestAnswer<{
+        conversation: ConversationRecord;
+        manifest: WorkspaceManifest;
+        directory: string;
+      }>(context, '/api/conversations', { method: 'POST', body });
+      return projectConversation(conversation, { ...manifest, path: directory }, null);
+    },
+    async activate(sessionId, body = {}) {
+      const path = `${conversationUrl(sessionId)}/activate`;
+      const answer = await requestAnswer<{ runtime: SessionMetadata }>(context, path, {
+        method: 'POST',
+        body,
+        sessionId,
+      });
+      dispatch({ type: 'session/runtimeReceived', runtime: answer.runtime });
+      const snapshot = await loadSnapshot(sessionId);
+      dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
+      return snapshot.session;
+    },
+    async rename({ conversationId: sessionId, ...body }) {
+      await requestAnswer(context, conversationUrl(sessionId), { method: 'PATCH', body, sessionId });
+      dispatch({ type: 'session/updated', session: { id: sessionId, sessionName: body.name } });
+    },
+    async moveConversation(sessionId, body) {
+      const path = `${conversationUrl(sessionId)}/move`;
+      const answer = await requestAnswer<ConversationAnswer>(context, path, { method: 'POST', body, sessionId });
+      forgetRuntime(sessionId);
+      const session = projectConversation(answer.conversation, answer.workspace, answer.runtime);
+      dispatch({ type: 'session/updated', session });
+      return session;
+    },
+    listFiles(sessionId, path) {
+      const query = path === undefined ? '' : `?${new URLSearchParams({ path })}`;
+      return requestAnswer(context, `${conversationUrl(sessionId)}/files${query}`, { sessionId });
+    },
+    readFileContent(sessionId, path) {
+      const query = new URLSearchParams({ path });
+      return requestAnswer(context, `${conversationUrl(sessionId)}/files/content?${query}`, { sessionId });
+    },
+    async openInSystem(sessionId, path) {
+      const url = `${conversationUrl(sessionId)}/open`;
+      await requestAnswer(context, url, { method: 'POST', body: { path }, sessionId });
+    },
+    async listAttachments(sessionId) {
+      const turn = nextTurn(sessionId);
+      const path = `${conversationUrl(sessionId)}/attachments`;
+      const answer = await requestAnswer<{ attachments?: AttachmentRecord[] }>(context, path, { sessionId });
+      const attachments = answer.attachments ?? [];
+      if (attachmentTurns.get(sessionId) === turn) {
+        dispatch({ type: 'session/attachmentsReceived', sessionId, attachments });
+      }
+      return attachments;
+    },
+    async uploadAttachment({ sessionId, file, source }) {
+      const body = new FormData();
+      body.append('file', file, file.name);
+      const path = `${conversationUrl(sessionId)}/attachments?${new URLSearchParams({ source })}`;
+      const answer = await requestAnswer<{ attachments?: AttachmentRecord[] }>(context, path, {
+        method: 'POST',
+        body,
+        sessionId,
+      });
+      const attachment = answer?.attachments?.[0];
+      if (!attachment) {
+        const fault = { code: 'attachment_upload_invalid_response', message: '附件上传响应无效' };
+        throw appError({ ...fault, category: 'transport', sessionId, retryable: false });
+      }
+      nextTurn(sessionId);
+      dispatch({ type: 'session/attachmentAdded', sessionId, attachment });
+      return attachment;
+    },
+    async deleteAttachment(sessionId, attachmentId) {
+      const path = `${conversationUrl(sessionId)}/attachments/${encodeURIComponent(attachmentId)}`;
+      await requestAnswer(context, path, { method: 'DELETE', sessionId });
+      nextTurn(sessionId);
+      dispatch({ type: 'session/attachmentRemoved', sessionId, attachmentId });
+    },
+    async close(sessionId, stopCurrent = false) {
+      const path = `${conversationUrl(sessionId)}/close`;
+      await requestAnswer(context, path, { method: 'POST', body: { stopCurrent }, sessionId });
+      forgetRuntime(sessionId);
+    },
+    deleteConversation: (conversationId, body) => changeWorkspace(conversationUrl(conversationId), 'DELETE', body),
+    updateWorkspace: (workspaceId, body) => changeWorkspace(workspaceUrl(workspaceId), 'PATCH', body),
+    deleteWorkspace: (workspaceId, body) => changeWorkspace(`${workspaceUrl(workspaceId)}/delete`, 'POST', body),
+    deleteIsolatedWorkspace: (workspaceId, body) =>
+      changeWorkspace(`${workspaceUrl(workspaceId)}/migration/delete`, 'POST', body),
+    migration: (path = '/api/migration', body) =>
+      requestAnswer(context, path, body === undefined ? {} : { method: 'POST', body }),
+  };
+}
+
+function workspaceUrl(workspaceId: string): string {
+  return `/api/workspaces/${encodeURIComponent(workspaceId)}`;
+}
