@@ -17,8 +17,8 @@ export interface WebSocketOptions {
   server: Server;
   /** The clients that said hello, and what they see first. */
   sessions: {
-    readonly clients: ReadonlySet<WebSocket>;
-    addClient(client: WebSocket): void;
+    readonly clients: ReadonlyMap<WebSocket, Duplex>;
+    addClient(client: WebSocket, connection: Duplex): void;
     removeClient(client: WebSocket): void;
     list(): SessionMetadata[];
     clock(): BroadcastClock;
@@ -52,7 +52,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
       return refuse(socket, 'HTTP/1.1 401 Unauthorized', 'WWW-Authenticate: Basic realm="Brelk"');
     }
     if (req.url !== '/ws') return socket.destroy();
-    wss.handleUpgrade(req, socket, head, connect);
+    wss.handleUpgrade(req, socket, head, (client) => connect(client, socket));
   });
 
   function isLoggedIn(req: IncomingMessage): boolean {
@@ -63,7 +63,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
     }
   }
 
-  function connect(client: WebSocket): void {
+  function connect(client: WebSocket, connection: Duplex): void {
     let hasGreeted = false;
     const helloTimer = setTimeout(() => client.close(CLOSE_UNSUPPORTED_CLIENT, 'unsupported_client'), HELLO_TIMEOUT_MS);
     helloTimer.unref();
@@ -85,7 +85,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
       hasGreeted = true;
       clearTimeout(helloTimer);
       // In one step, so that no broadcast comes before the state that it builds on.
-      sessions.addClient(client);
+      sessions.addClient(client, connection);
       send(client, {
         type: 'state',
         protocolVersion: AGENT_HOST_PROTOCOL_VERSION,
@@ -96,7 +96,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
   }
 
   const heartbeat = setInterval(() => {
-    for (const client of sessions.clients) {
+    for (const client of sessions.clients.keys()) {
       if (client.readyState !== WebSocket.OPEN) {
         sessions.removeClient(client);
       } else if (answering.delete(client)) {

@@ -83,6 +83,10 @@ export class AgentProcess {
   }
 
   private readOutput(chunk: Buffer): void {
+    // A process that says much at once would otherwise keep the host from everybody else.
+    const { stdout } = this.child;
+    stdout?.pause();
+    setImmediate(() => stdout?.resume());
     const lines = this.output.add(chunk);
     if (lines) for (const line of lines) this.options.onLine(line);
     else this.options.onEndlessLine();

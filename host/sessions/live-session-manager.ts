@@ -1,5 +1,6 @@
 import type { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import type { Duplex } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import type { CapabilityMismatch } from '../../contracts/capabilities.ts';
@@ -48,11 +49,13 @@ export type CloseReason =
  */
 export class LiveSessionManager {
   readonly sessions = new Map<string, PiRpcSession>();
-  readonly clients = new Set<WebSocket>();
+  /** Each with the connection below it. */
+  readonly clients = new Map<WebSocket, Duplex>();
   readonly runtime: SessionRuntimeDependencies;
   piVersion = PI_RUNTIME_MINIMUM;
   private readonly hostGeneration = randomUUID();
   private revision = 0;
+  private isJoiningWrites = false;
   private startingSessions = 0;
   private readonly closingSessions = new Map<string, Promise<boolean>>();
   /** What each session's clients were told last of it. */
@@ -68,8 +71,8 @@ export class LiveSessionManager {
     this.piVersion = version;
   }
 
-  addClient(client: WebSocket): void {
-    this.clients.add(client);
+  addClient(client: WebSocket, connection: Duplex): void {
+    this.clients.set(client, connection);
   }
 
   removeClient(client: WebSocket): void {
@@ -85,7 +88,8 @@ export class LiveSessionManager {
   broadcast(payload: JsonRecord): void {
     this.revision += 1;
     const frame = Buffer.from(JSON.stringify({ ...payload, ...this.clock() }));
-    for (const client of this.clients) {
+    this.joinWrites();
+    for (const client of this.clients.keys()) {
       if (client.bufferedAmount + frame.length > MAXIMUM_QUEUED_BYTES) {
         client.terminate();
         this.removeClient(client);
@@ -93,6 +97,18 @@ export class LiveSessionManager {
         client.send(frame, { binary: false }, () => {});
       }
     }
+  }
+
+  /** All frames of one turn leave a connection together: a write of its own costs more than all that comes before it. */
+  private joinWrites(): void {
+    if (this.isJoiningWrites) return;
+    this.isJoiningWrites = true;
+    const connections = [...this.clients.values()];
+    for (const connection of connections) connection.cork();
+    process.nextTick(() => {
+      this.isJoiningWrites = false;
+      for (const connection of connections) connection.uncork();
+    });
   }
 
   /** Tells the clients what is new about a session that has shown itself ready. */
