@@ -32,14 +32,14 @@ const AGENT = join(ROOT, 'dist', 'agent-runtime', 'main.js');
 export interface SessionsOptions {
   /** Of the scripted model server. */
   baseUrl?: string;
-  model?: JsonRecord;
+  models?: string[];
   /** A script in place of the agent runtime, for what a sound one never does. */
   agentScript?: string;
 }
 
 export type Frame = JsonRecord & { type: string; event?: JsonRecord };
 
-export async function createSessions({ baseUrl, model, agentScript }: SessionsOptions = {}) {
+export async function createSessions({ baseUrl, models = ['scripted'], agentScript }: SessionsOptions = {}) {
   const data = await createUserData();
   const folder = (name: string) => {
     const path = join(data.root, name);
@@ -51,7 +51,7 @@ export async function createSessions({ baseUrl, model, agentScript }: SessionsOp
     baseUrl,
     apiKey: 'dummy-credential',
     api: 'openai-completions',
-    models: [{ id: 'scripted', ...model }],
+    models: models.map((id) => ({ id })),
   };
   if (baseUrl) writeFileSync(join(agentDirectory, 'models.json'), JSON.stringify({ providers: { test: provider } }));
 
@@ -97,8 +97,9 @@ export async function createSessions({ baseUrl, model, agentScript }: SessionsOp
     manager,
     runtime,
     frames,
-    /** What the agents said, as the clients heard it. */
-    events: () => frames.flatMap(({ event }) => event ?? []),
+    /** What the session's agent said, as the clients heard it. */
+    eventsOf: (session: PiRpcSession) =>
+      frames.flatMap(({ sessionId, event }) => (event && sessionId === session.id ? [event] : [])),
     /** A conversation that has not run yet. */
     async create() {
       const { directory, manifest } = await data.addWorkspace(`w${Math.random()}`, [{ modelSpec: 'test/scripted' }]);

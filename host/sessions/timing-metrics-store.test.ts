@@ -1,0 +1,54 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { TimingMetricsStore } from './timing-metrics-store.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'timing-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const id = (digit: number) => `conv_00000000-0000-4000-8000-00000000000${digit}`;
+const fileOf = (conversation: string) => join(folder, '.brelk/conversations', conversation, 'timing-metrics.v1.json');
+
+it('puts the times back onto the messages that it was told of', () => {
+  const store = new TimingMetricsStore(folder, id(1));
+  const thought = (text: string, others: object = {}) => ({
+    role: 'assistant',
+    timestamp: 5,
+    content: [{ type: 'thinking', thinking: text }, { type: 'text' }],
+    ...others,
+  });
+  const named = thought('a', { responseId: 'r' });
+  const unnamed = thought('b');
+  const stamped = store.recordThinking(named, 1_000, 1_200, 200);
+  store.recordThinking(unnamed, 2_000, 2_300, 300);
+  // The clock was set back while the tool ran; the file must stay readable.
+  store.recordTool('t', 9_000, 4_000, 0);
+  const result = { role: 'toolResult', toolCallId: 't' };
+
+  const entries = [named, unnamed, thought('c'), result, { ...result, durationMs: 7 }].map((message) => ({ message }));
+  const messages = new TimingMetricsStore(folder, id(1)).enrichEntries(entries).map(({ message }) => message);
+  expect(messages[0]).toEqual(stamped);
+  expect(messages).toMatchObject([
+    { content: [{ startedAt: 1_000, durationMs: 200 }, {}] },
+    { content: [{ startedAt: 2_000, durationMs: 300 }, {}] },
+    thought('c'),
+    { startedAt: 9_000, durationMs: 0 },
+    { startedAt: 9_000, durationMs: 7 },
+  ]);
+  expect(JSON.parse(readFileSync(fileOf(id(1)), 'utf8')).records['tool:t'].endedAt).toBe(9_000);
+});
+
+it.each([
+  { schemaVersion: 2, records: {} },
+  { schemaVersion: 1, records: [] },
+  {
+    schemaVersion: 1,
+    records: { 'tool:t': { kind: 'tool', sourceId: 't', startedAt: 1, endedAt: 2, durationMs: -1 } },
+  },
+])('refuses a damaged file and leaves it: %j', (content) => {
+  new TimingMetricsStore(folder, id(2)).recordTool('t', 1, 2, 1);
+  writeFileSync(fileOf(id(2)), JSON.stringify(content));
+  expect(() => new TimingMetricsStore(folder, id(2))).toThrow(expect.objectContaining({ code: 'metadata_corrupt' }));
+  expect(readFileSync(fileOf(id(2)), 'utf8')).toBe(JSON.stringify(content));
+  rmSync(fileOf(id(2)));
+});
