@@ -23,7 +23,8 @@ async function settled(session: PiRpcSession): Promise<void> {
   await eventually('its figures are there', () => session.transport.pendingCount === 0);
 }
 
-const messagesOf = (entries: readonly JsonRecord[]) => entries.flatMap(({ message }) => asRecord(message) ?? []);
+const messagesOf = (entries: readonly JsonRecord[]) =>
+  entries.flatMap<JsonRecord>(({ message }) => asRecord(message) ?? []);
 const closeOf = (session: PiRpcSession) =>
   live.frames.find(({ type, sessionId }) => type === 'live_session_closed' && sessionId === session.id);
 
