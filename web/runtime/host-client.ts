@@ -9,6 +9,8 @@ import type { AppAction, HostHealth } from './actions.ts';
 import { failureMessage, type HostFetch, type RequestOptions } from './host-request.ts';
 
 export interface HostClientOptions {
+  /** Takes paths of the host. */
+  readonly fetch: (path: string, init: RequestInit) => Promise<Response>;
   readonly transport: { connect(): void; forceReconnect(): void };
   dispatch(action: AppAction): void;
   translate(key: HostNotice): string;
@@ -37,7 +39,7 @@ const UNGATED_PATH =
 const UNGATED_COMMANDS = ['get_auth', 'set_auth', 'open_logs_directory'];
 
 /** The page's road to its host: every request asks for the host's health first, so that the page always knows it. */
-export function createHostClient({ transport, dispatch, translate }: HostClientOptions): HostClient {
+export function createHostClient({ fetch, transport, dispatch, translate }: HostClientOptions): HostClient {
   let isStarted = false;
   let probe: Promise<HostHealth> | undefined;
   let probeTimer: ReturnType<typeof setTimeout> | undefined;

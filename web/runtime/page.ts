@@ -7,9 +7,11 @@ import { WebSocketTransport } from './websocket-transport.ts';
 
 /** The page's one kernel, and its connection to the host that served the page. */
 
-const transport = new WebSocketTransport(`${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`);
+const socketUrl = `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`;
+const transport = new WebSocketTransport(() => new WebSocket(socketUrl));
 
 const hostClient = createHostClient({
+  fetch: (path, init) => fetch(path, init),
   transport,
   dispatch: (action) => browserKernel.dispatch(action),
   translate: (key) => i18n.t(key),

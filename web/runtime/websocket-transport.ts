@@ -6,24 +6,25 @@ export type TransportSignal =
 
 type Listener = (signal: TransportSignal) => void;
 
+const OPEN = 1;
 const CLOSE_UNSUPPORTED_CLIENT = 4006;
+const FIRST_DELAY_MS = 1_000;
+const LONGEST_DELAY_MS = 10_000;
 
 /**
  * The page's one socket to its host: it only listens, and after every loss it connects again by itself. Only a host that
  * doesn't understand this page is left alone until somebody asks for a connection.
  */
 export class WebSocketTransport {
-  readonly url: string;
-  readonly reconnectDelay = 1_000;
-  readonly maxReconnectDelay = 10_000;
+  private readonly open: () => WebSocket;
   private ws: WebSocket | undefined;
   private reconnectAttempts = 0;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly listeners = new Set<Listener>();
   private readonly diagnose = boundedDiagnostics();
 
-  constructor(url: string) {
-    this.url = url;
+  constructor(open: () => WebSocket) {
+    this.open = open;
   }
 
   subscribe(listener: Listener): () => void {
@@ -35,7 +36,7 @@ export class WebSocketTransport {
   connect(): void {
     if (this.ws) return;
     clearTimeout(this.reconnectTimer);
-    const socket = new WebSocket(this.url);
+    const socket = this.open();
     this.ws = socket;
     // What a socket says after it was given up no longer counts.
     const whenCurrent =
@@ -62,7 +63,7 @@ export class WebSocketTransport {
   /** For when the connection can't be trusted: after the machine has slept, a dead socket looks open for minutes. */
   forceReconnect(): void {
     this.reconnectAttempts = 0;
-    if (this.ws?.readyState === WebSocket.OPEN) {
+    if (this.ws?.readyState === OPEN) {
       const replaced = this.ws;
       this.ws = undefined;
       replaced.close(1000, 'force reconnect');
@@ -93,7 +94,7 @@ export class WebSocketTransport {
 
   private attemptReconnect(): void {
     this.reconnectAttempts += 1;
-    const delay = Math.min(this.maxReconnectDelay, this.reconnectDelay * 2 ** (this.reconnectAttempts - 1));
+    const delay = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (this.reconnectAttempts - 1));
     console.log(`[WS] Reconnecting in ${delay}ms (attempt ${this.reconnectAttempts})`);
     clearTimeout(this.reconnectTimer);
     this.reconnectTimer = setTimeout(() => this.connect(), delay);

@@ -1,0 +1,117 @@
+import { beforeAll, expect, test } from 'vitest';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { createConversation, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { openWorkbench } from '../support/workbench.ts';
+
+let host: TestHost;
+let server: ModelServer;
+
+beforeAll(async () => {
+  server = await startModelServer([]);
+  host = await startHost();
+  useModel(host, server.baseUrl);
+  await host.isReady();
+  return () => server.close();
+});
+
+/** A window with a new conversation whose agent runs. */
+async function startConversation(on = host) {
+  const { id } = await createConversation(on);
+  const page = openWorkbench(on);
+  await page.show(id);
+  await page.kernel.commands.session.activate(id);
+  const say = (message: string) => page.kernel.commands.agent.sendPrompt({ sessionId: id, message });
+  return { id, page, say, read: () => page.read(id) };
+}
+
+test('windows that open in the middle of a run show neither a gap nor a repeat', async () => {
+  const words = Array.from({ length: 120 }, (_, index) => `word ${index}`).join('\n ');
+  const speed = { pieceLength: 5, piecesPerSecond: 400 };
+  server.play([
+    {
+      reasoning: words,
+      text: words,
+      toolCalls: [{ name: 'bash', arguments: { command: 'sleep 0.3; echo done' } }],
+      ...speed,
+    },
+    { text: words, ...speed },
+  ]);
+  const { id, page, say, read } = await startConversation();
+  await say('Count');
+
+  const later: ReturnType<typeof openWorkbench>[] = [];
+  while (page.kernel.stores.session.isStreaming(id)) {
+    const length = read().join('').length;
+    const window = openWorkbench(host);
+    later.push(window);
+    await window.show(id);
+    await eventually(
+      'more of the run',
+      () => read().join('').length > length + 200 || !page.kernel.stores.session.isStreaming(id),
+    );
+  }
+  const expected = ['user: Count', `thoughts: ${words}`, `assistant: ${words}`, 'bash: done', `assistant: ${words}`];
+  expect(read()).toEqual(expected);
+  expect(later.length).toBeGreaterThan(5);
+  for (const window of later) {
+    await window.idle(id);
+    expect(window.read(id)).toEqual(expected);
+  }
+});
+
+test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
+  server.play(() => ({ text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 }));
+  const { id, page, say, read } = await startConversation();
+  const queued = () => page.kernel.stores.conversation.find(id)?.live.queued ?? [];
+  const cancel = (message: string) => {
+    const clientCommandId = queued().find((prompt) => prompt.message === message)?.clientCommandId ?? '';
+    page.kernel.dispatch({ type: 'conversation/queueItemRemoved', sessionId: id, clientCommandId });
+  };
+  await say('first');
+  await eventually('a run', () => page.kernel.stores.session.isStreaming(id));
+  for (const message of ['again', 'again', 'cancelled', 'on its way', 'last']) await say(message);
+  cancel('cancelled');
+  await new Promise((resolve) => {
+    page.kernel.stores.session.subscribe(({ streamingBySession }) => {
+      if (!streamingBySession[id] && queued()[0]?.message === 'on its way') setImmediate(resolve);
+    });
+  });
+  // Its request is under way: it can't be held back any more, and must not take the next one with it.
+  cancel('on its way');
+  await eventually(
+    'the last answer',
+    () => read().at(-2) === 'user: last' && !page.kernel.stores.session.isStreaming(id),
+  );
+
+  const expected = ['first', 'again', 'again', 'on its way', 'last'].flatMap((text) => [
+    `user: ${text}`,
+    'assistant: Yes.',
+  ]);
+  expect(read()).toEqual(expected);
+  const fresh = openWorkbench(host);
+  await fresh.show(id);
+  expect(fresh.read(id)).toEqual(expected);
+});
+
+test('a window finds back to a host that was killed in the middle of a run, and shows what is left of it', async () => {
+  const doomed = await startHost();
+  useModel(doomed, server.baseUrl);
+  await doomed.isReady();
+  server.play([{ text: 'An endless story. ', isEndless: true, piecesPerSecond: 50 }]);
+  const { id, page, say, read } = await startConversation(doomed);
+  await say('Tell me');
+  await eventually('an answer', () => (read()[1]?.length ?? 0) > 100);
+  await say('And then?');
+
+  doomed.process.kill('SIGKILL');
+  await doomed.ended();
+  const restarted = await startHost({ home: doomed.home });
+  page.moveTo(restarted);
+  const fresh = openWorkbench(restarted);
+  await fresh.show(id);
+  await eventually('the same in both windows', () => read().join() === fresh.read(id).join());
+  expect(read()[0]).toBe('user: Tell me');
+  expect(page.kernel.stores.session.isStreaming(id)).toBe(false);
+  expect(page.returned.map(({ message }) => message)).toEqual(['And then?']);
+});
