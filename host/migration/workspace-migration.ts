@@ -72,7 +72,7 @@ export class WorkspaceMigration {
         return this.unready('initializing', 'inventory', conflict('workspace_transfer_pending', message));
       }
       const { systemReadiness, phase, items } = this.inventoryFile.committed();
-      this.store.readCatalog();
+      this.store.catalog();
       if (systemReadiness === 'ready' && this.writer.isLocked) {
         const message =
           'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.';
@@ -115,7 +115,7 @@ export class WorkspaceMigration {
   assertWorkspaceReady(workspaceId: string, live?: LiveDirectories): void {
     this.assertSystemReady();
     const { scopes, items } = this.inventoryFile.committed();
-    const entry = this.store.readCatalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
+    const entry = this.store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
     const isUnrequested = entry?.creationRequestId === null && entry.kind !== 'standalone';
     if (isUnrequested && !isInWorkspaceRoots(entry.path, scopes)) {
       throw conflict(

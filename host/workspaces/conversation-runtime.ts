@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import type { SessionSnapshot } from '../../contracts/session.ts';
+import { asRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { ConversationRecord, StartFailure } from '../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
 import type { CloseReason, LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession, PiRpcSessionOptions, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
+import type { SessionHistories } from '../sessions/session-histories.ts';
 import { orCancelled } from '../util/cancellation.ts';
 import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
@@ -38,19 +38,9 @@ export interface ConversationRuntimeOptions {
   /** Gives the plan to launch with once everything that it names is proved to be unchanged. */
   verifyPlan(plan: ResolvedSessionPlan, directory: string, modelSpec: string | null): Promise<ResolvedSessionPlan>;
   createSession(options: PiRpcSessionOptions): PiRpcSession;
-  histories: ConversationHistories;
+  histories: SessionHistories;
   /** Learns that nobody is left who could answer the session's commands. */
   forgetSession(sessionId: string): void;
-}
-
-/** The agent's history files, as live sessions read them. */
-export interface ConversationHistories {
-  /** Serves others meanwhile, however long the history is. */
-  read(file: string): Promise<readonly JsonRecord[]>;
-  /** Whether the history needed the repair. */
-  repairNameTail(file: string, name: string): boolean;
-  /** What a conversation shows of these rows, with all that the host knows about its messages. */
-  project(scope: { cwd: string; conversationId: string }, rows: readonly JsonRecord[]): SessionSnapshot;
 }
 
 interface ConversationInstance {
@@ -179,7 +169,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     lease: WorkspaceRuntimeLease,
   ): Promise<PiRpcSession> {
     const { store, sessions, histories, createSession } = this.options;
-    if (sessionFile && histories.repairNameTail(sessionFile, conversation.name)) {
+    if (sessionFile && (await histories.repairNameTail(sessionFile, conversation.name))) {
       const { id: conversationId } = conversation;
       logHostEvent('info', 'legacy_session_name_tail_recovered', { conversationId, workspaceId: manifest.id });
     }
@@ -434,8 +424,8 @@ export class ConversationRuntime implements DirectoryRuntime {
   /** What the conversation shows now, running or not. Never starts or asks an agent. */
   async snapshot(conversationId: string): Promise<ConversationSnapshot> {
     const { sessions, histories } = this.options;
-    const history = this.historyOf(conversationId);
-    const rows = history && !this.liveSession(conversationId) ? await histories.read(history) : [];
+    const file = this.historyOf(conversationId);
+    const rows = file && !this.liveSession(conversationId) ? await histories.read(file) : [];
     // It may have been started, renamed or deleted meanwhile; from here on nothing changes before the answer.
     this.historyOf(conversationId);
     const { directory, manifest, conversation } = this.resolve(conversationId);

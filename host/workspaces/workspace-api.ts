@@ -175,7 +175,7 @@ async function recoverRuntime(call: Call): Promise<unknown> {
 /** Also of a workspace that can't be opened: its runtime may be the reason. */
 function registeredDirectory(host: WorkspaceHost, workspaceId: string): string | undefined {
   const { store, migration } = host.collaborators;
-  const entry = store.readCatalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
+  const entry = store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
   return entry?.path ?? migration.read().items.find((item) => item.workspaceId === workspaceId)?.path;
 }
 

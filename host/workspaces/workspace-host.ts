@@ -102,7 +102,7 @@ export class WorkspaceHost {
   async workspace(workspaceId: string): Promise<WorkspaceIndexEntry> {
     const { store, migration } = this.collaborators;
     migration.assertSystemReady();
-    return this.indexReader.projectWorkspace(workspaceId, migration.read(), store.readCatalog());
+    return this.indexReader.projectWorkspace(workspaceId, migration.read(), store.catalog());
   }
 
   async search(query: string): Promise<{ results: ConversationSearchResult[] }> {

@@ -44,7 +44,7 @@ export class WorkspaceIndexReader {
 
   async read(): Promise<WorkspaceIndexEntry[]> {
     const { store, migration } = this.options;
-    const catalog = store.readCatalog();
+    const catalog = store.catalog();
     const inventory = migration.read();
     const live = store.liveDirectories();
     const workspaces: WorkspaceIndexEntry[] = [];
@@ -142,7 +142,7 @@ export class WorkspaceIndexReader {
     const { store } = this.options;
     const live = store.liveDirectories();
     const results: ConversationSearchResult[] = [];
-    for (const { workspaceId, state } of store.readCatalog().entries) {
+    for (const { workspaceId, state } of store.catalog().entries) {
       if (state !== 'ready') continue;
       try {
         for await (const result of this.searchWorkspace(workspaceId, query, live)) results.push(result);

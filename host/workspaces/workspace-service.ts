@@ -111,7 +111,7 @@ export class WorkspaceService {
     const { store, assemble, validateModel, assertReady } = this.options;
     const { input, inputSha256 } = request;
     assertReady();
-    const known = store.readCatalog().entries.find(({ creationRequestId }) => creationRequestId === input.requestId);
+    const known = store.catalog().entries.find(({ creationRequestId }) => creationRequestId === input.requestId);
     if (known) {
       assertSameInput(known, request);
       return this.completeNew(known, request);

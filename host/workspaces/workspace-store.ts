@@ -25,8 +25,8 @@ import { LiveDirectories } from './live-directories.ts';
 
 /**
  * The only writer of the workspace catalog and of the manifests. Every change is decided on what the disk holds while the
- * file's lease is held, names the revision that it was based on, and is written whole or not at all. Nothing is kept in
- * memory between calls, so the changes of other hosts are seen at once.
+ * file's lease is held, names the revision that it was based on, and is written whole or not at all. Every call looks at the
+ * disk, so the changes of other hosts are seen at once.
  */
 
 export interface WorkspaceView {
@@ -46,6 +46,7 @@ export class WorkspaceStore {
   /** History keys are relative to it. */
   readonly sessionsDirectory: string;
   readonly catalogFile: string;
+  private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
 
   constructor(userDataDirectory: string, sessionsDirectory: string) {
     this.userDataDirectory = userDataDirectory;
@@ -53,24 +54,36 @@ export class WorkspaceStore {
     this.catalogFile = join(userDataDirectory, 'workspaces.json');
   }
 
+  /** The catalog as a copy of the caller's own. */
   readCatalog(): WorkspaceCatalog {
-    if (!existsSync(this.catalogFile)) {
+    return structuredClone(this.catalog());
+  }
+
+  /** The catalog as the disk holds it now, shared between callers, who only read it. Parsed again only when it has changed. */
+  catalog(): Readonly<WorkspaceCatalog> {
+    const info = lstatSync(this.catalogFile, { bigint: true, throwIfNoEntry: false });
+    if (!info) {
       throw conflict('catalog_missing', 'Workspace catalog is missing; inventory or explicit recovery is required.');
     }
-    if (lstatSync(this.catalogFile).isSymbolicLink()) {
+    if (info.isSymbolicLink()) {
       throw conflict('metadata_corrupt', 'Workspace catalog must not be a symbolic link.');
     }
-    return accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)));
+    const version = [info.ino, info.size, info.mtimeNs, info.ctimeNs].join(' ');
+    if (this.lastCatalog?.version !== version) {
+      const catalog = accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)));
+      this.lastCatalog = { version, catalog };
+    }
+    return this.lastCatalog.catalog;
   }
 
   /** Every other workspace's place, for several reads in one go. */
   liveDirectories(): LiveDirectories {
-    return new LiveDirectories(this.readCatalog().entries);
+    return new LiveDirectories(this.catalog().entries);
   }
 
   /** The entry of a workspace whose directory is still its own. */
   entry(workspaceId: string, allowCreating = false, live?: LiveDirectories): WorkspaceEntry {
-    const { entries } = this.readCatalog();
+    const { entries } = this.catalog();
     const entry = entries.find((candidate) => candidate.workspaceId === workspaceId);
     if (!entry || entry.state === 'deleted') {
       throw conflict('workspace_missing', 'Workspace is not registered.', { status: 404 });
@@ -124,7 +137,7 @@ export class WorkspaceStore {
 
   /** Every place where the conversation is: more than one only after a move that was interrupted. */
   conversationTargets(conversationId: string): ConversationTarget[] {
-    return this.readCatalog()
+    return this.catalog()
       .entries.filter(({ state, path }) => state === 'ready' && mentions(path, conversationId))
       .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId) ?? []);
   }

@@ -143,7 +143,7 @@ export class WorkspaceTransfer {
   }
 
   private entry(workspaceId: string): WorkspaceEntry | undefined {
-    return this.options.store.readCatalog().entries.find((entry) => entry.workspaceId === workspaceId);
+    return this.options.store.catalog().entries.find((entry) => entry.workspaceId === workspaceId);
   }
 
   private async commit(

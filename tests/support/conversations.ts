@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach } from 'vitest';
 import { WebSocket } from 'ws';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
@@ -19,10 +18,13 @@ import { eventually, type TestHost } from './host.ts';
 export type Frame = JsonRecord & { type: string; sessionId?: string; event?: JsonRecord; revision: number };
 
 const sockets = new Set<WebSocket>();
-afterEach(() => {
-  for (const socket of sockets) socket.terminate();
-  sockets.clear();
-});
+if (process.env.VITEST) {
+  const { afterEach } = await import('vitest');
+  afterEach(() => {
+    for (const socket of sockets) socket.terminate();
+    sockets.clear();
+  });
+}
 
 /** Configures the scripted model server as "test/scripted" for every conversation of the host. */
 export function useModel({ home }: Pick<TestHost, 'home'>, baseUrl: string, model: JsonRecord = {}): void {
@@ -89,7 +91,8 @@ export async function openConversation(host: TestHost, existing?: { id: string; 
   const path = `/api/conversations/${conversation.id}`;
   const { runtime } = await succeed(host, 'POST', `${path}/activate`, {});
   const sessionId: string = runtime.id;
-  const events = () => frames.flatMap((frame) => (frame.sessionId === sessionId ? (frame.event ?? []) : []));
+  const events = (): JsonRecord[] =>
+    frames.filter((frame) => frame.sessionId === sessionId).flatMap(({ event }) => (event ? [event] : []));
   const rpc = (command: JsonRecord) => succeed(host, 'POST', '/api/rpc', { sessionId, ...command });
   return {
     ...conversation,
