@@ -18,6 +18,7 @@ import {
   shape,
   text,
 } from './parser-kit.ts';
+import { unknownVersionDiagnostic } from './version.ts';
 
 /**
  * The `manifest.json` at the root of a module package: what the module is, what it needs, and the files, data and views
@@ -196,12 +197,9 @@ export function parseModuleManifestStructured(input: unknown): ParseResult<Modul
 function checkManifestVersion(manifest: Fields): void {
   const received = manifest.raw('manifestVersion');
   if (received === MODULE_MANIFEST_VERSION) return;
-  manifest.fail('manifestVersion', {
-    code: 'unknown_schema_version',
-    message: `schemaVersion=${JSON.stringify(received)} is not supported (expected ${MODULE_MANIFEST_VERSION}).`,
-    expected: MODULE_MANIFEST_VERSION,
-    received: true,
-  });
+  const path = manifest.at('manifestVersion');
+  const expected = MODULE_MANIFEST_VERSION;
+  manifest.findings.add(unknownVersionDiagnostic({ path, field: 'schemaVersion', received, expected }));
 }
 
 function group(manifest: Fields, key: string): Fields | undefined {

@@ -1,0 +1,131 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { existsSync, realpathSync } from 'node:fs';
+import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import { type GeoFeatureCollection, isFeatureCollection } from '../../../../contracts/geo.ts';
+import type { GeoBounds } from '../../../../contracts/geo-rules.ts';
+
+const MAXIMUM_BYTES = 100 * 1024 * 1024;
+const SHOWN_FIELDS = 50;
+
+/** What maps and the host know of published data. The id follows from the data, so publishing twice changes nothing. */
+export interface GeoResource {
+  resourceId: string;
+  sha256: string;
+  bytes: number;
+  featureCount: number;
+  bounds?: GeoBounds;
+  title?: string;
+}
+
+export interface PublishedGeodata {
+  resource: GeoResource;
+  /** The properties of the first features, for the design of layers. */
+  fields: string[];
+  /** Whether features can be picked without an `idField`. */
+  hasUniqueIds: boolean;
+}
+
+/** Puts a copy of the file where the map reads it. It appears there whole or not at all. */
+export async function publishGeodata(workspace: string, path: string, title?: string): Promise<PublishedGeodata> {
+  const data = await readData(workspace, path);
+  const collection = parsedCollection(data, path);
+  const { features } = collection;
+  const bounds = boundsOf(collection);
+  const sha256 = sha256Of(data);
+  const resource: GeoResource = {
+    resourceId: `geo_${sha256.slice(0, 32)}`,
+    sha256,
+    bytes: data.length,
+    featureCount: features.length,
+    ...(bounds && { bounds }),
+    ...(title && { title }),
+  };
+  await store(await resourcesFolder(workspace), resource, data);
+  const ids = new Set(features.map(({ id }) => id).filter((id) => id !== undefined && id !== ''));
+  const fields = new Set(features.slice(0, 100).flatMap(({ properties }) => Object.keys(properties ?? {})));
+  return { resource, fields: [...fields].slice(0, SHOWN_FIELDS), hasUniqueIds: ids.size === features.length };
+}
+
+async function readData(workspace: string, path: string): Promise<Buffer> {
+  const file = resolve(workspace, path);
+  const status = await lstat(file);
+  if (!status.isFile() || !contains(realpathSync(workspace), realpathSync(file))) {
+    throw new Error(`Not a file of the workspace: ${path}`);
+  }
+  if (status.size > MAXIMUM_BYTES) throw new Error(`Larger than 100 MiB: ${path}`);
+  return readFile(file);
+}
+
+function parsedCollection(data: Buffer, path: string): GeoFeatureCollection {
+  const collection: unknown = JSON.parse(data.toString('utf8'));
+  if (!isFeatureCollection(collection)) throw new Error(`Not a valid GeoJSON FeatureCollection: ${path}`);
+  return collection;
+}
+
+/** Nothing for data without any position. */
+function boundsOf({ features }: GeoFeatureCollection): GeoBounds | undefined {
+  const bounds: GeoBounds = [Infinity, Infinity, -Infinity, -Infinity];
+  const visit = (value: unknown): void => {
+    if (!Array.isArray(value)) return;
+    const [x, y] = value;
+    if (typeof x !== 'number' || typeof y !== 'number') {
+      value.forEach(visit);
+      return;
+    }
+    if (Math.abs(x) > 180 || Math.abs(y) > 90) {
+      throw new Error(
+        `Not in WGS84: the position ${x}, ${y} is no longitude and latitude. Convert to EPSG:4326 first.`,
+      );
+    }
+    bounds[0] = Math.min(bounds[0], x);
+    bounds[1] = Math.min(bounds[1], y);
+    bounds[2] = Math.max(bounds[2], x);
+    bounds[3] = Math.max(bounds[3], y);
+  };
+  for (const { geometry } of features) {
+    const geometries = Array.isArray(geometry?.geometries) ? geometry.geometries : [geometry];
+    for (const part of geometries) visit(part?.coordinates);
+  }
+  return Number.isFinite(bounds[0]) ? bounds : undefined;
+}
+
+async function resourcesFolder(workspace: string): Promise<string> {
+  const folder = join(workspace, '.brelk', 'geo-resources');
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  if (realpathSync(folder) !== join(realpathSync(workspace), '.brelk', 'geo-resources')) {
+    throw new Error('The folder .brelk of the workspace must not be a link.');
+  }
+  return folder;
+}
+
+async function store(folder: string, resource: GeoResource, data: Buffer): Promise<void> {
+  const target = join(folder, resource.resourceId);
+  if (await isStored(target, resource.sha256)) return;
+  const staging = join(folder, `.publishing-${randomUUID()}`);
+  try {
+    await mkdir(staging, { mode: 0o700 });
+    await writeFile(join(staging, 'data.geojson'), data);
+    await writeFile(join(staging, 'manifest.json'), `${JSON.stringify(resource, null, 2)}\n`);
+    await rm(target, { recursive: true, force: true });
+    await rename(staging, target);
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+/** Data that was edited or half removed since is published anew. */
+async function isStored(target: string, sha256: string): Promise<boolean> {
+  const [data, manifest] = ['data.geojson', 'manifest.json'].map((name) => join(target, name));
+  if (!data || !manifest || !existsSync(data) || !existsSync(manifest)) return false;
+  return sha256Of(await readFile(data)) === sha256 && JSON.parse(await readFile(manifest, 'utf8')).sha256 === sha256;
+}
+
+function sha256Of(data: Buffer): string {
+  return createHash('sha256').update(data).digest('hex');
+}
+
+function contains(folder: string, path: string): boolean {
+  const inside = relative(folder, path);
+  return inside !== '' && !inside.startsWith('..') && !isAbsolute(inside);
+}

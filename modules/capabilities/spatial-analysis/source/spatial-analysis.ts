@@ -1,0 +1,27 @@
+import type { ActivateExtension } from '../../../../contracts/extension.ts';
+import { registerHostTool } from '../../../shared/host-tool.ts';
+
+const SERVICE = {
+  environmentPrefix: 'BRELK_SPATIAL',
+  errorKind: 'brelk-spatial-analysis-error',
+  unknownCode: 'spatial_result_unknown',
+  cancelledCode: 'spatial_cancelled',
+};
+
+const activate: ActivateExtension = (host) => {
+  registerHostTool(host, SERVICE, {
+    contractFile: 'tool-contract.json',
+    route: 'spatial/analyze',
+    /** Reserves the operation, so that its id is known should the connection break during the long call. */
+    async prepare({ input, progress }, send) {
+      const reserved = await send('spatial/prepare', input);
+      if (!reserved.ok) return reserved;
+      const { operationId } = reserved.body;
+      progress({ content: [{ type: 'text', text: `operationId: ${operationId}` }] });
+      return { ok: true, body: { operationId } };
+    },
+  });
+  registerHostTool(host, SERVICE, { contractFile: 'execution-contract.json', route: 'spatial/execution' });
+};
+
+export default activate;

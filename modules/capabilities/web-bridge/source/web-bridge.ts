@@ -1,0 +1,57 @@
+import { PI_WEB_BRIDGE_ENTRY, type PiWebBridgeTool } from '../../../../contracts/bridge.ts';
+import { asRecord } from '../../../../contracts/common.ts';
+import type { ActivateExtension, HistoryEntry, ToolState } from '../../../../contracts/extension.ts';
+import { MODEL_SYNC_STATUS, type ModelSyncReceipt, RELOAD_MODELS_COMMAND } from '../../../../contracts/model.ts';
+import { BRIDGE_ENVELOPE_SCHEMA_VERSION } from '../../../../contracts/version.ts';
+
+/**
+ * Tells the host and the workbench what the agent really has, through the history: which tools, which model, which thinking
+ * level. And lets the host bring changed models to a running agent.
+ */
+const activate: ActivateExtension = (host) => {
+  /** Goes on from what earlier processes of this conversation have written. */
+  let revision: number | undefined;
+  let published = '';
+  let isWaiting = false;
+
+  /** Several changes at once, as when tools are switched on, become one row: each one carries every tool. */
+  const publish = () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    setImmediate(() => {
+      isWaiting = false;
+      const state = { model: host.model(), thinkingLevel: host.thinkingLevel(), tools: host.tools().map(describe) };
+      const text = JSON.stringify(state);
+      if (text === published) return;
+      published = text;
+      revision = (revision ?? host.branch().reduce((highest, entry) => Math.max(highest, revisionOf(entry)), 0)) + 1;
+      host.appendCustom(PI_WEB_BRIDGE_ENTRY, { schemaVersion: BRIDGE_ENVELOPE_SCHEMA_VERSION, revision, ...state });
+    });
+  };
+  host.onStart(publish);
+  host.onChange(publish);
+
+  host.registerCommand(RELOAD_MODELS_COMMAND, {
+    description: 'Reads the models again after their settings have changed',
+    async run(token) {
+      const receipt: ModelSyncReceipt = { token };
+      try {
+        await host.reloadModels();
+      } catch (error) {
+        receipt.error = error instanceof Error ? error.message : String(error);
+      }
+      host.ui.setStatus(MODEL_SYNC_STATUS, JSON.stringify(receipt));
+    },
+  });
+};
+
+function describe({ sourcePath, ...tool }: ToolState): PiWebBridgeTool {
+  return { ...tool, sourceInfo: { path: sourcePath } };
+}
+
+function revisionOf({ customType, data }: HistoryEntry): number {
+  const revision = customType === PI_WEB_BRIDGE_ENTRY ? asRecord(data)?.revision : undefined;
+  return typeof revision === 'number' ? revision : 0;
+}
+
+export default activate;

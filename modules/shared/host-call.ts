@@ -1,0 +1,116 @@
+import { type ClientRequest, request } from 'node:http';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+
+/** What went wrong with a call to the Agent Host, in the words that the workbench and the agent decide by. */
+export interface HostFailure {
+  code: string;
+  message: string;
+  phase: string;
+  /** Whether anything has changed: "not_started", "not_committed" or "unknown". */
+  commit: string;
+  operationId?: string;
+  /** The member of the input that was refused. */
+  field?: string;
+}
+
+export type HostAnswer = { ok: true; body: JsonRecord } | { ok: false; failure: HostFailure };
+
+/** How a service of the host is reached and how its unconfirmed ends are called. */
+export interface HostService {
+  /** Begins the names of the environment variables with the service's address and credentials. */
+  environmentPrefix: string;
+  /** When the connection was lost: the work may or may not have been done. */
+  unknownCode: string;
+  /** When the user stopped the run. */
+  cancelledCode: string;
+}
+
+/**
+ * Calls a tool route of the host and waits as long as the host does, be it half an hour for the user's answer: so without
+ * `fetch`, which gives up after five minutes. Closing the connection is how the host learns of a stop.
+ */
+export async function callHost(
+  service: HostService,
+  route: string,
+  input: JsonRecord,
+  signal: AbortSignal,
+): Promise<HostAnswer> {
+  const { environmentPrefix, unknownCode, cancelledCode } = service;
+  const variable = (name: string) => process.env[`${environmentPrefix}_${name}`] ?? '';
+  const endpoint = variable('ENDPOINT');
+  if (!endpoint) return unavailable('This tool works only in a conversation of the workbench.');
+  // The credentials come last, so that nothing the model writes can take their place.
+  const body = JSON.stringify({ ...input, sessionId: variable('SESSION_ID'), token: variable('TOKEN') });
+  let hasConnected = false;
+  try {
+    const { status, text } = await post(`${endpoint}/api/internal/${route}`, body, signal, (call) => {
+      call.on('socket', (socket) => socket.once('connect', () => (hasConnected = true)));
+    });
+    return answer(status, text, route);
+  } catch {
+    const commit = hasConnected ? 'unknown' : 'not_started';
+    if (signal.aborted) return failure(cancelledCode, 'Cancelled by the user.', commit);
+    if (!hasConnected) return unavailable('The Agent Host cannot be reached.');
+    return failure(unknownCode, 'The connection to the Agent Host was lost before it answered.', commit);
+  }
+}
+
+function post(
+  url: string,
+  body: string,
+  signal: AbortSignal,
+  watch: (call: ClientRequest) => void,
+): Promise<{ status: number; text: string }> {
+  return new Promise((resolve, reject) => {
+    const headers = { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) };
+    // A connection of its own: a kept one may be closed by the host at the very moment of the call.
+    const call = request(url, { method: 'POST', headers, agent: false, signal }, (response) => {
+      const chunks: Buffer[] = [];
+      response.on('data', (chunk: Buffer) => chunks.push(chunk));
+      response.on('error', reject);
+      response.on('end', () => {
+        if (response.complete) {
+          resolve({ status: response.statusCode ?? 0, text: Buffer.concat(chunks).toString('utf8') });
+        } else reject(new Error('The answer broke off'));
+      });
+    });
+    call.on('error', reject);
+    watch(call);
+    call.end(body);
+  });
+}
+
+function answer(status: number, text: string, route: string): HostAnswer {
+  const body = parsed(text);
+  if (status >= 200 && status < 300 && body) return { ok: true, body };
+  if (status === 404 && body?.code === undefined) return unavailable(`This build does not offer "${route}".`);
+  const member = (name: string, otherwise: string) => (typeof body?.[name] === 'string' ? body[name] : otherwise);
+  const { operationId, field } = body ?? {};
+  return {
+    ok: false,
+    failure: {
+      code: member('code', 'host_refused'),
+      message: member('error', `The Agent Host answered with status ${status}.`),
+      phase: member('phase', 'host'),
+      commit: member('commit', status >= 400 && status < 500 ? 'not_started' : 'unknown'),
+      ...(typeof operationId === 'string' && { operationId }),
+      ...(typeof field === 'string' && { field }),
+    },
+  };
+}
+
+function parsed(text: string): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
+function unavailable(message: string): HostAnswer {
+  return failure('service_unavailable', message, 'not_started');
+}
+
+function failure(code: string, message: string, commit: string): HostAnswer {
+  return { ok: false, failure: { code, message, phase: 'host', commit } };
+}

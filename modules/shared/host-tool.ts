@@ -1,0 +1,60 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { ExtensionHost, ToolCall, ToolOutput } from '../../contracts/extension.ts';
+import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
+import { callHost, type HostAnswer, type HostFailure, type HostService } from './host-call.ts';
+import { readContract, registerTool } from './tool-contract.ts';
+
+/** A service of the host as the tools of one module see it. */
+export interface ToolService extends HostService {
+  /** The kind of the details of a failed result. */
+  errorKind: string;
+}
+
+export interface HostToolOptions {
+  contractFile: string;
+  /** Below `/api/internal/`. */
+  route: string;
+  /** Runs before the call and may add members to its input, or end it with a failure. */
+  prepare?: (call: ToolCall, send: SendToHost) => Promise<HostAnswer>;
+  /** Members of the details beside those of the answer. */
+  details?: (answer: JsonRecord) => JsonRecord;
+  /** What the model reads of the answer; all of it without this. */
+  text?: (answer: JsonRecord) => unknown;
+}
+
+export type SendToHost = (route: string, input: JsonRecord) => Promise<HostAnswer>;
+
+/** Offers tools whose work is done by the host. */
+export function registerHostTool(host: ExtensionHost, service: ToolService, options: HostToolOptions): void {
+  const contract = readContract(host, options.contractFile);
+  registerTool(host, contract, async (call) => {
+    const send: SendToHost = (route, input) => callHost(service, route, envelope(contract, call, input), call.signal);
+    const prepared = (await options.prepare?.(call, send)) ?? { ok: true, body: {} };
+    const answer = prepared.ok ? await send(options.route, { ...call.input, ...prepared.body }) : prepared;
+    return answer.ok ? success(contract, answer.body, options) : failed(service, call, answer.failure);
+  });
+}
+
+function envelope({ contractVersion }: ToolInterfaceContract, { id }: ToolCall, input: JsonRecord): JsonRecord {
+  return { ...input, toolCallId: id, contractVersion };
+}
+
+function success({ output }: ToolInterfaceContract, answer: JsonRecord, options: HostToolOptions): ToolOutput {
+  const { toolCallId: _, ...members } = answer;
+  return {
+    content: [{ type: 'text', text: JSON.stringify(options.text?.(members) ?? members) }],
+    details: { ...members, ...options.details?.(members), kind: output.detailsKind },
+  };
+}
+
+function failed({ errorKind }: ToolService, { id }: ToolCall, error: HostFailure): ToolOutput {
+  const { message, ...others } = error;
+  // Whoever doesn't know what became of a call asks for it by this id.
+  const known = error.commit === 'unknown' ? { ...others, toolCallId: id } : others;
+  const facts = Object.entries(known).map(([name, value]) => `${name}: ${value}`);
+  return {
+    content: [{ type: 'text', text: `${message}\n${facts.join(', ')}` }],
+    details: { kind: errorKind, error },
+    isError: true,
+  };
+}
