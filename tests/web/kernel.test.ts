@@ -27,6 +27,7 @@ async function startConversation(on = host) {
 
 test('windows that open in the middle of a run show neither a gap nor a repeat', async () => {
   const words = Array.from({ length: 120 }, (_, index) => `word ${index}`).join('\n ');
+  const faults: string[] = [];
   const speed = { pieceLength: 5, piecesPerSecond: 400 };
   server.play([
     {
@@ -37,27 +38,30 @@ test('windows that open in the middle of a run show neither a gap nor a repeat',
     },
     { text: words, ...speed },
   ]);
+  const expected = ['user: Count', `thoughts: ${words}`, `assistant: ${words}`, 'bash: done', `assistant: ${words}`];
   const { id, page, say, read } = await startConversation();
   await say('Count');
 
   const later: ReturnType<typeof openWorkbench>[] = [];
-  while (page.kernel.stores.session.isStreaming(id)) {
+  const isRunning = () => page.kernel.stores.session.isStreaming(id);
+  while (isRunning()) {
     const length = read().join('').length;
     const window = openWorkbench(host);
     later.push(window);
     await window.show(id);
-    await eventually(
-      'more of the run',
-      () => read().join('').length > length + 200 || !page.kernel.stores.session.isStreaming(id),
-    );
+    window.kernel.stores.conversation.subscribe(() => {
+      const shown = window.read(id).join('\n');
+      if (!expected.join('\n').startsWith(shown)) faults.push(shown);
+    });
+    await eventually('more of the run', () => read().join('').length > length + 200 || !isRunning());
   }
-  const expected = ['user: Count', `thoughts: ${words}`, `assistant: ${words}`, 'bash: done', `assistant: ${words}`];
   expect(read()).toEqual(expected);
   expect(later.length).toBeGreaterThan(5);
   for (const window of later) {
     await window.idle(id);
     expect(window.read(id)).toEqual(expected);
   }
+  expect(faults).toEqual([]);
 });
 
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {

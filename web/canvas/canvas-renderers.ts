@@ -1,0 +1,23 @@
+import type { ComponentType } from 'react';
+import { lazyView } from '../shared/lazy-view.tsx';
+import { canvasAdapterFor, canvasAdapterRegistry } from './canvas-adapters.ts';
+import type { CanvasRendererProps, CanvasView } from './canvas-view.ts';
+
+type Renderer = ComponentType<CanvasRendererProps>;
+
+/** Where the renderer of each adapter lies, by the adapter's id. Each is large, and is fetched when a view first needs it. */
+const loaders: Readonly<Record<string, () => Promise<{ default: Renderer }>>> = {};
+
+const renderers = new Map<string, Renderer>();
+
+/** The component that draws a view, the same for all views of an adapter; null where this build has none. */
+export function rendererFor({ canvas, kind }: CanvasView): Renderer | null {
+  const adapter = canvas
+    ? canvasAdapterFor(canvas.adapterId)
+    : canvasAdapterRegistry.find((candidate) => candidate.kind === kind);
+  const load = adapter && loaders[adapter.adapterId];
+  if (!load) return null;
+  const renderer = renderers.get(adapter.adapterId) ?? lazyView(load);
+  renderers.set(adapter.adapterId, renderer);
+  return renderer;
+}

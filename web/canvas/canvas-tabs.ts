@@ -1,0 +1,120 @@
+import type { CanvasPresentation } from '../../contracts/canvas.ts';
+import { type DocumentOpenRequest, documentFormatOf, joinWorkspacePath } from '../shared/documents.ts';
+import { canvasAdapterFor } from './canvas-adapters.ts';
+import type { CanvasView, DocumentView } from './canvas-view.ts';
+import type { DerivedCanvasViews } from './canvas-views.ts';
+
+/** Which views of a conversation stand in tabs, and what the user opened beside the agent's results. */
+export interface CanvasTabState {
+  readonly tabIds: readonly string[];
+  readonly activeId: string | null;
+  readonly open: boolean;
+  /** The last presentation that this state has answered. */
+  readonly presentationKey: string | null;
+  readonly documents: readonly DocumentView[];
+  /** Views that the user asked the host to present. */
+  readonly resources?: readonly CanvasView[];
+}
+
+export const EMPTY_CANVAS_TABS: CanvasTabState = {
+  tabIds: [],
+  activeId: null,
+  open: false,
+  presentationKey: null,
+  documents: [],
+};
+
+/** Lets go of tabs whose view is gone, and brings a new presentation to the front. Gives the same state when nothing changes. */
+export function foldCanvasTabState(state: CanvasTabState, merged: DerivedCanvasViews): CanvasTabState {
+  const { views, presentation } = merged;
+  const viewIds = new Set(views.map(({ id }) => id));
+  const tabIds = state.tabIds.filter((id) => viewIds.has(id));
+  const activeId = tabIds.find((id) => id === state.activeId) ?? tabIds.at(-1) ?? null;
+  let next: CanvasTabState = { ...state, tabIds, activeId, open: state.open && tabIds.length > 0 };
+  if (presentation && presentation.key !== state.presentationKey) {
+    const isFirst = state.presentationKey === null;
+    const results = isFirst ? views.filter(({ kind }) => kind !== 'document').map(({ id }) => id) : [];
+    next = {
+      ...next,
+      presentationKey: presentation.key,
+      documents: state.documents.filter(({ id }) => id !== presentation.id),
+      tabIds: [...new Set([...tabIds, ...results])],
+    };
+    if (viewIds.has(presentation.id)) next = focusCanvasTab(next, presentation.id);
+  }
+  return isSame(state, next) ? state : next;
+}
+
+export function focusCanvasTab(state: CanvasTabState, id: string): CanvasTabState {
+  const tabIds = state.tabIds.includes(id) ? state.tabIds : [...state.tabIds, id];
+  return { ...state, tabIds, activeId: id, open: true };
+}
+
+/** The view itself stays and can be opened again. */
+export function closeCanvasTab(state: CanvasTabState, id: string): CanvasTabState {
+  const tabIds = state.tabIds.filter((tabId) => tabId !== id);
+  const neighbour = tabIds[state.tabIds.indexOf(id)] ?? tabIds.at(-1) ?? null;
+  const activeId = state.activeId === id ? neighbour : state.activeId;
+  return { ...state, tabIds, activeId, open: state.open && tabIds.length > 0 };
+}
+
+export function openDocumentTab(state: CanvasTabState, view: DocumentView): CanvasTabState {
+  const stored = state.documents.find(({ id }) => id === view.id);
+  const navigationId = stored?.navigationId ?? 0;
+  const opened: DocumentView = {
+    ...view,
+    revision: view.source ? undefined : (stored?.revision ?? 0) + 1,
+    locator: view.locator ?? stored?.locator,
+    navigationId: view.locator ? navigationId + 1 : navigationId,
+  };
+  const documents = stored
+    ? state.documents.map((document) => (document === stored ? opened : document))
+    : [...state.documents, opened];
+  return focusCanvasTab({ ...state, documents }, view.id);
+}
+
+/** Shows what the host presents because the user asked for it. */
+export function applyCanvasPresentation(state: CanvasTabState, presentation: CanvasPresentation): CanvasTabState {
+  const { resources = [] } = state;
+  const previous = resources.find(({ id }) => id === presentation.viewId);
+  const view = canvasAdapterFor(presentation.adapterId)?.reduce(previous, presentation, undefined);
+  if (!view) return state;
+  return focusCanvasTab({ ...state, resources: [...resources.filter(({ id }) => id !== view.id), view] }, view.id);
+}
+
+/**
+ * The view of a document that the user opens; nothing for what the canvas can't read. `listingRoot` is the workspace
+ * directory as the host resolves it: under the same path the agent's results name the same file.
+ */
+export function documentViewFor(
+  request: DocumentOpenRequest,
+  cwd: string,
+  listingRoot: string = cwd,
+): DocumentView | null {
+  const { sessionId, source } = request;
+  const joined = joinWorkspacePath(request.path, cwd);
+  const root = `${joinWorkspacePath(cwd, '')}/`;
+  const filePath = joined.startsWith(root) ? joinWorkspacePath(joined.slice(root.length), listingRoot) : joined;
+  if (source && source.content.kind !== 'file') return null;
+  const cited = source?.content.kind === 'file' ? source.content : undefined;
+  const path = cited?.path ?? filePath;
+  const format = documentFormatOf(path, cited?.mimeType);
+  if (!format) return null;
+  const fileId = encodeURIComponent(JSON.stringify([sessionId, 'file', filePath]));
+  const id = source ? `document:citation:${source.sourceVersionId}` : `document:${fileId}`;
+  return { ...request, id, kind: 'document', path, format, navigationId: 0 };
+}
+
+function isSame(one: CanvasTabState, other: CanvasTabState): boolean {
+  return (
+    one.activeId === other.activeId &&
+    one.open === other.open &&
+    one.presentationKey === other.presentationKey &&
+    hasSameItems(one.tabIds, other.tabIds) &&
+    hasSameItems(one.documents, other.documents)
+  );
+}
+
+function hasSameItems(one: readonly unknown[], other: readonly unknown[]): boolean {
+  return one.length === other.length && one.every((item, index) => item === other[index]);
+}

@@ -1,0 +1,172 @@
+import { type CanvasPresentation, getCanvasPresentationFromToolResult } from '../../contracts/canvas.ts';
+import { asRecord } from '../../contracts/common.ts';
+import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
+import { getVideoSceneFromToolResult } from '../../contracts/video.ts';
+import type { ToolExecutions } from '../runtime/tool-execution-store.ts';
+import type { TranscriptEntry } from '../runtime/transcript.ts';
+import { type CanvasContext, canvasAdapterFor } from './canvas-adapters.ts';
+import type { CanvasTabState } from './canvas-tabs.ts';
+import type { CanvasView } from './canvas-view.ts';
+import { geoPresentation, videoPresentation, videoViewId } from './legacy-presentations.ts';
+
+export interface DerivedCanvasViews {
+  /** In the order of their first coming. */
+  readonly views: readonly CanvasView[];
+  /** The last one that made or cleared a view. */
+  readonly presentation: { readonly key: string; readonly id: string } | null;
+  /** When each cleared view was cleared. */
+  readonly cleared?: Readonly<Record<string, string>>;
+}
+
+/** What one tool result asks to be shown, in its order. */
+interface Presented {
+  readonly key: string;
+  readonly presentation: CanvasPresentation;
+}
+
+interface PresentedResult {
+  readonly key: string;
+  readonly geo: Presented | undefined;
+  readonly video:
+    | { readonly revision: number; readonly items: readonly Presented[]; readonly front: string }
+    | undefined;
+  readonly canvas: Presented | undefined;
+}
+
+/**
+ * Results never change, and this is asked for with every change of a conversation: each is read once, and an unchanged view
+ * stays the same object.
+ */
+const presentedResults = new WeakMap<object, PresentedResult>();
+const reducedViews = new WeakMap<
+  CanvasPresentation,
+  { readonly previous: CanvasView | undefined; readonly place: string; readonly view: CanvasView | undefined }
+>();
+
+/** The views that a conversation's tools have made, from its history and the results that it doesn't hold yet. */
+export function deriveCanvasViews(
+  entries: readonly TranscriptEntry[],
+  executions: ToolExecutions | undefined,
+  context?: CanvasContext,
+): DerivedCanvasViews {
+  const derivation = new Derivation(context);
+  const recorded = new Set<string>();
+  for (const [index, { id, message }] of entries.entries()) {
+    if (!message || message.isError === true) continue;
+    const { toolCallId } = message;
+    if (toolCallId) recorded.add(toolCallId);
+    derivation.add(message, toolCallId || id || String(index));
+  }
+  for (const { toolCallId, status, isError, result } of Object.values(executions ?? {})) {
+    if (status === 'completed' && !isError && !recorded.has(toolCallId)) derivation.add(result, toolCallId);
+  }
+  return derivation.result();
+}
+
+/** The derived views with those that the user opened. */
+export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabState): DerivedCanvasViews {
+  const views = new Map(derived.views.map((view) => [view.id, view]));
+  for (const document of tabs.documents) views.set(document.id, document);
+  for (const resource of tabs.resources ?? []) {
+    const clearedAt = derived.cleared?.[resource.id];
+    if (clearedAt !== undefined && clearedAt >= (resource.canvas?.generatedAt ?? '')) continue;
+    const current = views.get(resource.id);
+    const isNewer = current?.kind === 'cad' && resource.kind === 'cad' && resource.revision > current.revision;
+    if (!current || isNewer) views.set(resource.id, resource);
+  }
+  return { ...derived, views: [...views.values()] };
+}
+
+class Derivation {
+  private readonly context: CanvasContext | undefined;
+  private readonly place: string;
+  private readonly views = new Map<string, CanvasView>();
+  /** The highest that was seen of each view, shown or not. */
+  private readonly revisions = new Map<string, number>();
+  private readonly cleared = new Map<string, string>();
+  /** One count for all videos of the conversation. */
+  private videoRevision = -1;
+  private last: DerivedCanvasViews['presentation'] = null;
+
+  constructor(context: CanvasContext | undefined) {
+    this.context = context;
+    this.place = JSON.stringify([context?.sessionId, context?.cwd]);
+  }
+
+  add(result: unknown, key: string): void {
+    const { geo, video, canvas } = readResult(result, key) ?? {};
+    if (geo) this.apply(geo);
+    if (video && video.revision >= this.videoRevision) {
+      this.videoRevision = video.revision;
+      for (const item of video.items) this.apply(item);
+      if (video.items.length > 0) this.last = { key: `${key}:video:${video.revision}`, id: video.front };
+    }
+    if (canvas) this.apply(canvas);
+  }
+
+  result(): DerivedCanvasViews {
+    const cleared = this.cleared.size > 0 ? { cleared: Object.fromEntries(this.cleared) } : {};
+    return { views: [...this.views.values()], presentation: this.last, ...cleared };
+  }
+
+  private apply({ key, presentation }: Presented): void {
+    const { viewId, revision, operation, generatedAt } = presentation;
+    if (revision < (this.revisions.get(viewId) ?? revision)) return;
+    this.revisions.set(viewId, revision);
+    const view = this.reduce(presentation);
+    if (view) {
+      this.views.set(viewId, view);
+      this.cleared.delete(viewId);
+    } else if (operation === 'clear' && isKnown(presentation)) {
+      this.views.delete(viewId);
+      this.cleared.set(viewId, generatedAt);
+    } else {
+      return;
+    }
+    this.last = { key, id: viewId };
+  }
+
+  private reduce(presentation: CanvasPresentation): CanvasView | undefined {
+    if (!isKnown(presentation)) return undefined;
+    const previous = this.views.get(presentation.viewId);
+    const reduced = reducedViews.get(presentation);
+    if (reduced && reduced.previous === previous && reduced.place === this.place) return reduced.view;
+    const view = canvasAdapterFor(presentation.adapterId)?.reduce(previous, presentation, this.context);
+    reducedViews.set(presentation, { previous, place: this.place, view });
+    return view;
+  }
+}
+
+function isKnown({ adapterId, kind }: CanvasPresentation): boolean {
+  return canvasAdapterFor(adapterId)?.kind === kind;
+}
+
+function readResult(result: unknown, key: string): PresentedResult | undefined {
+  const details = asRecord(asRecord(result)?.details);
+  if (!details) return undefined;
+  const known = presentedResults.get(details);
+  if (known?.key === key) return known;
+
+  const envelope = getVisualizationFromToolResult(result);
+  const canvas = getCanvasPresentationFromToolResult(result);
+  const read = {
+    key,
+    geo: envelope && { key: `${key}:geo:${envelope.revision}`, presentation: geoPresentation(key, envelope) },
+    video: readVideos(result, key),
+    canvas: canvas && { key: `canvas:${canvas.presentationId}`, presentation: canvas },
+  };
+  presentedResults.set(details, read);
+  return read;
+}
+
+function readVideos(result: unknown, key: string): PresentedResult['video'] {
+  const envelope = getVideoSceneFromToolResult(result);
+  if (!envelope) return undefined;
+  const { revision, scene } = envelope;
+  const front = scene.videos.find(({ id }) => id === scene.activeVideoId) ?? scene.videos.at(-1);
+  const items = scene.videos.map((item) => ({
+    key: item === front ? `${key}:video:${revision}` : `legacy:${key}:video:${item.id}`,
+    presentation: videoPresentation(key, envelope, item),
+  }));
+  return { revision, items, front: front ? videoViewId(front) : '' };
+}
