@@ -1,4 +1,6 @@
-import { Failure } from './util/failure.ts';
+import type { SessionGeo } from './sessions/session-geo.ts';
+import { conflict, Failure } from './util/failure.ts';
+import type { MigrationRunner } from './workspaces/workspace-host.ts';
 
 /**
  * What stands in the place of services that this build does not have yet. Each one says so as the service itself would
@@ -18,13 +20,43 @@ export const noCadEngine = {
   },
 };
 
-export const noConversations = {
-  async shutdown(): Promise<void> {},
-  target: unknownConversation,
-  live: unknownConversation,
+export const noMap: SessionGeo & { validateMessageContexts(): never } = {
+  readMessageRefs: () => [],
+  recordMessageRefs() {},
+  applyGeoMessageRefs: (entries) => [...entries],
+  abortSession() {},
+  invalidateForEnvelope() {},
+  rememberPublishedGeoResource() {},
+  snapshot: () => undefined,
+  validateMessageContexts() {
+    throw conflict('geo_capability_unavailable', 'Geo capability is unavailable for this session.');
+  },
 };
 
-function unknownConversation(_conversationId: string): never {
-  const message = 'Conversation is unavailable; inspect the workspace list and migration report.';
-  throw new Failure(message, { code: 'conversation_missing', status: 404 });
+export const noCanvas = {
+  validateContextIds(_session: unknown, [id = '']: readonly string[]): never {
+    throw new Failure(`Canvas context not found: ${id}`, { status: 404 });
+  },
+};
+
+export const noModulePlatform = {
+  overview: moduleless,
+  openDirectory: moduleless,
+  sessionOptions: moduleless,
+};
+
+function moduleless(): never {
+  throw new Failure('The list of modules is not part of this build', { status: 503 });
+}
+
+export const noConversions: MigrationRunner = {
+  convertPending: async () => [],
+  report: unknownSource,
+  resolveSource: unknownSource,
+  resolvePrivate: unknownSource,
+  deleteIsolated: unknownSource,
+};
+
+function unknownSource(): never {
+  throw conflict('workspace_missing', 'Migration source is unavailable.');
 }

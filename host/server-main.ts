@@ -1,20 +1,30 @@
+import { spawn } from 'node:child_process';
+import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
+import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noConversations, noWork } from './absent-services.ts';
+import { noCadEngine, noCanvas, noConversions, noMap, noModulePlatform, noWork } from './absent-services.ts';
+import { AssetResolver } from './asset-resolver.ts';
 import {
   APP_PATHS,
   ARGS,
   AUTH_CONFIGURED,
   BRELK_SETTINGS,
+  BUILTIN_MODULE_MANIFESTS,
   DESKTOP_MODE,
+  expandHome,
+  LOCAL_MODULE_MANIFESTS,
   PI_AGENT_DIR,
   PI_EXECUTABLE,
+  PLATFORM_VERSION,
+  PROJECT_SYSTEM_PROMPT_PATH,
   PYTHON_EXECUTABLE,
   SESSIONS_DIR,
   saveBrelkSetting,
   WEB_CLIENT_DIR,
 } from './config.ts';
 import { desktopMessageChannel } from './desktop-messages.ts';
+import { attachDesktopUpdateChannel } from './desktop-update.ts';
 import { type CadHealth, hostHealth } from './health.ts';
 import { type HostAddresses, hostAddresses } from './host-addresses.ts';
 import { HostLifecycle } from './host-lifecycle.ts';
@@ -27,19 +37,49 @@ import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
+import { ModuleRegistry } from './modules/module-registry.ts';
+import { SessionAssembler } from './modules/session-assembly.ts';
+import { toolContractFiles } from './modules/tool-bindings.ts';
 import { preparePythonInterpreter } from './processes/python-interpreter.ts';
+import { projectAdapter } from './project-adapter.ts';
 import { renderReportPdf } from './reports/report-pdf.ts';
+import { createNativeRpcHandlers } from './rpc-handlers/agent-commands.ts';
+import { createModelRpcHandlers } from './rpc-handlers/model-commands.ts';
+import { createAuthRpcHandlers, createPlatformRpcHandlers } from './rpc-handlers/platform-commands.ts';
 import { RpcDispatch } from './rpc-handlers/rpc-dispatch.ts';
+import { conversationAttachmentIds, copySessionAttachments } from './sessions/attachment-copies.ts';
+import { removeAbandonedUploads } from './sessions/attachment-staging.ts';
 import { LiveSessionManager } from './sessions/live-session-manager.ts';
+import { discoverLocalModels } from './sessions/local-models.ts';
+import { validateWorkspaceModel } from './sessions/model-check.ts';
+import { PiModelConfig } from './sessions/pi-model-config.ts';
+import { PiModelRuntime } from './sessions/pi-model-runtime.ts';
+import { PiModels } from './sessions/pi-models.ts';
+import { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import { inspectPiRuntime } from './sessions/pi-runtime.ts';
+import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
+import { SessionHistories } from './sessions/session-histories.ts';
+import { buildSessionPiLaunch } from './sessions/session-launch.ts';
 import { forEachService, INTERNAL_SERVICE_PATHS, SESSION_SERVICES } from './sessions/session-services.ts';
-import { validateHostAccess } from './settings.ts';
+import {
+  removeSessionWorkingDirectory,
+  resolveSessionWorkspaceForDeletion,
+  workspaceDirectoryPrefix,
+} from './sessions/session-workspace.ts';
+import { isLoopbackHost, validateHostAccess } from './settings.ts';
 import { UpdatePreparation } from './update-preparation.ts';
-import { logHostEvent } from './util/diagnostic-log.ts';
-import { conflict } from './util/failure.ts';
+import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
+import { removeExecutionMetadata } from './util/execution-owner.ts';
+import { conflict, Failure } from './util/failure.ts';
 import { openNativeTarget } from './util/host-platform.ts';
+import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
+import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
+import { WorkspaceHost } from './workspaces/workspace-host.ts';
+import { WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
+import { type AssemblePlan, WorkspaceService } from './workspaces/workspace-service.ts';
 import { WorkspaceStore } from './workspaces/workspace-store.ts';
+import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
 
 /**
  * Where the host is put together: every service is built here, once, and handed what it works with. A service that
@@ -55,19 +95,130 @@ let cadHealth: CadHealth | undefined;
 
 // --- Services, in the order in which they need each other ---
 
+const taskParents = [...new Set([APP_PATHS.scenarioDir, BRELK_SETTINGS.projectsDir].filter(Boolean))];
+const executionLedgers = ['cad', 'spatial'].map((capability) => join(PI_AGENT_DIR, 'executions', capability));
+
+const modules = new ModuleRegistry(PLATFORM_VERSION).load([...BUILTIN_MODULE_MANIFESTS, ...LOCAL_MODULE_MANIFESTS]);
+const assembler = new SessionAssembler(
+  modules,
+  new AssetResolver(modules),
+  PLATFORM_VERSION,
+  PI_EXECUTABLE,
+  PYTHON_EXECUTABLE,
+);
+const assemble: AssemblePlan = ({ domainId, profile }, directory) => assembler.assemble(domainId, directory, profile);
+
 const preparation = new UpdatePreparation();
-const sessions = new LiveSessionManager({ endpoints: forEachService(() => '') });
 const spatial = noWork;
 const video = noWork;
 const cad = noCadEngine;
-const workspaces = new WorkspaceStore(APP_PATHS.userDataDir, SESSIONS_DIR);
-const migration = new WorkspaceMigration(workspaces, {
+const geo = noMap;
+const canvas = noCanvas;
+const capabilities = [spatial, video, cad];
+
+const models = new PiModels(
+  PI_AGENT_DIR,
+  new PiModelRuntime({
+    agentDirectory: PI_AGENT_DIR,
+    libraryFile: join(APP_PATHS.appRoot, 'dist/agent-runtime/model-library.js'),
+  }),
+);
+const modelConfig = new PiModelConfig(PI_AGENT_DIR, models);
+const validateModel = (modelSpec: string) => validateWorkspaceModel(modelSpec, models);
+
+const histories = new SessionHistories(geo);
+const launchSettings = {
+  appRoot: APP_PATHS.appRoot,
+  systemPromptFile: PROJECT_SYSTEM_PROMPT_PATH,
+  pythonCommand: PYTHON_EXECUTABLE.command,
+  piCommandArgs: PI_EXECUTABLE.args,
+  agentDirectory: PI_AGENT_DIR,
+  sessionsDirectory: SESSIONS_DIR,
+  cacheDirectory: APP_PATHS.cacheDir,
+  projectExtensions: projectAdapter.piExtensions(APP_PATHS.appRoot),
+  toolContractFiles,
+};
+const sessions = new LiveSessionManager({
+  command: PI_EXECUTABLE.command,
+  launch: async (input) => buildSessionPiLaunch(input, launchSettings),
+  spawn,
+  endpoints: forEachService(() => ''),
+  geo,
+  histories,
+});
+
+const store = new WorkspaceStore(APP_PATHS.userDataDir, SESSIONS_DIR);
+const migration = new WorkspaceMigration(store, {
   agentDir: PI_AGENT_DIR,
-  workspaceRoots: [APP_PATHS.scenarioDir, BRELK_SETTINGS.projectsDir].filter(Boolean),
-  async recoverTransfers() {}, // No conversation can be moved yet.
+  workspaceRoots: taskParents,
+  recoverTransfers: () => transfer.recover(),
   pendingTransfers: () => pendingWorkspaceTransfers(APP_PATHS.userDataDir),
 });
-const conversations = noConversations;
+const assertSystemReady = () => migration.assertSystemReady();
+const assertWorkspaceReady = (workspaceId: string) => migration.assertWorkspaceReady(workspaceId);
+
+const gate = new WorkspaceRuntimeGate(PYTHON_EXECUTABLE.command, APP_PATHS.logsDir, coordinationDirectory());
+const conversations = new ConversationRuntime({
+  store,
+  sessions,
+  gate,
+  assertReady: assertWorkspaceReady,
+  async verifyPlan(plan, directory, modelSpec) {
+    const verified = await assembler.verify(plan, directory);
+    if (modelSpec) await validateModel(modelSpec);
+    return verified;
+  },
+  createSession: (options) => new PiRpcSession(sessions, options),
+  histories,
+  forgetSession: (sessionId) => rpc.forgetSession(sessionId),
+});
+const creation = new WorkspaceService({
+  store,
+  defaultParentDirectory: BRELK_SETTINGS.projectsDir || APP_PATHS.scenarioDir,
+  expandHome,
+  directoryPrefix: workspaceDirectoryPrefix,
+  assemble,
+  validateModel,
+  assertReady: (workspaceId) => (workspaceId === undefined ? assertSystemReady() : assertWorkspaceReady(workspaceId)),
+  assertAllocationAllowed: (directory) => migration.assertAllocationAllowed(directory),
+});
+const deletion = new WorkspaceDeletion({
+  store,
+  gate,
+  runtime: conversations,
+  pythonCommand: PYTHON_EXECUTABLE.command,
+  assertReady: assertWorkspaceReady,
+  assertSystemReady,
+  historyDirectories: () => migration.read().scopes.map(({ sessionsDirectory }) => sessionsDirectory),
+  cleanupInvocations: (context) => removeExecutionMetadata(executionLedgers, context, SESSIONS_DIR),
+  verifyWorkspace: (directory) =>
+    resolveSessionWorkspaceForDeletion(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
+  removeWorkspace: removeSessionWorkingDirectory,
+});
+const transfer = new WorkspaceTransfer({
+  store,
+  runtime: conversations,
+  gate,
+  assertSystemReady,
+  assertWorkspaceReady,
+  conversationAttachmentIds,
+  copySessionAttachments,
+});
+const workspaces = new WorkspaceHost({
+  store,
+  migration,
+  runner: noConversions,
+  gate,
+  runtime: conversations,
+  creation,
+  deletion,
+  transfer,
+  sessions,
+  histories,
+  assemble,
+  validateModel,
+  beginOperation: () => preparation.beginOperation(),
+});
 
 cad
   .health()
@@ -79,13 +230,52 @@ cad
 // --- Commands and routes ---
 
 const rpc = new RpcDispatch({
-  handlers: [],
+  handlers: [
+    createPlatformRpcHandlers({
+      overview: () => noModulePlatform.overview(),
+      openModuleDirectory: () => noModulePlatform.openDirectory(),
+      async openLogsDirectory() {
+        await mkdir(APP_PATHS.logsDir, { recursive: true });
+        await openNativeTarget(APP_PATHS.logsDir);
+      },
+    }),
+    createAuthRpcHandlers({
+      isConfigured: AUTH_CONFIGURED,
+      isRequired: !isLoopbackHost(BRELK_SETTINGS.host),
+      isEnabled: () => authentication.isEnabled,
+      setEnabled(isEnabled) {
+        authentication.isEnabled = isEnabled;
+        saveBrelkSetting('authEnabled', isEnabled);
+      },
+      notifyChanged: (enabled) => sessions.broadcast({ type: 'event', event: { type: 'auth_changed', enabled } }),
+      disconnectClients: () => webSocket.requireLogin(),
+    }),
+    createModelRpcHandlers({
+      models,
+      config: modelConfig,
+      discoverLocalModels,
+      async syncModels(sessionId) {
+        const session = sessions.get(sessionId);
+        if (!session) throw new Failure('当前任务已关闭，请重新选择任务。');
+        await session.modelSync.reload(session);
+      },
+    }),
+    createNativeRpcHandlers({
+      getLiveSession: (id) => sessions.get(id),
+      broadcastUpdated: (sessionId) => sessions.broadcastUpdated(sessionId),
+      resolveAttachments: resolveSessionAttachments,
+      attachmentFilePath,
+      validateGeoContexts: geo.validateMessageContexts,
+      validateCanvasContexts: canvas.validateContextIds,
+      completeCommand: (command, answer) => rpc.settleLate(command, answer),
+    }),
+  ],
   preparation,
   diagnose: boundedDiagnostics(200),
-  assertSystemReady: () => migration.assertSystemReady(),
+  assertSystemReady,
   assertCurrentSession(sessionId) {
     const session = sessions.get(sessionId);
-    if (session && conversations.live(session.conversationId) === session) return;
+    if (session && workspaces.live(session.conversationId) === session) return;
     throw conflict('conversation_not_active', 'The live conversation binding is no longer current.');
   },
 });
@@ -93,7 +283,7 @@ const rpc = new RpcDispatch({
 const router = createApiRouter({
   beginOperation: (url) => (url.pathname === '/api/health' ? undefined : preparation.beginOperation()),
   sessions,
-  workspaces: conversations,
+  workspaces,
   health: () =>
     hostHealth({
       migration: migration.status(),
@@ -101,6 +291,8 @@ const router = createApiRouter({
       ...addresses,
       cad: cadHealth,
     }),
+  conversationOverview: () => noModulePlatform.overview(),
+  sessionOptions: () => noModulePlatform.sessionOptions(),
   json: writeJson,
   readBody,
   errorMessage,
@@ -151,9 +343,13 @@ const lifecycle = new HostLifecycle({
   parentPid: Number(ARGS['parent-pid'] ?? process.env.BRELK_PARENT_PID),
   preparation,
   sessions: sessions.sessions,
-  capabilities: [spatial, video, cad],
+  capabilities,
   conversations,
-  initializeData: () => migration.initialize(),
+  async initializeData() {
+    await migration.initialize();
+    await workspaces.startConversions();
+    await removeLeftOvers();
+  },
   refuseData: (reason) => migration.refuse(reason),
   locate(port) {
     addresses = hostAddresses(BRELK_SETTINGS.host, port);
@@ -167,13 +363,26 @@ const lifecycle = new HostLifecycle({
   webSocket,
 });
 
+async function removeLeftOvers(): Promise<void> {
+  for (const { state, path } of store.catalog().entries) {
+    if (state !== 'ready') continue;
+    // A workspace on a disk that is away keeps its left-overs until another start.
+    await removeAbandonedUploads(path).catch((error) => logHostError('upload_cleanup_failed', error, { path }));
+  }
+}
+
+/** All hosts of an account guard their directories in one place, unless its user names another. */
+function coordinationDirectory(): string | undefined {
+  const directory = process.env.BRELK_RUNTIME_COORDINATION_DIR;
+  return directory ? resolve(directory) : undefined;
+}
+
 /** Starts to serve, or ends with a failure before any port is open. */
 export async function startCli(): Promise<void> {
   validateHostAccess(BRELK_SETTINGS);
   if (DESKTOP_MODE) {
-    desktopMessageChannel()?.onMessage(({ type }) => {
-      if (type === 'orbanquel-agent-host-stop') lifecycle.shutdown('desktop_stop');
-    });
+    const channel = desktopMessageChannel();
+    if (channel) attachDesktopUpdateChannel(channel, { preparation, lifecycle, sessions, capabilities });
   }
   const { command, version } = await piRuntime;
   sessions.setPiVersion(version);

@@ -16,6 +16,7 @@ const running = {
   lifecycle: { isCurrent: () => true },
 } as unknown as PiRpcSession;
 const { cad, geo, video } = running.serviceTokens;
+const replaced = { lifecycle: { isCurrent: () => false } } as unknown as PiRpcSession;
 
 test.each<[string, 'cad' | 'video', string | undefined, Partial<PiRpcSession>, string | undefined]>([
   ['its own token', 'cad', cad, {}, undefined],
@@ -30,7 +31,7 @@ test.each<[string, 'cad' | 'video', string | undefined, Partial<PiRpcSession>, s
   ],
   ['a module that is not in the plan', 'video', video, {}, 'Video host access denied'],
   ['a session that is being stopped', 'cad', cad, { terminating: true }, 'CAD host access denied'],
-  ['a session that was replaced', 'cad', cad, { lifecycle: { isCurrent: () => false } }, 'CAD runtime binding denied'],
+  ['a session that was replaced', 'cad', cad, replaced, 'CAD runtime binding denied'],
   ['a conversation that was moved away', 'cad', cad, { workspaceId: 'ws_b' }, 'CAD runtime binding denied'],
 ])('an extension with %s', (_, service, token, changes, refusal) => {
   const session = { ...running, ...changes };

@@ -13,6 +13,10 @@ export interface ApiRouteServices {
   /** Counts a request as running work until the returned action is called; fails while an update is prepared. */
   beginOperation(url: URL): (() => void) | undefined;
   health(): object;
+  /** What the modules of a conversation offer it. */
+  conversationOverview(conversationId: string): unknown;
+  /** The modules that a new conversation may have. */
+  sessionOptions(): unknown;
   /** Writes one JSON answer. */
   json(res: ServerResponse, status: number, body: unknown, headers?: Record<string, string>): void;
   /** The parsed JSON body, within the limit of the request's path. */

@@ -47,9 +47,10 @@ const prompt = { type: 'prompt', sessionId: 's', clientCommandId: 'c1', message:
 
 test('a prompt that is sent twice runs once, and its id can carry nothing else', async () => {
   const { state, dispatch } = createDispatch(async (_, reply) => reply.success({ at: state.runs }));
+  const { message, ...others } = prompt;
   const [first, second] = await Promise.all([
     dispatch.handleRpcCommand(prompt),
-    dispatch.handleRpcCommand({ message: 'hello', ...prompt, clientCommandId: ' c1 ' }),
+    dispatch.handleRpcCommand({ message, ...others, clientCommandId: ' c1 ' }),
   ]);
   expect(first).toMatchObject({ success: true, delivery: 'accepted', clientCommandId: 'c1', data: { at: 1 } });
   expect(second).toEqual(first);

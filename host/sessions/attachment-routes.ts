@@ -1,7 +1,6 @@
 import { resolveConversationTargetParam } from '../http/conversation-access.ts';
 import { serveRawFile } from '../http/file-api-handler.ts';
 import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
-import { failureCode } from '../util/failure.ts';
 import type { ConversationTarget } from '../workspaces/workspace-store.ts';
 import {
   attachmentFilePath,
@@ -60,10 +59,6 @@ function inConversation(
     const { res, params, deps } = context;
     const target = resolveConversationTargetParam(res, params[0], deps);
     if (!target) return;
-    try {
-      await serve(context, target, decodeURIComponent(params[1] ?? ''));
-    } catch (error) {
-      deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error), code: failureCode(error) });
-    }
+    await serve(context, target, decodeURIComponent(params[1] ?? ''));
   };
 }

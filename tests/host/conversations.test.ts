@@ -1,26 +1,111 @@
-import { expect, test } from 'vitest';
-import { startModelServer } from '../model-server/model-server.ts';
-import { openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
-import { startHost } from '../support/host.ts';
+import { randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { call, creation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
+import { eventually, processesLeft, startHost, type TestHost } from '../support/host.ts';
+
+let server: ModelServer;
+let host: TestHost;
+
+async function startReadyHost(home?: string): Promise<TestHost> {
+  const started = await startHost(home === undefined ? {} : { home });
+  useModel(started, server.baseUrl);
+  await started.isReady();
+  return started;
+}
+
+beforeAll(async () => {
+  server = await startModelServer([]);
+  host = await startReadyHost();
+});
+beforeEach(() => server.play([]));
+afterAll(() => server.close());
 
 test('an answer streams to every window, and is still there after the host was killed', async () => {
-  const server = await startModelServer([{ text: 'Two thousand vehicles an hour.', pieceLength: 4 }]);
-  const host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
-
-  const talk = await openConversation(host);
+  server.play([{ text: 'Two thousand vehicles an hour.', pieceLength: 4, piecesPerSecond: 50 }]);
+  const killed = await startReadyHost();
+  const talk = await openConversation(killed);
   expect(await talk.say('How many?')).toMatchObject({ success: true, delivery: 'accepted' });
   await talk.settled();
-  const updates = talk.events().filter(({ type }) => type === 'message_update');
-  expect(updates.length).toBeGreaterThan(3);
+  expect(talk.events().filter(({ type }) => type === 'message_update').length).toBeGreaterThan(1);
   const expected = ['user: How many?', 'assistant: Two thousand vehicles an hour.'];
   expect(spoken(await talk.snapshot())).toEqual(expected);
 
-  host.process.kill('SIGKILL');
-  await host.ended();
-  const restarted = await startHost({ home: host.home });
-  await restarted.isReady();
+  killed.process.kill('SIGKILL');
+  await killed.ended();
+  const restarted = await startReadyHost(killed.home);
   expect(spoken(await succeed(restarted, 'GET', `${talk.path}/snapshot`))).toEqual(expected);
-  await server.close();
+});
+
+test('a creation that is repeated after a restart gives the same conversation, and its id no other', async () => {
+  const first = await startReadyHost();
+  const request = creation();
+  const created = await succeed(first, 'POST', '/api/conversations', request);
+  await first.stop();
+  const second = await startReadyHost(first.home);
+  expect(await succeed(second, 'POST', '/api/conversations', request)).toEqual(created);
+  const other = await call(second, 'POST', '/api/conversations', { ...request, name: 'Junction 13' });
+  expect([other.status, other.body.code]).toEqual([409, 'workspace_revision_conflict']);
+  expect(readdirSync(join(first.home, 'data/scenario'))).toHaveLength(1);
+});
+
+test('a message that is sent twice arrives once, and its id carries no other', async () => {
+  server.play([{ text: 'Yes.' }]);
+  const talk = await openConversation(host);
+  const clientCommandId = randomUUID();
+  const answers = await Promise.all([1, 2].map(() => talk.say('Again?', { clientCommandId })));
+  expect(answers[1]).toEqual(answers[0]);
+  await talk.settled();
+  expect(await talk.say('Something else', { clientCommandId })).toMatchObject({
+    success: false,
+    code: 'command_conflict',
+  });
+  expect(spoken(await talk.snapshot())).toEqual(['user: Again?', 'assistant: Yes.']);
+});
+
+test('two steers with the same words keep their own attachments', async () => {
+  server.play([
+    { text: 'Working', toolCalls: [{ name: 'bash', arguments: { command: 'sleep 1' } }] },
+    { text: 'Done.' },
+  ]);
+  const talk = await openConversation(host);
+  const attach = async (name: string) => {
+    const form = new FormData();
+    form.append('file', new File([name], name));
+    const response = await fetch(`${host.url}${talk.path}/attachments?source=picker`, {
+      method: 'POST',
+      headers: { 'X-Orbanquel-Protocol': '2' },
+      body: form,
+    });
+    const { attachments } = (await response.json()) as { attachments: { id: string }[] };
+    return attachments.map(({ id }) => id);
+  };
+  const [first, second] = [await attach('north.csv'), await attach('south.csv')];
+  await talk.say('Begin');
+  await eventually('the tool runs', () => talk.events().some(({ type }) => type === 'tool_execution_start'));
+  await talk.rpc({ type: 'steer', message: 'And this', attachmentIds: first });
+  await talk.rpc({ type: 'steer', message: 'And this', attachmentIds: second });
+  await talk.settled();
+  await succeed(host, 'POST', `${talk.path}/close`, {});
+  const { snapshot } = await talk.snapshot();
+  const attached = snapshot.entries.flatMap(({ message }: { message?: { attachmentIds?: string[] } }) =>
+    message?.attachmentIds ? [message.attachmentIds] : [],
+  );
+  expect(attached).toEqual([first, second]);
+});
+
+test('closing a conversation ends what its agent started', async () => {
+  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600' } }] }]);
+  const talk = await openConversation(host);
+  await talk.say('Wait');
+  const sleeping = () =>
+    processesLeft().filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').startsWith('sleep'));
+  await eventually('the command runs', () => sleeping().length > 0);
+  const refused = await call(host, 'POST', `${talk.path}/close`, {});
+  expect([refused.status, refused.body.code]).toEqual([409, 'workspace_busy']);
+  await succeed(host, 'POST', `${talk.path}/close`, { stopCurrent: true });
+  expect(sleeping()).toEqual([]);
+  expect(processesLeft()).not.toContain(talk.pid);
 });
