@@ -1,4 +1,5 @@
 import type { CitationDetail, CitationEnvelope, Evidence, SourceVersion } from '../../../contracts/citation.ts';
+import { frameCommands, sessionStore } from './frame-answers.ts';
 
 /** Stands in for the page's kernel on trial pages: answers from here, without a host. */
 
@@ -55,9 +56,10 @@ const pages: CitationEnvelope = {
 };
 
 export const browserKernel = {
-  stores: { session: { liveSessionId: () => 'live' } },
+  stores: { session: { ...sessionStore, liveSessionId: () => 'live' } },
   dispatch: (action: object) => console.log(JSON.stringify(action)),
   commands: {
+    ...frameCommands,
     citation: {
       list: async () => pages,
       detail: async (_: string, id: string): Promise<CitationDetail> => {

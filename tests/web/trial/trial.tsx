@@ -12,6 +12,7 @@ import { Icon, type IconName } from '../../../web/shared/icon.tsx';
 import { ListboxSelect } from '../../../web/shared/listbox-select.tsx';
 import { ConfirmationDialog, ModalDialog } from '../../../web/shared/modal-dialog.tsx';
 import { useCitationOpener } from '../../../web/shared/openers.ts';
+import { FRAME_PIECES } from './frame-pieces.tsx';
 
 /** Shows one piece of the workbench alone: `?piece=controls&theme=dark&language=en-US`. */
 const PIECES: Record<string, ComponentType> = {
@@ -51,6 +52,7 @@ const PIECES: Record<string, ComponentType> = {
   ),
   icons: Icons,
   growing: Growing,
+  ...FRAME_PIECES,
 };
 
 const query = new URLSearchParams(location.search);

@@ -1,0 +1,73 @@
+import { type ComponentType, useEffect, useState } from 'react';
+import { SessionSidebar, type SidebarActions } from '../../../web/sidebar/session-sidebar.tsx';
+import { manyWorkspaces, sessionStore, WORKSPACES } from './frame-answers.ts';
+
+/** The pieces of the workbench's frame. */
+export const FRAME_PIECES: Record<string, ComponentType> = {
+  sidebar: () => <Sidebar />,
+  'sidebar-empty': () => <Sidebar workspaces={[]} />,
+  'sidebar-menu': () => <Sidebar press={['解放路改善 工作区操作', 'Workspace actions for 解放路改善']} />,
+  'sidebar-rename': () => (
+    <Sidebar
+      press={['解放路改善 工作区操作', 'Workspace actions for 解放路改善', '重命名工作区', 'Rename workspace']}
+    />
+  ),
+  'sidebar-move': () => <Sidebar context="c2" press={['移动会话', 'Move conversation']} />,
+  'sidebar-many': () => <Sidebar workspaces={manyWorkspaces(5_000)} />,
+  capabilities: () => <Sidebar press={['能力中心', 'Capability center']} />,
+};
+
+const actions = Object.fromEntries(
+  ['Close', 'GoHome', 'NewSession', 'ManageModules', 'Select', 'Delete', 'Defaults', 'Diagnostics'].map((name) => [
+    `on${name}`,
+    (...args: unknown[]) => console.log(name, JSON.stringify(args)),
+  ]),
+) as unknown as SidebarActions;
+
+/** Presses one button after the other, each by one of its names, as soon as it is there. */
+function usePresses(names: readonly string[] = []) {
+  useEffect(() => {
+    const waiting = [...names];
+    const timer = setInterval(() => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('button, [role="menuitem"]')];
+      const wanted = waiting.slice(0, 2);
+      const button = buttons.find(({ ariaLabel, textContent }) => wanted.includes(ariaLabel ?? textContent ?? ''));
+      if (!button) return;
+      waiting.splice(0, 2);
+      button.click();
+      if (waiting.length === 0) clearInterval(timer);
+    }, 50);
+    return () => clearInterval(timer);
+  }, [names]);
+}
+
+function Sidebar({
+  workspaces = WORKSPACES,
+  press,
+  context,
+}: {
+  workspaces?: typeof WORKSPACES;
+  press?: readonly string[];
+  context?: string;
+}) {
+  const [names] = useState(press);
+  usePresses(names);
+  useEffect(() => {
+    if (!context) return;
+    const row = [...document.querySelectorAll('.sidebar-conversation')][1];
+    row?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: 120, clientY: 300 }));
+  }, [context]);
+  return (
+    <div style={{ position: 'absolute', inset: 0, background: 'var(--surface-conversation)' }}>
+      <SessionSidebar
+        open
+        dataReady
+        sessions={sessionStore.get().sessions}
+        workspaces={workspaces}
+        activeSessionId="c1"
+        historyRevision={0}
+        {...actions}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button } from '../shared/button.tsx';
+import type { OverviewReload } from './use-platform-overview.ts';
+
+/**
+ * The content once there is something to show. While it is read again it stays, so that nothing jumps; a failure takes
+ * its place.
+ */
+export function OverviewState({
+  source: { overview, isLoading, hasFailed, reload },
+  children,
+}: {
+  source: OverviewReload;
+  children: ReactNode;
+}) {
+  const { t } = useTranslation();
+  if (hasFailed) {
+    return (
+      <div className="capability-failure" role="alert">
+        <p className="alert">{t('capability.loadFailed')}</p>
+        <Button variant="outline" onClick={reload}>
+          {t('common.retry')}
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className="capability-content" aria-busy={isLoading}>
+      {isLoading && (
+        <span className="capability-loading" role="status" aria-label={t('capability.loading')}>
+          <i />
+          <i />
+          <i />
+        </span>
+      )}
+      {overview && children}
+    </div>
+  );
+}

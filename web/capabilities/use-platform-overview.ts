@@ -1,0 +1,59 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { PlatformOverview } from '../../contracts/platform-overview.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { useStoreSelector } from '../shared/use-store.ts';
+
+export interface OverviewReload {
+  /** The last one that arrived. */
+  readonly overview: PlatformOverview | undefined;
+  readonly isLoading: boolean;
+  readonly hasFailed: boolean;
+  reload(): void;
+  /** Takes an overview that a command answered, until the next one is read. */
+  replace(overview: PlatformOverview): void;
+}
+
+/**
+ * What the modules offer the conversation in view, or without one a new conversation. It is read again whenever the
+ * agent tells of other tools, and whenever `occasion` changes.
+ */
+export function usePlatformOverview(occasion: unknown): OverviewReload {
+  const { session } = browserKernel.stores;
+  const conversationId = useStoreSelector(session, ({ activeSessionId }) => activeSessionId);
+  const observation = useStoreSelector(
+    session,
+    ({ activeSessionId, sessions }) => sessions.find(({ id }) => id === activeSessionId)?.capabilities?.toolObservation,
+  );
+  const [count, setCount] = useState(0);
+  const [overview, setOverview] = useState<PlatformOverview>();
+  const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading');
+
+  const revision = observation?.revision;
+  const isLive = observation?.live;
+  useEffect(() => {
+    let isLatest = true;
+    setState('loading');
+    browserKernel.commands.platform.getOverview(conversationId ?? undefined).then(
+      (answer) => {
+        if (!isLatest) return;
+        setOverview(answer);
+        setState('loaded');
+      },
+      () => {
+        if (isLatest) setState('failed');
+      },
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [conversationId, revision, isLive, occasion, count]);
+
+  const reload = useCallback(() => setCount((former) => former + 1), []);
+  return {
+    overview,
+    isLoading: state === 'loading',
+    hasFailed: state === 'failed',
+    reload,
+    replace: setOverview,
+  };
+}

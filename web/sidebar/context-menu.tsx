@@ -1,0 +1,107 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+
+export interface MenuItem {
+  readonly label: string;
+  readonly isDangerous?: boolean;
+  readonly action: () => void;
+}
+
+/** The room that a menu needs to the right of and below the pointer, in pixels. */
+const WIDTH = 190;
+const HEIGHT = 200;
+
+/** A menu at the pointer. It closes on every choice, on Escape and on a press anywhere else. */
+export function ContextMenu({
+  label,
+  x,
+  y,
+  items,
+  onClose,
+}: {
+  label: string;
+  x: number;
+  y: number;
+  items: readonly MenuItem[];
+  onClose: () => void;
+}) {
+  const menu = useRef<HTMLDivElement>(null);
+  const opener = useRef<Element | null>(null);
+  const close = useRef(onClose);
+  close.current = onClose;
+
+  useEffect(() => {
+    opener.current = document.activeElement;
+    menu.current?.querySelector('button')?.focus({ preventScroll: true });
+    const end = new AbortController();
+    window.addEventListener(
+      'pointerdown',
+      ({ target }) => {
+        if (target instanceof Node && !menu.current?.contains(target)) close.current();
+      },
+      { capture: true, signal: end.signal },
+    );
+    // Caught before anybody else: this Escape is the menu's alone.
+    window.addEventListener(
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape' && event.key !== 'Tab') return;
+        event.preventDefault();
+        event.stopPropagation();
+        returnFocus(opener.current);
+        close.current();
+      },
+      { capture: true, signal: end.signal },
+    );
+    return () => end.abort();
+  }, []);
+
+  function choose(item: MenuItem) {
+    // A dialog that the action opens gives the focus back to where it is now.
+    returnFocus(opener.current);
+    onClose();
+    item.action();
+  }
+
+  return createPortal(
+    <div
+      ref={menu}
+      className="context-menu"
+      role="menu"
+      aria-label={label}
+      tabIndex={-1}
+      style={{
+        left: Math.max(0, Math.min(x, window.innerWidth - WIDTH)),
+        top: Math.max(0, Math.min(y, window.innerHeight - HEIGHT)),
+      }}
+      onKeyDown={moveFocus}
+    >
+      {items.map((item) => (
+        <button
+          key={item.label}
+          type="button"
+          role="menuitem"
+          tabIndex={-1}
+          className={item.isDangerous ? 'context-menu-dangerous' : undefined}
+          onClick={() => choose(item)}
+        >
+          {item.label}
+        </button>
+      ))}
+    </div>,
+    document.body,
+  );
+}
+
+function returnFocus(element: Element | null): void {
+  if (element instanceof HTMLElement) element.focus({ preventScroll: true });
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]')];
+  const index = items.indexOf(document.activeElement as HTMLElement);
+  const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: -1 }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  items.at(next % items.length)?.focus();
+}

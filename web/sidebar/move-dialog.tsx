@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { failureCode, failureText } from '../shared/failure-text.ts';
+import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import type { WorkspaceIndexReload } from './use-workspace-index.ts';
+import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
+
+export function MoveDialog({
+  conversation: { workspace, entry },
+  workspaces,
+  index,
+  onClose,
+}: {
+  conversation: SidebarConversation;
+  workspaces: readonly WorkspaceIndexEntry[];
+  index: WorkspaceIndexReload;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation();
+  const [chosen, setChosen] = useState<string>();
+  const [isMoving, setMoving] = useState(false);
+  const destinations = [
+    ...(isStandalone(workspace) ? [] : [{ value: STANDALONE_KEY, label: t('workspaceFlow.moveOutOption') }]),
+    ...workspaces
+      .filter((other) => other.id !== workspace.id && other.availability === 'ready' && !isStandalone(other))
+      .map((other): SelectOption => ({ value: other.id, label: other.name, metadata: other.path })),
+  ];
+  const destination = destinations.find(({ value }) => value === chosen) ?? destinations[0];
+
+  async function move(target: string) {
+    setMoving(true);
+    index.setError('');
+    try {
+      await moveConversation(entry.record.id, target, t('workspaceFlow.stopMove'));
+      onClose();
+      void index.reload();
+    } catch (cause) {
+      index.setError(failureText(cause));
+      index.reloadBehindError();
+    } finally {
+      setMoving(false);
+    }
+  }
+
+  return (
+    <ModalDialog
+      open
+      onOpenChange={(isOpen) => !isOpen && !isMoving && onClose()}
+      title={t(isStandalone(workspace) ? 'workspaceFlow.moveIntoWorkspace' : 'workspaceFlow.moveConversation')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isMoving} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={isMoving || !destination} onClick={() => destination && move(destination.value)}>
+            {t(isMoving ? 'common.saving' : 'workspaceFlow.moveConfirm')}
+          </Button>
+        </>
+      }
+    >
+      <strong>{entry.record.name}</strong>
+      {destination ? (
+        <ListboxSelect
+          portal
+          label={t('workspaceFlow.moveTarget')}
+          value={destination.value}
+          options={destinations}
+          disabled={isMoving}
+          onChange={setChosen}
+        />
+      ) : (
+        <p>{t('workspaceFlow.noMoveTarget')}</p>
+      )}
+      <p className="note">{t('workspaceFlow.moveHelp')}</p>
+      {index.error && (
+        <p className="alert" role="alert">
+          {index.error}
+        </p>
+      )}
+    </ModalDialog>
+  );
+}
+
+/** Running conversations in either workspace are only stopped when the user agrees. */
+async function moveConversation(id: string, target: string, question: string): Promise<void> {
+  const { session } = browserKernel.commands;
+  try {
+    await session.moveConversation(id, { target });
+  } catch (cause) {
+    if (failureCode(cause) !== 'workspace_busy' || !window.confirm(question)) throw cause;
+    await session.moveConversation(id, { target, stopCurrent: true });
+  }
+}

@@ -1,0 +1,88 @@
+import { type FormEvent, useId, useState } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import type { WorkspaceIndexReload } from './use-workspace-index.ts';
+import type { SidebarConversation } from './workspace-groups.ts';
+
+export type RenameTarget = { readonly workspace: WorkspaceIndexEntry } & Partial<SidebarConversation>;
+
+export function RenameDialog({
+  target: { workspace: opened, entry },
+  workspaces,
+  index,
+  onClose,
+}: {
+  target: RenameTarget;
+  workspaces: readonly WorkspaceIndexEntry[];
+  index: WorkspaceIndexReload;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation();
+  const id = useId();
+  const [name, setName] = useState(entry?.record.name ?? opened.name);
+  const [isRenaming, setRenaming] = useState(false);
+  // After a conflict the index has been read again: the next try goes by the revision that it told.
+  const workspace = workspaces.find((candidate) => candidate.id === opened.id) ?? opened;
+
+  async function rename(event: FormEvent) {
+    event.preventDefault();
+    if (workspace.revision === null || isRenaming) return;
+    setRenaming(true);
+    index.setError('');
+    const change = { name: name.trim(), expectedRevision: workspace.revision };
+    const { session } = browserKernel.commands;
+    try {
+      if (entry) await session.rename({ conversationId: entry.record.id, ...change });
+      else await session.updateWorkspace(workspace.id, change);
+      onClose();
+      void index.reload();
+    } catch (cause) {
+      index.setError(failureText(cause));
+      index.reloadBehindError();
+    } finally {
+      setRenaming(false);
+    }
+  }
+
+  return (
+    <ModalDialog
+      open
+      onOpenChange={(isOpen) => !isOpen && !isRenaming && onClose()}
+      title={t(entry ? 'workspaceFlow.renameConversation' : 'workspaceFlow.renameWorkspace')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isRenaming} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={id} disabled={isRenaming || !name.trim()}>
+            {t('common.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={id} onSubmit={rename}>
+        <label>
+          <span className="field-label">{t('workspaceFlow.fieldName')}</span>
+          <input
+            className="text-field"
+            value={name}
+            maxLength={120}
+            // biome-ignore lint/a11y/noAutofocus: the dialog is about this one field.
+            autoFocus
+            onFocus={({ currentTarget }) => currentTarget.select()}
+            onChange={({ target }) => setName(target.value)}
+          />
+        </label>
+      </form>
+      {index.error && (
+        <p className="alert" role="alert">
+          {index.error}
+        </p>
+      )}
+    </ModalDialog>
+  );
+}

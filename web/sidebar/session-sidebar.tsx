@@ -1,0 +1,328 @@
+import { type MouseEvent, useMemo, useState } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { CapabilityPanel } from '../capabilities/capability-panel.tsx';
+import type { Translate } from '../i18n/i18n.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { BrandMark } from '../shared/brand-mark.tsx';
+import { Button, IconButton } from '../shared/button.tsx';
+import { Icon } from '../shared/icon.tsx';
+import { readStored, store } from '../shared/stored-value.ts';
+import { ContextMenu, type MenuItem } from './context-menu.tsx';
+import { MoveDialog } from './move-dialog.tsx';
+import { RenameDialog, type RenameTarget } from './rename-dialog.tsx';
+import { ConversationRow, GroupRow, heightOfRow, TroubleRow } from './sidebar-rows.tsx';
+import { useHistorySearch } from './use-history-search.ts';
+import { useWorkspaceIndex } from './use-workspace-index.ts';
+import { WindowedList } from './windowed-list.tsx';
+import {
+  isStandalone,
+  type SidebarConversation,
+  type SidebarRow,
+  sidebarGroups,
+  sidebarRows,
+} from './workspace-groups.ts';
+
+const COLLAPSED_WORKSPACES_KEY = 'brelk-collapsed-workspaces';
+const CAPABILITY_COLLAPSED_KEY = 'brelk-capability-collapsed';
+const LIST_COLLAPSED_KEY = 'brelk-conversation-collapsed';
+const NARROW_WINDOW = 860;
+
+export interface SidebarActions {
+  onClose: () => void;
+  onGoHome: () => void;
+  /** With a workspace: a conversation there, at once where its defaults allow it. */
+  onNewSession: (workspace?: WorkspaceIndexEntry) => void;
+  onManageModules: () => void;
+  onSelect: (conversationId: string) => void;
+  /** Asks before it deletes the conversation, or without one the whole workspace. */
+  onDelete: (workspace: WorkspaceIndexEntry, record?: SidebarConversation['entry']['record']) => void;
+  onDefaults: (workspace: WorkspaceIndexEntry) => void;
+  onDiagnostics: (workspace?: WorkspaceIndexEntry) => void;
+}
+
+type MenuTarget = RenameTarget & { readonly x: number; readonly y: number };
+
+/** The left column: search, what the agent can do, and every workspace with its conversations. */
+export function SessionSidebar({
+  open,
+  dataReady,
+  sessions,
+  workspaces,
+  activeSessionId,
+  historyRevision,
+  ...actions
+}: SidebarActions & {
+  open: boolean;
+  dataReady: boolean;
+  sessions: readonly { readonly id: string; readonly isStreaming?: boolean }[];
+  workspaces: readonly WorkspaceIndexEntry[];
+  activeSessionId: string | null;
+  /** Every change of it reads the index again. */
+  historyRevision: number;
+}) {
+  const { t } = useTranslation();
+  const index = useWorkspaceIndex(dataReady, historyRevision);
+  const [query, setQuery] = useState('');
+  const { hits, isOver } = useHistorySearch(query, index.setError);
+  const [collapsed, setCollapsed] = useState(readCollapsedWorkspaces);
+  const [isCapabilityCollapsed, setCapabilityCollapsed] = useState(readCapabilityCollapsed);
+  const [isListCollapsed, setListCollapsed] = useState(() => readStored(LIST_COLLAPSED_KEY) === '1');
+  const [menu, setMenu] = useState<MenuTarget>();
+  const [renamed, setRenamed] = useState<RenameTarget>();
+  const [moved, setMoved] = useState<SidebarConversation>();
+
+  const groups = useMemo(() => sidebarGroups(workspaces), [workspaces]);
+  const rows = useMemo(() => sidebarRows(groups, query, hits, new Set(collapsed)), [groups, query, hits, collapsed]);
+  const streaming = useMemo(() => new Map(sessions.map(({ id, isStreaming }) => [id, isStreaming])), [sessions]);
+
+  function toggleGroup(key: string) {
+    const next = collapsed.includes(key) ? collapsed.filter((other) => other !== key) : [...collapsed, key];
+    setCollapsed(next);
+    store(COLLAPSED_WORKSPACES_KEY, JSON.stringify(next));
+  }
+
+  function toggleCapability() {
+    setCapabilityCollapsed(!isCapabilityCollapsed);
+    store(CAPABILITY_COLLAPSED_KEY, isCapabilityCollapsed ? '0' : '1');
+  }
+
+  function toggleList() {
+    setListCollapsed(!isListCollapsed);
+    store(LIST_COLLAPSED_KEY, isListCollapsed ? '0' : '1');
+  }
+
+  function openMenu(event: MouseEvent, target: RenameTarget) {
+    event.preventDefault();
+    // A key opens the menu without a pointer.
+    const isPointed = event.clientX > 0 || event.clientY > 0;
+    const box = event.currentTarget.getBoundingClientRect();
+    setMenu({ ...target, x: isPointed ? event.clientX : box.left, y: isPointed ? event.clientY : box.bottom });
+  }
+
+  /** Both dialogs show what fails in them where an earlier failure may still stand. */
+  function openDialog(open: () => void) {
+    index.setError('');
+    open();
+  }
+
+  function openConversation({ workspace, entry: { record } }: SidebarConversation) {
+    if (record.state === 'deleting') actions.onDelete(workspace, record);
+    else actions.onSelect(record.id);
+  }
+
+  function drawRow(row: SidebarRow) {
+    if (row.kind === 'group') {
+      return (
+        <GroupRow
+          key={row.key}
+          group={row.group}
+          isExpanded={row.isExpanded}
+          onToggle={toggleGroup}
+          onNew={actions.onNewSession}
+          onMenu={(event, workspace) => openMenu(event, { workspace })}
+        />
+      );
+    }
+    if (row.kind === 'trouble') {
+      return (
+        <TroubleRow
+          key={row.key}
+          workspace={row.workspace}
+          onDelete={actions.onDelete}
+          onDiagnostics={actions.onDiagnostics}
+        />
+      );
+    }
+    const { record, runtime } = row.conversation.entry;
+    return (
+      <ConversationRow
+        key={row.key}
+        conversation={row.conversation}
+        isActive={record.id === activeSessionId}
+        isStreaming={streaming.get(record.id) ?? runtime?.isStreaming ?? false}
+        onOpen={openConversation}
+        onMenu={openMenu}
+      />
+    );
+  }
+
+  return (
+    <>
+      <aside className="session-sidebar" aria-label={t('sessions.sidebar')} data-open={open} inert={!open}>
+        <div className="sidebar-tools">
+          <button
+            type="button"
+            className="icon-button"
+            aria-label={t('sessions.goHome')}
+            title={t('sessions.goHome')}
+            onClick={actions.onGoHome}
+          >
+            <BrandMark />
+          </button>
+          <label className="sidebar-search">
+            <Icon name="search" />
+            <input
+              value={query}
+              placeholder={t('sessions.searchPlaceholder')}
+              aria-label={t('sessions.search')}
+              onChange={({ target }) => setQuery(target.value)}
+            />
+          </label>
+          <IconButton
+            icon="plus"
+            label={t('workspaceFlow.newAction')}
+            disabled={!dataReady}
+            onClick={() => actions.onNewSession()}
+          />
+          <IconButton
+            icon="refresh"
+            label={t('sessions.refresh')}
+            disabled={!dataReady || index.isRefreshing}
+            onClick={index.reload}
+          />
+          <IconButton
+            icon="close"
+            className="sidebar-close"
+            label={t('sessions.closeSidebar')}
+            onClick={actions.onClose}
+          />
+        </div>
+
+        <CapabilityPanel
+          collapsed={isCapabilityCollapsed}
+          onToggleCollapsed={toggleCapability}
+          onManageModules={actions.onManageModules}
+        />
+
+        <section className="sidebar-workspaces" aria-label={t('workspaceFlow.sidebar')}>
+          <header className="sidebar-heading">
+            <h2>
+              {t('workspaceFlow.workspaces')} <small>{groups.length}</small>
+            </h2>
+            <IconButton
+              icon="chevron"
+              label={t(isListCollapsed ? 'sessions.expandConversations' : 'sessions.collapseConversations')}
+              aria-expanded={!isListCollapsed}
+              onClick={toggleList}
+            />
+          </header>
+          {!isListCollapsed && (
+            <WindowedList
+              className="sidebar-list"
+              rows={rows}
+              heightOf={heightOfRow}
+              above={
+                <>
+                  {index.isRefreshing && workspaces.length === 0 && (
+                    <p className="note">{t('sessions.loadingIndex')}</p>
+                  )}
+                  {index.error && (
+                    <div className="sidebar-error" role="alert">
+                      <p className="alert">{index.error}</p>
+                      <Button variant="outline" onClick={() => actions.onDiagnostics()}>
+                        {t('workspaceFlow.migration')}
+                      </Button>
+                    </div>
+                  )}
+                  {index.isKnown && !index.isRefreshing && !index.error && groups.length === 0 && (
+                    <p className="note">{t('workspaceFlow.empty')}</p>
+                  )}
+                  {groups.length > 0 && rows.length === 0 && isOver && (
+                    <p className="note" role="status">
+                      {t('common.itemCount', { count: 0 })}
+                    </p>
+                  )}
+                </>
+              }
+            >
+              {drawRow}
+            </WindowedList>
+          )}
+        </section>
+      </aside>
+      {open && (
+        <button
+          type="button"
+          className="sidebar-scrim"
+          aria-label={t('sessions.toggleCloseSidebar')}
+          onClick={actions.onClose}
+        />
+      )}
+
+      {menu && (
+        <ContextMenu
+          label={t('workspaceFlow.actions', { name: menu.entry?.record.name ?? menu.workspace.name })}
+          x={menu.x}
+          y={menu.y}
+          items={menuItems(menu, t, actions, {
+            rename: () => openDialog(() => setRenamed(menu)),
+            move: (conversation) => openDialog(() => setMoved(conversation)),
+          })}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+      {renamed && (
+        <RenameDialog target={renamed} workspaces={workspaces} index={index} onClose={() => setRenamed(undefined)} />
+      )}
+      {moved && (
+        <MoveDialog conversation={moved} workspaces={workspaces} index={index} onClose={() => setMoved(undefined)} />
+      )}
+    </>
+  );
+}
+
+/** What can be done with a workspace, or with one of its conversations. */
+function menuItems(
+  { workspace, entry }: RenameTarget,
+  t: Translate,
+  actions: SidebarActions,
+  dialogs: { rename: () => void; move: (conversation: SidebarConversation) => void },
+): MenuItem[] {
+  const { availability, directoryOwnership } = workspace;
+  const record = entry?.record;
+  const isReady = availability === 'ready' && record?.state !== 'deleting';
+  const items: MenuItem[] = [];
+  if (isReady) {
+    items.push({
+      label: t(record ? 'workspaceFlow.renameConversation' : 'workspaceFlow.renameWorkspace'),
+      action: dialogs.rename,
+    });
+  }
+  if (isReady && entry) {
+    items.push({
+      label: t(isStandalone(workspace) ? 'workspaceFlow.moveIntoWorkspace' : 'workspaceFlow.moveConversation'),
+      action: () => dialogs.move({ workspace, entry }),
+    });
+  }
+  if (isReady && !record && !isStandalone(workspace)) {
+    items.push({ label: t('workspaceFlow.editDefaults'), action: () => actions.onDefaults(workspace) });
+  }
+  items.push({ label: t('workspaceFlow.diagnostics'), action: () => actions.onDiagnostics(workspace) });
+
+  // A folder of the user's own is never deleted as a whole.
+  const isOurs = !isStandalone(workspace) && directoryOwnership !== 'external';
+  if (availability !== 'blocked' && (record || isOurs)) {
+    const label = record ? 'workspaceFlow.deleteConversation' : 'workspaceFlow.deleteWorkspace';
+    items.push({
+      label: t(availability === 'isolated' ? 'workspaceFlow.deleteIsolated' : label),
+      isDangerous: true,
+      action: () => actions.onDelete(workspace, record),
+    });
+  }
+  return items;
+}
+
+/** The keys of the groups that the user closed. */
+function readCollapsedWorkspaces(): readonly string[] {
+  try {
+    const keys: unknown = JSON.parse(readStored(COLLAPSED_WORKSPACES_KEY) ?? '[]');
+    return Array.isArray(keys) && keys.every((key) => typeof key === 'string') ? keys : [];
+  } catch {
+    return [];
+  }
+}
+
+function readCapabilityCollapsed(): boolean {
+  const stored = readStored(CAPABILITY_COLLAPSED_KEY);
+  return stored === null ? window.innerWidth <= NARROW_WINDOW : stored === '1';
+}

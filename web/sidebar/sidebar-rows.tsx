@@ -1,0 +1,128 @@
+import type { MouseEvent } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { IconButton } from '../shared/button.tsx';
+import { Icon } from '../shared/icon.tsx';
+import { formatRelativeTime } from './relative-time.ts';
+import type { SidebarConversation, SidebarGroup, SidebarRow } from './workspace-groups.ts';
+
+/** As drawn by the style sheet; the list needs to know them before it draws. */
+const HEIGHTS: Readonly<Record<SidebarRow['kind'], number>> = { group: 33, trouble: 28, conversation: 31 };
+
+export function heightOfRow({ kind }: SidebarRow): number {
+  return HEIGHTS[kind];
+}
+
+export function GroupRow({
+  group: { key, workspace, conversations },
+  isExpanded,
+  onToggle,
+  onNew,
+  onMenu,
+}: {
+  group: SidebarGroup;
+  isExpanded: boolean;
+  onToggle: (key: string) => void;
+  onNew: (workspace: WorkspaceIndexEntry) => void;
+  onMenu: (event: MouseEvent, workspace: WorkspaceIndexEntry) => void;
+}) {
+  const { t } = useTranslation();
+  const name = workspace?.name ?? t('workspaceFlow.standalone');
+  return (
+    <h3 className="sidebar-group" style={{ height: HEIGHTS.group }}>
+      <button
+        type="button"
+        className="sidebar-group-toggle"
+        aria-expanded={isExpanded}
+        title={workspace?.path ?? name}
+        onClick={() => onToggle(key)}
+        onContextMenu={workspace && ((event) => onMenu(event, workspace))}
+      >
+        <Icon name="chevron" />
+        <span>{name}</span>
+        <small>{conversations.length}</small>
+      </button>
+      {workspace && (
+        <span className="sidebar-group-actions">
+          {workspace.availability === 'ready' && (
+            <IconButton icon="plus" label={t('workspaceFlow.newIn', { name })} onClick={() => onNew(workspace)} />
+          )}
+          <IconButton
+            icon="more"
+            label={t('workspaceFlow.actions', { name })}
+            aria-haspopup="menu"
+            onClick={(event) => onMenu(event, workspace)}
+          />
+        </span>
+      )}
+    </h3>
+  );
+}
+
+/** Why a workspace can't be worked in, and the way out of it. */
+export function TroubleRow({
+  workspace,
+  onDelete,
+  onDiagnostics,
+}: {
+  workspace: WorkspaceIndexEntry;
+  onDelete: (workspace: WorkspaceIndexEntry) => void;
+  onDiagnostics: (workspace: WorkspaceIndexEntry) => void;
+}) {
+  const { t } = useTranslation();
+  const isDeleting = workspace.availability === 'deleting';
+  const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : 'workspaceFlow.needsMigration';
+  return (
+    <button
+      type="button"
+      className="sidebar-trouble"
+      style={{ height: HEIGHTS.trouble }}
+      onClick={() => (isDeleting ? onDelete(workspace) : onDiagnostics(workspace))}
+    >
+      {isDeleting ? t('workspaceFlow.continueDelete') : `${t(state)} · ${t('workspaceFlow.inspectDetails')}`}
+    </button>
+  );
+}
+
+export function ConversationRow({
+  conversation,
+  isActive,
+  isStreaming,
+  onOpen,
+  onMenu,
+}: {
+  conversation: SidebarConversation;
+  isActive: boolean;
+  isStreaming: boolean;
+  onOpen: (conversation: SidebarConversation) => void;
+  onMenu: (event: MouseEvent, conversation: SidebarConversation) => void;
+}) {
+  const { t } = useTranslation();
+  const { name, state } = conversation.entry.record;
+  return (
+    <button
+      type="button"
+      className="sidebar-conversation"
+      style={{ height: HEIGHTS.conversation }}
+      aria-current={isActive || undefined}
+      // Not disabled for good: a press takes up the deletion where it stopped.
+      aria-disabled={state === 'deleting' || undefined}
+      title={name}
+      onClick={() => onOpen(conversation)}
+      onContextMenu={(event) => onMenu(event, conversation)}
+    >
+      <b>{name}</b>
+      {isStreaming && <span className="beacon" role="img" aria-label={t('sessions.processing')} />}
+      <LastActivity conversation={conversation} />
+    </button>
+  );
+}
+
+function LastActivity({ conversation: { entry } }: { conversation: SidebarConversation }) {
+  const { t, language } = useTranslation();
+  const { record, lastConversationAt, hasMessages } = entry;
+  if (record.state === 'deleting') return <small className="alert">{t('workspaceFlow.unfinishedDelete')}</small>;
+  if (record.state === 'start-failed') return <small className="alert">{t('workspaceFlow.startFailed')}</small>;
+  if (lastConversationAt) return <small>{formatRelativeTime(lastConversationAt, language)}</small>;
+  return <small>{t(hasMessages === false ? 'workspaceFlow.noMessages' : 'workspaceFlow.unknownActivity')}</small>;
+}

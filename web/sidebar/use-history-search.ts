@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react';
+import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+
+const PAUSE_MS = 200;
+const MINIMUM_LENGTH = 2;
+const NOTHING: ReadonlySet<string> = new Set();
+
+/** The conversations in whose history the words stand, once the user pauses; `isOver` when there is nothing to await. */
+export function useHistorySearch(query: string, onError: (error: string) => void) {
+  const [found, setFound] = useState<{ query: string; ids: ReadonlySet<string> }>();
+  const isSearched = query.trim().length >= MINIMUM_LENGTH;
+
+  useEffect(() => {
+    if (!isSearched) return;
+    let isCurrent = true;
+    const pause = setTimeout(async () => {
+      try {
+        const results = await browserKernel.commands.session.searchHistory(query);
+        if (isCurrent) setFound({ query, ids: new Set(results.map(({ conversationId }) => conversationId)) });
+      } catch (cause) {
+        if (!isCurrent) return;
+        setFound({ query, ids: NOTHING });
+        onError(failureText(cause));
+      }
+    }, PAUSE_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(pause);
+    };
+  }, [query, isSearched, onError]);
+
+  // What was found for other words is forgotten at once.
+  const isOver = !isSearched || found?.query === query;
+  return { hits: isSearched && found?.query === query ? found.ids : NOTHING, isOver };
+}
