@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { createBrowserKernel } from './browser-kernel.ts';
+import { streamedText } from './transcript.ts';
+import type { TransportSignal } from './websocket-transport.ts';
+
+/**
+ * The kernel between a socket and an HTTP road of which the test decides what arrives first: on one machine the rarest
+ * orders never come about by themselves.
+ */
+function openPage() {
+  let revision = 0;
+  let generation = 'first';
+  let receive: (signal: TransportSignal) => void = () => {};
+  const requests: ((snapshot: JsonRecord) => void)[] = [];
+  const { dispatch, stores, commands } = createBrowserKernel({
+    transport: {
+      subscribe(listener) {
+        receive = listener;
+        return () => {};
+      },
+    },
+    http: () => new Promise((resolve) => requests.push((answer) => resolve(Response.json(answer)))),
+  });
+  const runtime = { id: 'live', conversationId: 'conv', workspaceId: 'ws', isStreaming: true };
+  const stamped = (frame: JsonRecord) => ({ hostGeneration: generation, revision, ...frame });
+  const event = (type: string, more: JsonRecord = {}) => {
+    revision += 1;
+    return stamped({ type: 'event', sessionId: 'live', event: { type, ...more } });
+  };
+
+  return {
+    stores,
+    dispatch,
+    commands,
+    requests,
+    event,
+    piece: (delta: string) => event('message_update', { assistantMessageEvent: { type: 'text_delta', delta } }),
+    deliver: (...frames: JsonRecord[]) => {
+      for (const message of frames) receive({ kind: 'message', message });
+    },
+    /** As the host has it now. */
+    snapshot(text: string): JsonRecord {
+      return stamped({
+        workspace: { id: 'ws', revision: 1, path: '/roads' },
+        conversation: { id: 'conv', name: 'Roads' },
+        runtime,
+        snapshot: {
+          schemaVersion: 1,
+          entries: [],
+          isStreaming: true,
+          streamingMessage: { role: 'assistant', content: text },
+        },
+      });
+    },
+    connect(host = generation) {
+      if (host !== generation) revision = 0;
+      generation = host;
+      receive({ kind: 'connected' });
+      receive({ kind: 'message', message: stamped({ type: 'state', liveSessions: [runtime] }) });
+    },
+    async show() {
+      const snapshot = await commands.session.loadSnapshot('conv');
+      dispatch({ type: 'session/snapshotReceived', sessionId: 'conv', snapshot });
+    },
+    text() {
+      // Brings out what waits for the next frame.
+      receive({ kind: 'message', message: event('compaction_end') });
+      const { snapshotEntries = [], live } = stores.conversation.find('conv') ?? {};
+      return snapshotEntries.map(({ message }) => streamedText(message)).join('|') + live?.streamingText;
+    },
+  };
+}
+
+test('a snapshot and the frames around it give each piece once, whichever comes first', async () => {
+  const page = openPage();
+  page.connect();
+  const early = page.piece('one ');
+  const late = page.piece('two ');
+  page.deliver(early);
+  const shown = page.show();
+  const snapshot = page.snapshot('one two ');
+  page.deliver(late);
+  const after = page.piece('three ');
+  page.deliver(after);
+  page.requests[0]?.(snapshot);
+  await shown;
+  expect(page.text()).toBe('one two three ');
+
+  // Here the snapshot overtakes a frame that it holds already.
+  const overtaken = page.piece('four ');
+  const again = page.show();
+  page.requests[1]?.(page.snapshot('one two three four '));
+  await again;
+  page.deliver(overtaken, page.piece('five'));
+  expect(page.text()).toBe('one two three four five');
+});
+
+test('what was asked of an earlier connection or host is thrown away and asked again', async () => {
+  const page = openPage();
+  page.connect();
+  page.dispatch({ type: 'session/activated', sessionId: 'conv' });
+  const before = page.show();
+  const stale = page.snapshot('from the host that was killed');
+  const straggler = page.piece('from the same');
+  page.connect('second');
+  expect(page.requests.length).toBe(2);
+  page.requests[1]?.(page.snapshot('from the new host'));
+  page.requests[0]?.(stale);
+  await before;
+  page.deliver(straggler, page.piece('!'));
+  expect(page.text()).toBe('from the new host!');
+});
+
+test('a conversation that wrote faster than its snapshot loaded is loaded again after its run', async () => {
+  const page = openPage();
+  page.connect();
+  page.dispatch({ type: 'session/activated', sessionId: 'conv' });
+  const first = page.show();
+  const snapshot = page.snapshot('');
+  for (let index = 0; index <= 2_000; index += 1) page.deliver(page.piece('.'));
+  page.requests[0]?.(snapshot);
+  await first;
+  expect(page.text()).toBe('.'.repeat(2_001));
+  page.deliver(page.event('agent_settled'));
+  expect(page.requests.length).toBe(2);
+});

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { ExtensionUiStore } from './extension-ui-store.ts';
+
+test('a question shows only over its own conversation, and none gets lost on the way', () => {
+  const store = new ExtensionUiStore();
+  const shown = () => store.get().current?.request.id;
+  store.activated('a');
+  store.requested('b', { id: 1 }, 'a');
+  store.requested('b', { id: 1 }, 'a');
+  expect(shown()).toBeUndefined();
+  store.activated('b');
+  expect(shown()).toBe(1);
+  store.requested('b', { id: 2 }, 'b');
+  store.activated('a');
+  expect(shown()).toBeUndefined();
+  store.activated('b');
+  expect(shown()).toBe(1);
+  // A message of the agent runtime itself goes before everything.
+  store.requested(null, { id: 3 }, 'b');
+  expect(shown()).toBe(3);
+  for (const id of [3, 1, 2]) {
+    expect(shown()).toBe(id);
+    store.resolved(id, 'b');
+  }
+  expect(store.get()).toEqual({ current: null, queue: [] });
+});
