@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { visualizationEnvelope } from '../../contracts/geo.ts';
+import { ToolExecutions } from '../runtime/tool-execution-store.ts';
 import { closeCanvasTab, EMPTY_CANVAS_TABS, foldCanvasTabState } from './canvas-tabs.ts';
 import { deriveCanvasViews, mergeCanvasViews } from './canvas-views.ts';
 
@@ -94,15 +95,19 @@ test('every result that a conversation has shown opens in a tab, the last one in
 test('a running conversation changes only the views that its new results concern', () => {
   const history = [result('1', document(1)), result('2', map(1))];
   const { message } = result('3', document(2, 4));
-  const running = { '3': { toolCallId: '3', status: 'completed' as const, result: { details: message.details } } };
-  const before = deriveCanvasViews(history, {}, context);
+  const running = new ToolExecutions().with({
+    toolCallId: '3',
+    status: 'completed',
+    result: { details: message.details },
+  });
+  const before = deriveCanvasViews(history, undefined, context);
   const live = deriveCanvasViews(history, running, context);
   expect(live.views[1]).toBe(before.views[1]);
   expect(live.views[0]).toMatchObject({ revision: 2, navigationId: 1, locator: { kind: 'document', page: 4 } });
 
   const recorded = deriveCanvasViews([...history, { type: 'message', message }], running, context);
   expect(recorded).toEqual(live);
-  const cleared = deriveCanvasViews([...history, result('4', map(2, true))], {}, context);
+  const cleared = deriveCanvasViews([...history, result('4', map(2, true))], undefined, context);
   expect(cleared.views.map(({ id }) => id)).toEqual(['report']);
   const tabs = foldCanvasTabState(
     foldCanvasTabState(EMPTY_CANVAS_TABS, live),

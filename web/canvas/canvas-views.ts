@@ -57,7 +57,7 @@ export function deriveCanvasViews(
     if (toolCallId) recorded.add(toolCallId);
     derivation.add(message, toolCallId || id || String(index));
   }
-  for (const { toolCallId, status, isError, result } of Object.values(executions ?? {})) {
+  for (const { toolCallId, status, isError, result } of executions?.values() ?? []) {
     if (status === 'completed' && !isError && !recorded.has(toolCallId)) derivation.add(result, toolCallId);
   }
   return derivation.result();

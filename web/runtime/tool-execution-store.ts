@@ -21,7 +21,35 @@ export interface ToolExecution {
 
 export type ToolEnd = Pick<ToolExecution, 'toolName' | 'result' | 'isError' | 'startedAt' | 'endedAt' | 'durationMs'>;
 
-export type ToolExecutions = Readonly<Record<string, ToolExecution>>;
+const RECENT_CALLS = 32;
+
+/** The calls of one conversation, in the order of their coming. A change copies the newest of them, however many there are. */
+export class ToolExecutions {
+  private readonly earlier: ReadonlyMap<string, ToolExecution>;
+  private readonly recent: ReadonlyMap<string, ToolExecution>;
+
+  constructor(earlier: ReadonlyMap<string, ToolExecution> = new Map(), recent: typeof earlier = new Map()) {
+    this.earlier = earlier;
+    this.recent = recent;
+  }
+
+  get(toolCallId: string): ToolExecution | undefined {
+    return this.recent.get(toolCallId) ?? this.earlier.get(toolCallId);
+  }
+
+  *values(): Generator<ToolExecution> {
+    for (const [id, execution] of this.earlier) yield this.recent.get(id) ?? execution;
+    for (const [id, execution] of this.recent) if (!this.earlier.has(id)) yield execution;
+  }
+
+  with(execution: ToolExecution): ToolExecutions {
+    const { toolCallId } = execution;
+    if (this.recent.size < RECENT_CALLS || this.recent.has(toolCallId)) {
+      return new ToolExecutions(this.earlier, new Map(this.recent).set(toolCallId, execution));
+    }
+    return new ToolExecutions(new Map([...this.earlier, ...this.recent]), new Map([[toolCallId, execution]]));
+  }
+}
 
 export interface ToolExecutionState {
   readonly bySession: Readonly<Record<string, ToolExecutions>>;
@@ -41,11 +69,9 @@ export class ToolExecutionStore {
   /** A member given as undefined clears what was there. */
   patch(conversationId: string, toolCallId: string, changes: Partial<ToolExecution>): void {
     if (!toolCallId) return;
-    const { bySession } = this.get();
-    const executions = bySession[conversationId];
-    const execution = { status: 'running' as const, ...executions?.[toolCallId], ...changes, toolCallId };
-    const changed = { ...executions, [toolCallId]: execution };
-    this.store.set({ bySession: { ...bySession, [conversationId]: changed } });
+    const executions = this.get().bySession[conversationId] ?? new ToolExecutions();
+    const execution = { status: 'running' as const, ...executions.get(toolCallId), ...changes, toolCallId };
+    this.set(conversationId, executions.with(execution));
   }
 
   started(conversationId: string, execution: ToolExecution): void {
@@ -83,10 +109,10 @@ export class ToolExecutionStore {
 
   /** In place of everything that was known of the conversation: its calls that have ended. */
   replace(conversationId: string, ends: ReadonlyMap<string, ToolEnd>): void {
-    const executions = Object.fromEntries(
-      [...ends].map(([toolCallId, end]) => [toolCallId, { toolCallId, ...endedExecution(end) }]),
+    const executions = [...ends].map(
+      ([toolCallId, end]) => [toolCallId, { toolCallId, ...endedExecution(end) }] as const,
     );
-    this.store.set(({ bySession }) => ({ bySession: { ...bySession, [conversationId]: executions } }));
+    this.set(conversationId, new ToolExecutions(new Map(executions)));
   }
 
   dropSession(conversationId: string): void {
@@ -95,7 +121,11 @@ export class ToolExecutionStore {
   }
 
   private find(conversationId: string, toolCallId: string): ToolExecution | undefined {
-    return this.get().bySession[conversationId]?.[toolCallId];
+    return this.get().bySession[conversationId]?.get(toolCallId);
+  }
+
+  private set(conversationId: string, executions: ToolExecutions): void {
+    this.store.set(({ bySession }) => ({ bySession: { ...bySession, [conversationId]: executions } }));
   }
 }
 
