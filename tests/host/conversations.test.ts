@@ -1,10 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { processExited } from '../../host/util/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
-import { call, creation, openConversation, spoken, succeed, useModel } from '../support/conversations.ts';
-import { eventually, processesLeft, startHost, type TestHost } from '../support/host.ts';
+import {
+  call,
+  createConversation,
+  creation,
+  openConversation,
+  spoken,
+  succeed,
+  useModel,
+} from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -97,15 +106,51 @@ test('two steers with the same words keep their own attachments', async () => {
 });
 
 test('closing a conversation ends what its agent started', async () => {
-  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600' } }] }]);
+  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600 & echo $! > pid; wait' } }] }]);
   const talk = await openConversation(host);
   await talk.say('Wait');
-  const sleeping = () =>
-    processesLeft().filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').startsWith('sleep'));
-  await eventually('the command runs', () => sleeping().length > 0);
-  const refused = await call(host, 'POST', `${talk.path}/close`, {});
-  expect([refused.status, refused.body.code]).toEqual([409, 'workspace_busy']);
+  const file = join(talk.directory, 'pid');
+  const pid = await eventually('the command runs', () => (existsSync(file) ? Number(readFileSync(file, 'utf8')) : 0));
+  expect(await call(host, 'POST', `${talk.path}/close`, {})).toMatchObject({
+    status: 409,
+    body: { code: 'workspace_busy' },
+  });
   await succeed(host, 'POST', `${talk.path}/close`, { stopCurrent: true });
-  expect(sleeping()).toEqual([]);
-  expect(processesLeft()).not.toContain(talk.pid);
+  expect([pid, talk.pid].map(processExited)).toEqual([true, true]);
+});
+
+test('a workspace has one conversation at work, and nobody is interrupted unasked', async () => {
+  server.play([{ text: 'On and on. ', piecesPerSecond: 20, isEndless: true }]);
+  const first = await openConversation(host);
+  await first.say('Begin');
+  const { revision, defaultsRevision } = await succeed(host, 'GET', `/api/workspaces/${first.workspaceId}`);
+  const workspace = { kind: 'existing', workspaceId: first.workspaceId, expectedRevision: revision, defaultsRevision };
+  const second = await createConversation(host, { workspace });
+  expect(second.directory).toBe(first.directory);
+
+  const activate = `/api/conversations/${second.id}/activate`;
+  expect(await call(host, 'POST', activate, {})).toMatchObject({
+    status: 409,
+    body: { code: 'workspace_busy', conversationId: first.id, liveSessionId: first.sessionId },
+  });
+  const { runtime } = await succeed(host, 'POST', activate, { stopCurrent: true });
+  const changes = await eventually('both changes are told', () => {
+    const frames = first.frames.filter(({ type }) => /^live_session_(created|closed)$/.test(type));
+    return frames.length >= 3 && frames.slice(1);
+  });
+  expect(changes).toMatchObject([
+    { type: 'live_session_closed', sessionId: first.sessionId, reason: 'explicit_switch' },
+    { type: 'live_session_created', session: { id: runtime.id, conversationId: second.id } },
+  ]);
+});
+
+test('a model that is added meanwhile serves the same agent', async () => {
+  server.play(() => ({ text: 'Hello.' }));
+  const talk = await openConversation(host);
+  const { data } = await talk.rpc({ type: 'add_local_model', baseUrl: server.baseUrl, modelId: 'second' });
+  expect(await talk.rpc({ type: 'set_model', model: data.model.reference })).toMatchObject({ success: true });
+  await talk.say('Who are you?');
+  await talk.settled();
+  expect(server.requests.at(-1)?.model).toBe('second');
+  expect((await talk.snapshot()).runtime).toMatchObject({ pid: talk.pid, modelSpec: data.model.reference });
 });

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { expect, test } from 'vitest';
+import { startModelServer } from '../model-server/model-server.ts';
+import { openConversation, spoken, useModel } from '../support/conversations.ts';
 import { startHost } from '../support/host.ts';
 
 test('under the desktop shell it listens on loopback only, and stops when the shell says so', async () => {
@@ -28,4 +31,33 @@ test('under the desktop shell it lets the shell print reports, and keeps the ans
   const answers = await Promise.all([print('a'), print('refused')]);
   expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(['PDF of a', '{"error":"no printer"}']);
   expect(requests[0]).toMatchObject({ type: 'orbanquel-pdf-request', html: expect.stringContaining('<p>text</p>') });
+});
+
+test('an update waits for whoever is at work, and the conversation goes on after it', async () => {
+  const server = await startModelServer([
+    { text: 'One moment.', pieceLength: 2, piecesPerSecond: 10 },
+    { text: 'Here.' },
+  ]);
+  const host = await startHost({ isDesktop: true });
+  useModel(host, server.baseUrl);
+  await host.isReady();
+  const stopForUpdate = async (id: string) => {
+    host.process.send({ type: 'orbanquel-update-stop', id });
+    const [answer] = await once(host.process, 'message');
+    return answer;
+  };
+  const talk = await openConversation(host);
+  await talk.say('Wait');
+  expect(await stopForUpdate('a')).toMatchObject({ id: 'a', ok: false, code: 'host_busy' });
+  await talk.settled();
+  expect(await stopForUpdate('b')).toMatchObject({ id: 'b', ok: true });
+  expect(await host.ended()).toBe(0);
+
+  const updated = await startHost({ home: host.home });
+  await updated.isReady();
+  const again = await openConversation(updated, talk);
+  await again.say('Still there?');
+  await again.settled();
+  expect(spoken(await again.snapshot()).at(-1)).toBe('assistant: Here.');
+  await server.close();
 });

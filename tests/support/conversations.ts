@@ -72,6 +72,8 @@ export async function createConversation(host: TestHost, changes: JsonRecord = {
   };
 }
 
+export type CreatedConversation = Awaited<ReturnType<typeof createConversation>>;
+
 /** Everything that the host tells a workbench from now on. */
 export async function watch(host: TestHost) {
   const frames: Frame[] = [];
@@ -85,7 +87,10 @@ export async function watch(host: TestHost) {
 }
 
 /** Activates a conversation, new unless one is given, and gives what a workbench does with it. */
-export async function openConversation(host: TestHost, existing?: { id: string; directory: string }) {
+export async function openConversation(
+  host: TestHost,
+  existing?: Pick<CreatedConversation, 'id' | 'directory' | 'workspaceId'>,
+) {
   const conversation = existing ?? (await createConversation(host));
   const { frames } = await watch(host);
   const path = `/api/conversations/${conversation.id}`;

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { eventually } from '../support/host.ts';
+import { createSessions } from '../support/sessions.ts';
+
+const REFUSES = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, type } = JSON.parse(line);
+  console.log(JSON.stringify({ type: 'response', id, command: type, success: false, error: 'no' }));
+});`;
+const SILENT = 'process.stdin.resume()';
+
+test.each([
+  ['ends at once', 'process.exit(3)', 'pi_start_failed', 'Pi RPC process exited during startup (3)'],
+  ['refuses', REFUSES, 'pi_start_failed', 'Pi did not establish this conversation.'],
+  ['is closed before it answers', SILENT, 'activation_cancelled', 'Conversation activation was cancelled.'],
+])('an agent that %s leaves its reason, and the workspace to the next one', async (_, agentScript, code, message) => {
+  const live = await createSessions({ agentScript });
+  const { conversation } = await live.create();
+  const recorded = () => live.store.findConversation(conversation.id).conversation;
+  for (let attempt = 0; attempt < 2; attempt += 1) {
+    // Two windows open it at the same time.
+    const outcome = Promise.allSettled([1, 2].map(() => live.runtime.activate(conversation.id)));
+    if (agentScript === SILENT) {
+      await eventually('the agent runs', () => live.manager.sessions.size > 0);
+      expect(await live.runtime.close(conversation.id)).toEqual({ closed: true });
+    }
+    const [first, second] = await outcome;
+    expect(first).toMatchObject({ status: 'rejected', reason: { message } });
+    expect(second).toEqual(first);
+    expect(recorded()).toMatchObject({ state: 'start-failed', lastStartFailure: { code, message } });
+  }
+  await live.close();
+});
