@@ -424,11 +424,10 @@ export class ConversationRuntime implements DirectoryRuntime {
   /** What the conversation shows now, running or not. Never starts or asks an agent. */
   async snapshot(conversationId: string): Promise<ConversationSnapshot> {
     const { sessions, histories } = this.options;
-    const file = this.historyOf(conversationId);
-    const rows = file && !this.liveSession(conversationId) ? await histories.read(file) : [];
+    const { sessionFile } = this.inspect(conversationId);
+    const rows = sessionFile && !this.liveSession(conversationId) ? await histories.read(sessionFile) : [];
     // It may have been started, renamed or deleted meanwhile; from here on nothing changes before the answer.
-    this.historyOf(conversationId);
-    const { directory, manifest, conversation } = this.resolve(conversationId);
+    const { directory, manifest, conversation } = this.inspect(conversationId);
     const live = this.liveSession(conversationId);
     const { id, name, revision, defaultsRevision } = manifest;
     return {
@@ -440,9 +439,11 @@ export class ConversationRuntime implements DirectoryRuntime {
     };
   }
 
-  private historyOf(conversationId: string): string | null {
-    const { directory, conversation } = this.resolve(conversationId);
-    return this.options.store.inspectHistory(directory, conversation).sessionFile;
+  /** The conversation with its history, once that is proved to be its own. */
+  private inspect(conversationId: string): ConversationTarget & { sessionFile: string | null } {
+    const target = this.resolve(conversationId);
+    const { sessionFile } = this.options.store.inspectHistory(target.directory, target.conversation);
+    return { ...target, sessionFile };
   }
 
   private liveSession(conversationId: string): PiRpcSession | undefined {

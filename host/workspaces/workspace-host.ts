@@ -20,13 +20,14 @@ import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../c
 import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { SessionHistories } from '../sessions/session-histories.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
 import { isWithin } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { ConversationRuntime } from './conversation-runtime.ts';
 import { historicalResourceLinks } from './historical-resource-links.ts';
 import type { WorkspaceDeletion } from './workspace-deletion.ts';
-import { type HistoryDigest, WorkspaceIndexReader } from './workspace-index.ts';
+import { WorkspaceIndexReader } from './workspace-index.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { AssemblePlan, WorkspaceConfiguration, WorkspaceService } from './workspace-service.ts';
 import type { ConversationTarget, WorkspaceStore } from './workspace-store.ts';
@@ -47,7 +48,7 @@ export interface WorkspaceHostOptions {
   deletion: WorkspaceDeletion;
   transfer: WorkspaceTransfer;
   sessions: LiveSessionManager;
-  histories: HistoryDigest;
+  histories: SessionHistories;
   assemble: AssemblePlan;
   validateModel(modelSpec: string): Promise<void>;
   /** Counts work that an update must not interrupt; gives the action that ends it. */

@@ -11,6 +11,7 @@ import type {
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
 import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { SessionHistories } from '../sessions/session-histories.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
 import type { LiveDirectories } from './live-directories.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
@@ -23,16 +24,8 @@ import type { WorkspaceStore } from './workspace-store.ts';
 export interface WorkspaceIndexOptions {
   store: WorkspaceStore;
   migration: WorkspaceMigration;
-  histories: HistoryDigest;
+  histories: Pick<SessionHistories, 'summary' | 'search'>;
   boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined;
-}
-
-/** What is read of a history without showing it. */
-export interface HistoryDigest {
-  /** Nothing when the file has no header. */
-  summary(file: string): Promise<{ lastConversationAt: string; hasMessages: boolean } | null>;
-  /** Nothing when no message matches. */
-  search(file: string, query: string): Promise<{ matches: ConversationSearchResult['matches'] } | null>;
 }
 
 export class WorkspaceIndexReader {

@@ -1,0 +1,89 @@
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
+import { writeJsonAtomic } from '../util/json-storage.ts';
+import { type AssemblePlan, WorkspaceService } from './workspace-service.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
+
+let data: UserData;
+afterEach(() => data.remove());
+
+const request = {
+  requestId: 'r1',
+  name: 'Junction',
+  workspace: { kind: 'new', name: 'Roads' },
+  model: 'test/scripted',
+  domainId: 'domain',
+  profile: defaultSessionProfile(),
+};
+
+async function createService(assemble: AssemblePlan = (_, directory) => frozenPlan(directory)) {
+  data = await createUserData();
+  const parent = join(data.root, 'tasks');
+  const service = new WorkspaceService({
+    store: data.store,
+    defaultParentDirectory: parent,
+    expandHome: (path) => path,
+    directoryPrefix: (name) => name,
+    assemble,
+    async validateModel() {},
+    assertReady() {},
+    assertAllocationAllowed() {},
+  });
+  return { service, parent };
+}
+
+/** Each step fails as if the host had ended there. */
+const STOPS: [string, (store: WorkspaceStore) => void][] = [
+  [
+    'the plan was frozen',
+    (store) => {
+      store.savePlan = async () => stop();
+    },
+  ],
+  [
+    'the manifest was written',
+    (store) => {
+      store.publishWorkspace = async () => stop();
+    },
+  ],
+  [
+    'the workspace was opened',
+    (store) => {
+      store.publishWorkspace = async (id, manifest) => {
+        writeJsonAtomic(join(store.entry(id, true).path, '.brelk/workspace.json'), manifest);
+        return stop();
+      };
+    },
+  ],
+];
+
+function stop(): never {
+  throw new Error('stopped');
+}
+
+test.each(STOPS)('a creation that stopped before %s is finished by the same request', async (_, interrupt) => {
+  const { service, parent } = await createService();
+  const { savePlan, publishWorkspace } = data.store;
+  interrupt(data.store);
+  await expect(service.create(request)).rejects.toThrow('stopped');
+  Object.assign(data.store, { savePlan, publishWorkspace });
+
+  const created = await service.create(request);
+  expect(created.manifest.conversations).toEqual([created.conversation]);
+  expect(await service.create(request)).toEqual(created);
+  expect(data.store.catalog().entries).toMatchObject([{ state: 'ready', path: created.directory }]);
+  expect(readdirSync(parent)).toEqual(['Roads']);
+});
+
+test('modules that cannot run together leave neither an entry nor a directory', async () => {
+  const { service, parent } = await createService(stop);
+  const folder = join(data.root, 'project');
+  mkdirSync(folder);
+  for (const workspace of [request.workspace, { kind: 'folder', name: 'Project', directory: folder }]) {
+    await expect(service.create({ ...request, workspace })).rejects.toThrow('stopped');
+  }
+  expect([data.store.catalog().entries, readdirSync(parent), readdirSync(folder)]).toEqual([[], [], []]);
+});
