@@ -4,7 +4,10 @@ import type { ModuleAsset, ModuleManifest } from '../contracts/module.ts';
 import { verifyChecksumFile } from './util/asset-integrity.ts';
 import { isWithin } from './util/path.ts';
 
-/** Gives the enabled modules' data assets as verified directories. Nothing is cached: every answer is checked afresh. */
+/**
+ * Gives the enabled modules' data assets as verified directories. Nothing is cached: every answer is checked afresh, while
+ * other work goes on.
+ */
 
 /** What the resolver reads of a registered module. */
 export interface AssetModule {
@@ -22,6 +25,8 @@ export interface ResolvedAsset extends ModuleAsset {
   moduleVersion: string;
   moduleOrigin: AssetModule['origin'];
   resolvedPath: string;
+  /** The checksum file; that of the directory itself when a person put it in the place of the declared one. */
+  integrityPath?: string;
 }
 
 export class AssetResolver {
@@ -49,7 +54,18 @@ export class AssetResolver {
     return this;
   }
 
-  resolve(id: string): ResolvedAsset | undefined {
+  /** The asset with its contents checked; nothing for one that nobody declares, or that may be missing and is. */
+  async resolve(id: string): Promise<ResolvedAsset | undefined> {
+    const asset = this.find(id);
+    if (asset?.integrityPath !== undefined) {
+      if (!existsSync(asset.integrityPath)) throw new Error(`Asset integrity file is missing: ${id}`);
+      await verifyChecksumFile(asset.resolvedPath, asset.integrityPath);
+    }
+    return asset;
+  }
+
+  /** As `resolve`, without a look at the contents. */
+  find(id: string): ResolvedAsset | undefined {
     const found = this.index.get(id);
     if (!found) return undefined;
     const { declaration, module } = found;
@@ -62,21 +78,18 @@ export class AssetResolver {
       if (declaration.required === false) return undefined;
       throw new Error(`Required asset is missing: ${id}`);
     }
-    if (declaration.integrityFile) {
-      const list =
-        override === undefined
-          ? resolve(module.packageRoot, declaration.integrityFile)
-          : join(resolvedPath, basename(declaration.integrityFile));
-      if ((override === undefined && !isWithin(module.packageRoot, list)) || !existsSync(list))
-        throw new Error(`Asset integrity file is missing: ${id}`);
-      verifyChecksumFile(resolvedPath, list);
-    }
+    const { integrityFile } = declaration;
+    const integrityPath =
+      override === undefined
+        ? integrityFile && resolve(module.packageRoot, integrityFile)
+        : integrityFile && join(resolvedPath, basename(integrityFile));
     return {
       ...declaration,
       moduleId: module.manifest.id,
       moduleVersion: module.manifest.version,
       moduleOrigin: module.origin,
       resolvedPath,
+      ...(integrityPath && { integrityPath }),
     };
   }
 }

@@ -71,7 +71,7 @@ test('what a person names comes before everything else, half a pair counts for n
   );
 });
 
-test('an asset is given only when the files that its list names are untouched', () => {
+test('an asset is given only when the files that its list names are untouched', async () => {
   const packageRoot = join(root, 'module');
   const data = write(join(packageRoot, 'data', 'a b.csv'), 'data');
   const list = write(join(packageRoot, 'data', 'SHA256SUMS'), `${sha256File(data)} *a b.csv\r\n\n`);
@@ -84,17 +84,17 @@ test('an asset is given only when the files that its list names are untouched', 
   };
   const assets = new AssetResolver(registry);
   expect(assets.errors).toEqual(['Duplicate asset id: data:a']);
-  expect(assets.resolve('data:a')).toMatchObject({ moduleId: 'm', resolvedPath: join(packageRoot, 'data') });
-  expect([assets.resolve('data:b'), assets.resolve('unknown')]).toEqual([undefined, undefined]);
-  expect(() => assets.resolve('data:c')).toThrow('Required asset is missing: data:c');
+  expect(await assets.resolve('data:a')).toMatchObject({ moduleId: 'm', resolvedPath: join(packageRoot, 'data') });
+  expect([await assets.resolve('data:b'), await assets.resolve('unknown')]).toEqual([undefined, undefined]);
+  await expect(assets.resolve('data:c')).rejects.toThrow('Required asset is missing: data:c');
 
   // A person's own copy is held against the list that lies in it.
   const copy = join(root, 'copy');
   write(join(copy, 'a b.csv'), 'changed');
   assets.reload(registry, new Map([['data:a', copy]]));
-  expect(() => assets.resolve('data:a')).toThrow('Asset integrity file is missing: data:a');
+  await expect(assets.resolve('data:a')).rejects.toThrow('Asset integrity file is missing: data:a');
   write(join(copy, 'SHA256SUMS'), `${sha256File(data)}  a b.csv\n`);
-  expect(() => assets.resolve('data:a')).toThrow('Asset integrity mismatch: a b.csv');
+  await expect(assets.resolve('data:a')).rejects.toThrow('Asset integrity mismatch: a b.csv');
 
   for (const [text, message] of [
     [' \n', 'Asset integrity file is empty'],
@@ -105,6 +105,6 @@ test('an asset is given only when the files that its list names are untouched', 
     ],
   ] as const) {
     write(list, text);
-    expect(() => verifyChecksumFile(join(packageRoot, 'data'), list)).toThrow(message);
+    await expect(verifyChecksumFile(join(packageRoot, 'data'), list)).rejects.toThrow(message);
   }
 });

@@ -163,5 +163,9 @@ export function hostRuntimes<Runtime extends { platform: string; arch: string }>
 }
 
 export function missingRuntimeMessage(moduleId: string, runtimeId: string | undefined): string {
-  return `Module ${moduleId} has no ${runtimeId} runtime for ${process.platform}/${process.arch}`;
+  return `Module ${moduleId} has no ${hostRuntimeName(runtimeId)}`;
+}
+
+export function hostRuntimeName(runtimeId: string | undefined): string {
+  return `${runtimeId} runtime for ${process.platform}/${process.arch}`;
 }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { basename, resolve } from 'node:path';
-import type { ModuleAsset, ModuleExecutable, ModuleNativeRuntime } from '../../contracts/module.ts';
+import { resolve } from 'node:path';
+import type { ModuleExecutable, ModuleNativeRuntime } from '../../contracts/module.ts';
 import { Failure } from '../util/failure.ts';
 import { isWithin } from '../util/path.ts';
 import { preferUnpackedPath } from './application-archive.ts';
@@ -24,11 +24,4 @@ export function runtimeExecutables(
     return { path: resolvePackagePath(packageRoot, path, `${name} executable`), sha256 };
   };
   return { ffmpeg: located('ffmpeg'), ffprobe: located('ffprobe') };
-}
-
-/** The checksum file of an asset: the package's own, or that of the directory which a person put in the asset's place. */
-export function integrityFilePath(packageRoot: string, asset: ModuleAsset, directory: string): string | undefined {
-  if (!asset.integrityFile) return undefined;
-  const own = resolve(packageRoot, asset.integrityFile);
-  return isWithin(directory, own) ? own : resolve(directory, basename(asset.integrityFile));
 }

@@ -8,7 +8,7 @@ import type {
   ResolvedPlanModule,
   ResolvedSessionPlan,
 } from '../../contracts/session-plan.ts';
-import { hashFile, verifyChecksums } from '../util/asset-integrity.ts';
+import { hashFile, verifyChecksumFile } from '../util/asset-integrity.ts';
 import { Failure, messageOf } from '../util/failure.ts';
 import { isSamePath, isWithin } from '../util/path.ts';
 import { preferUnpackedPath, unpackedPath } from './application-archive.ts';
@@ -188,7 +188,7 @@ async function verifyAsset({
     throw new SessionPlanError('asset_integrity_mismatch', message, { expected, actual });
   }
   try {
-    await verifyChecksums(path, integrityFile);
+    await verifyChecksumFile(path, integrityFile);
   } catch (error) {
     throw new SessionPlanError('asset_integrity_mismatch', messageOf(error), { path });
   }

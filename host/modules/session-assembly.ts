@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { ModuleManifest } from '../../contracts/module.ts';
 import {
@@ -12,7 +11,7 @@ import {
 } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile, type SessionProfileV1 } from '../../contracts/session-profile.ts';
 import type { AssetResolver, ResolvedAsset } from '../asset-resolver.ts';
-import { sha256File } from '../util/asset-integrity.ts';
+import { hashFile } from '../util/asset-integrity.ts';
 import { Failure } from '../util/failure.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import {
@@ -22,7 +21,7 @@ import {
   missingRuntimeMessage,
   moduleRuntimeCompatible,
 } from './module-registry.ts';
-import { integrityFilePath, resolvePackagePath, runtimeExecutables } from './package-files.ts';
+import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
 import { frozenModuleManifest, verifyPlan } from './plan-verification.ts';
 import { readModuleToolContracts } from './tool-bindings.ts';
 
@@ -52,13 +51,13 @@ export class SessionAssembler {
   }
 
   /** Without a profile, with every enabled module that isn't built in. */
-  assemble(domainId: string, directory: string, profile?: SessionProfileV1): ResolvedSessionPlan {
-    const records = this.planModules(domainId, profile);
+  async assemble(domainId: string, directory: string, profile?: SessionProfileV1): Promise<ResolvedSessionPlan> {
+    const modules: ResolvedPlanModule[] = [];
     const assets: ResolvedPlanAsset[] = [];
-    const modules = records.map((record) => {
-      assets.push(...this.resolveAssets(record));
-      return resolveModule(record, domainId);
-    });
+    for (const record of this.planModules(domainId, profile)) {
+      assets.push(...(await this.resolveAssets(record)));
+      modules.push(await resolveModule(record, domainId));
+    }
     const domain = modules.find(({ id }) => id === domainId);
     if (domain?.entrypoints.filter(({ kind }) => kind === 'prompt').length !== 1) {
       throw new Failure(`Domain ${domainId} must contribute exactly one prompt`);
@@ -100,15 +99,14 @@ export class SessionAssembler {
     return [...modules];
   }
 
-  private resolveAssets({ manifest, packageRoot }: ModuleRecord): ResolvedPlanAsset[] {
-    return (manifest.contributes?.assets ?? []).flatMap(({ id }) => {
-      const asset = this.assets.resolve(id);
+  private async resolveAssets({ manifest }: ModuleRecord): Promise<ResolvedPlanAsset[]> {
+    const assets: ResolvedPlanAsset[] = [];
+    for (const { id } of manifest.contributes?.assets ?? []) {
+      const asset = await this.assets.resolve(id);
       // An id that an earlier module declares too is that module's asset.
-      if (asset?.moduleId !== manifest.id) return [];
-      const { kind, moduleId, moduleVersion, resolvedPath } = asset;
-      const integrity = resolvedIntegrity(asset, packageRoot);
-      return [{ id, kind, moduleId, moduleVersion, path: resolvedPath, ...integrity }];
-    });
+      if (asset?.moduleId === manifest.id) assets.push(await planAsset(asset));
+    }
+    return assets;
   }
 }
 
@@ -123,7 +121,10 @@ export function selectedModule(registry: ModuleRegistry, id: string, version: st
 }
 
 /** Only the domain's prompts belong to a conversation. */
-function resolveModule({ manifest, packageRoot, origin }: ModuleRecord, domainId: string): ResolvedPlanModule {
+async function resolveModule(
+  { manifest, packageRoot, origin }: ModuleRecord,
+  domainId: string,
+): Promise<ResolvedPlanModule> {
   const { id, version, type } = manifest;
   // The registry may be older than the package on the disk.
   const { entrypoints, contributes } = frozenModuleManifest(id, version, packageRoot);
@@ -141,30 +142,35 @@ function resolveModule({ manifest, packageRoot, origin }: ModuleRecord, domainId
       ...located('skill', 'Skill', entrypoints?.skills),
       ...located('prompt', 'Prompt', id === domainId ? entrypoints?.prompts : []),
     ],
-    nativeRuntimes: resolvedNativeRuntimes(manifest, packageRoot),
+    nativeRuntimes: await resolvedNativeRuntimes(manifest, packageRoot),
     canvasViews: contributes?.canvasViews ?? [],
   };
 }
 
-function resolvedNativeRuntimes(manifest: ModuleManifest, packageRoot: string): ResolvedNativeRuntime[] {
+async function resolvedNativeRuntimes(manifest: ModuleManifest, packageRoot: string): Promise<ResolvedNativeRuntime[]> {
   const { compatible, missingRuntime } = moduleRuntimeCompatible(manifest);
   if (!compatible) throw new Failure(missingRuntimeMessage(manifest.id, missingRuntime));
-  return hostRuntimes(manifest.contributes?.nativeRuntimes).map((runtime) => {
+  const runtimes: ResolvedNativeRuntime[] = [];
+  for (const runtime of hostRuntimes(manifest.contributes?.nativeRuntimes)) {
     const { id, kind, platform, arch, version } = runtime;
     const executables = runtimeExecutables(packageRoot, runtime);
     for (const [name, { path, sha256 }] of Object.entries(executables)) {
-      if (sha256File(path) !== sha256) throw new Failure(`${name} checksum mismatch in Module ${manifest.id}`);
+      if ((await hashFile(path)) !== sha256) throw new Failure(`${name} checksum mismatch in Module ${manifest.id}`);
     }
-    return { id, kind, platform, arch, version, ...executables };
-  });
+    runtimes.push({ id, kind, platform, arch, version, ...executables });
+  }
+  return runtimes;
 }
 
-function resolvedIntegrity(
-  asset: ResolvedAsset,
-  packageRoot: string,
-): Pick<ResolvedPlanAsset, 'integrityStatus' | 'integrityFile' | 'integrityFileSha256'> {
-  const integrityFile = integrityFilePath(packageRoot, asset, asset.resolvedPath);
-  if (!integrityFile) return { integrityStatus: 'unverified' };
-  if (!existsSync(integrityFile)) throw new Failure(`Asset integrity file is missing: ${asset.id}`);
-  return { integrityStatus: 'verified', integrityFile, integrityFileSha256: sha256File(integrityFile) };
+async function planAsset(asset: ResolvedAsset): Promise<ResolvedPlanAsset> {
+  const { id, kind, moduleId, moduleVersion, resolvedPath: path, integrityPath } = asset;
+  const found = { id, kind, moduleId, moduleVersion, path };
+  return integrityPath === undefined
+    ? { ...found, integrityStatus: 'unverified' }
+    : {
+        ...found,
+        integrityStatus: 'verified',
+        integrityFile: integrityPath,
+        integrityFileSha256: await hashFile(integrityPath),
+      };
 }

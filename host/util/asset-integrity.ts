@@ -32,18 +32,13 @@ export async function hashFile(path: string): Promise<string> {
  * Checks every file that the integrity file names (in the form that `sha256sum` writes) and gives their number. Files
  * that it does not name are not looked at.
  */
-export function verifyChecksumFile(assetRoot: string, integrityFile: string): number {
+export async function verifyChecksumFile(assetRoot: string, integrityFile: string): Promise<number> {
   let count = 0;
-  for (const entry of checksumEntries(assetRoot, integrityFile)) {
-    compare(entry, sha256File(entry.target));
+  for (const { name, target, digest } of checksumEntries(assetRoot, integrityFile)) {
+    if ((await hashFile(target)) !== digest) throw new Error(`Asset integrity mismatch: ${name}`);
     count += 1;
   }
   return count;
-}
-
-/** As `verifyChecksumFile`, and lets other work go on in between. */
-export async function verifyChecksums(assetRoot: string, integrityFile: string): Promise<void> {
-  for (const entry of checksumEntries(assetRoot, integrityFile)) compare(entry, await hashFile(entry.target));
 }
 
 interface ChecksumEntry {
@@ -71,10 +66,6 @@ function* checksumEntries(assetRoot: string, integrityFile: string): Generator<C
     }
     yield { name, target, digest: digest.toLowerCase() };
   }
-}
-
-function compare({ name, digest }: ChecksumEntry, found: string): void {
-  if (found !== digest) throw new Error(`Asset integrity mismatch: ${name}`);
 }
 
 export function isFile(path: string): boolean {

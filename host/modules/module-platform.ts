@@ -1,0 +1,135 @@
+import { parseSessionProfileStructured, type SessionProfileV1 } from '../../contracts/session-profile.ts';
+import { AssetResolver } from '../asset-resolver.ts';
+import { Failure, messageOf } from '../util/failure.ts';
+import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { readManifest } from './manifest-file.ts';
+import { ModuleInstaller } from './module-installer.ts';
+import {
+  ModuleRegistry,
+  type ModuleSource,
+  missingRuntimeMessage,
+  moduleRuntimeCompatible,
+} from './module-registry.ts';
+import { SessionAssembler, selectedModule } from './session-assembly.ts';
+
+/**
+ * The modules of this host, put together once: what conversations may use, and with which data. Damaged installed modules
+ * never keep the host from starting; they become errors of the registry.
+ */
+
+export interface ModulePlatformOptions {
+  platformVersion: string;
+  /** The folder of the modules that the user installed. */
+  modulesDir: string;
+  builtinModules: readonly ModuleSource[];
+  externalModules: readonly ModuleSource[];
+  /** Directories that stand in for assets, by asset id. */
+  assetOverrides: ReadonlyMap<string, string>;
+  /** Installed modules that new conversations may use. */
+  enabledModuleIds: readonly string[];
+  /** Gives false when they could not be saved. */
+  saveEnabledModuleIds(moduleIds: string[]): boolean;
+  pi: Pick<ResolvedExecutable, 'version'>;
+  python: Pick<ResolvedExecutable, 'version'>;
+}
+
+export class ModulePlatform {
+  readonly installer: ModuleInstaller;
+  /** These three keep their identity; `reloadModules` changes what they know. */
+  readonly registry: ModuleRegistry;
+  readonly assets: AssetResolver;
+  readonly assembler: SessionAssembler;
+  enabledModuleIds: readonly string[];
+  private readonly options: ModulePlatformOptions;
+
+  constructor(options: ModulePlatformOptions) {
+    const { modulesDir, platformVersion, assetOverrides, pi, python } = options;
+    this.options = options;
+    this.enabledModuleIds = options.enabledModuleIds;
+    this.installer = new ModuleInstaller(modulesDir);
+    this.registry = new ModuleRegistry(platformVersion);
+    this.assets = new AssetResolver(this.registry, assetOverrides);
+    this.assembler = new SessionAssembler(this.registry, this.assets, platformVersion, pi, python);
+    this.reloadModules();
+  }
+
+  get assetOverrides(): ReadonlyMap<string, string> {
+    return this.options.assetOverrides;
+  }
+
+  /** Of two modules with one id the first one counts. */
+  moduleSources(): ModuleSource[] {
+    const { builtinModules, externalModules } = this.options;
+    return [...builtinModules, ...this.installer.sourcesForEnabledModules(this.enabledModuleIds), ...externalModules];
+  }
+
+  /** For every change of the installed or enabled modules. */
+  reloadModules(): ModuleRegistry {
+    const { modulesDir, builtinModules, externalModules } = this.options;
+    try {
+      this.registry.reload(this.moduleSources());
+    } catch (error) {
+      this.registry.reload([...builtinModules, ...externalModules]);
+      this.registry.errors.push({ manifestPath: modulesDir, message: messageOf(error) });
+    }
+    for (const message of this.assets.reload(this.registry).errors) {
+      this.registry.errors.push({ manifestPath: modulesDir, message });
+    }
+    return this.registry;
+  }
+
+  /** For new conversations; those that exist keep their plans. */
+  setModuleEnabled(moduleId: string, isEnabled: boolean): ModuleRegistry {
+    const module = this.registry.get(moduleId);
+    if (module?.origin !== 'installed') {
+      throw new Failure(`Only installed modules can be enabled or disabled: ${moduleId}`);
+    }
+    if (isEnabled) {
+      const { compatible, missingRuntime } = moduleRuntimeCompatible(module.manifest);
+      if (!compatible) throw new Failure(missingRuntimeMessage(moduleId, missingRuntime));
+    } else {
+      const dependant = this.installer.firstDependant(this.enabledModuleIds, moduleId);
+      if (dependant) throw new Failure(`Module ${moduleId} is required by enabled Module ${dependant}`);
+    }
+    const others = this.enabledModuleIds.filter((id) => id !== moduleId);
+    const enabled = [...new Set(isEnabled ? [...others, moduleId] : others)].sort();
+    if (!this.options.saveEnabledModuleIds(enabled)) throw new Failure('Unable to save module selection');
+    this.enabledModuleIds = enabled;
+    return this.reloadModules();
+  }
+
+  /**
+   * An assembler for one new conversation, over exactly the versions that its profile selects. Fails when any of them, or
+   * the data that they bring, can't be used.
+   */
+  sessionAssemblerForProfile(profile: SessionProfileV1): SessionAssembler {
+    const { platformVersion, builtinModules, externalModules, assetOverrides, pi, python } = this.options;
+    const { ok, diagnostics } = parseSessionProfileStructured(profile);
+    if (!ok) throw new Failure(diagnostics.map(({ message }) => message).join('; '));
+    const { selected } = profile.modules;
+    const provided = new Set([...builtinModules, ...externalModules].map((source) => idOf(source)));
+    for (const { id } of selected) {
+      if (!provided.has(id) && !this.enabledModuleIds.includes(id)) {
+        throw new Failure(`Selected Module is not enabled for new tasks: ${id}`);
+      }
+    }
+    const installed = this.installer.sourcesForSelectionsWithDependencies(selected, provided);
+    const registry = new ModuleRegistry(platformVersion).load([...builtinModules, ...installed, ...externalModules]);
+    const assets = new AssetResolver(registry, assetOverrides);
+    const errors = registry.errors.length > 0 ? registry.errors.map(({ message }) => message) : assets.errors;
+    if (errors.length > 0) throw new Failure(errors.join('; '));
+    for (const { id, version } of selected) {
+      for (const asset of selectedModule(registry, id, version).manifest.contributes?.assets ?? []) {
+        if (asset.kind !== 'template' && !assets.find(asset.id)) {
+          throw new Failure(`Selected Module asset is not configured: ${asset.id}`);
+        }
+      }
+    }
+    return new SessionAssembler(registry, assets, platformVersion, pi, python);
+  }
+}
+
+/** Straight from the file: the registry leaves out modules that it can't use, and their ids are taken all the same. */
+function idOf({ manifestPath }: ModuleSource): string {
+  return readManifest(manifestPath).id;
+}
