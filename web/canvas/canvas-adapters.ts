@@ -18,7 +18,7 @@ import { joinWorkspacePath } from '../shared/documents.ts';
 import type { CadView, CanvasView, DocumentView, GeoView, VideoView } from './canvas-view.ts';
 
 /** The workspace in which a conversation's files lie. */
-export interface CanvasContext {
+export interface ViewContext {
   readonly sessionId: string;
   readonly cwd: string;
 }
@@ -30,7 +30,7 @@ export interface CanvasAdapter {
   reduce(
     previous: CanvasView | undefined,
     presentation: CanvasPresentation,
-    context: CanvasContext | undefined,
+    context: ViewContext | undefined,
   ): CanvasView | undefined;
 }
 
@@ -55,7 +55,7 @@ function unlessCleared(reduce: CanvasAdapter['reduce']): CanvasAdapter['reduce']
 function reduceDocument(
   previous: CanvasView | undefined,
   canvas: CanvasPresentation,
-  context: CanvasContext | undefined,
+  context: ViewContext | undefined,
 ): DocumentView | undefined {
   const payload = parseDocumentCanvasPayload(canvas.payload);
   const target = readTarget(canvas, parseDocumentCanvasTarget);

@@ -4,7 +4,7 @@ import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
 import { getVideoSceneFromToolResult } from '../../contracts/video.ts';
 import type { ToolExecutions } from '../runtime/tool-execution-store.ts';
 import type { TranscriptEntry } from '../runtime/transcript.ts';
-import { type CanvasContext, canvasAdapterFor } from './canvas-adapters.ts';
+import { canvasAdapterFor, type ViewContext } from './canvas-adapters.ts';
 import type { CanvasTabState } from './canvas-tabs.ts';
 import type { CanvasView } from './canvas-view.ts';
 import { geoPresentation, videoPresentation, videoViewId } from './legacy-presentations.ts';
@@ -47,7 +47,7 @@ const reducedViews = new WeakMap<
 export function deriveCanvasViews(
   entries: readonly TranscriptEntry[],
   executions: ToolExecutions | undefined,
-  context?: CanvasContext,
+  context?: ViewContext,
 ): DerivedCanvasViews {
   const derivation = new Derivation(context);
   const recorded = new Set<string>();
@@ -78,7 +78,7 @@ export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabSta
 }
 
 class Derivation {
-  private readonly context: CanvasContext | undefined;
+  private readonly context: ViewContext | undefined;
   private readonly place: string;
   private readonly views = new Map<string, CanvasView>();
   /** The highest that was seen of each view, shown or not. */
@@ -88,7 +88,7 @@ class Derivation {
   private videoRevision = -1;
   private last: DerivedCanvasViews['presentation'] = null;
 
-  constructor(context: CanvasContext | undefined) {
+  constructor(context: ViewContext | undefined) {
     this.context = context;
     this.place = JSON.stringify([context?.sessionId, context?.cwd]);
   }

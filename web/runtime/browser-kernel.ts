@@ -1,5 +1,5 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { type AppError, appError } from '../../contracts/errors.ts';
+import { appError } from '../../contracts/errors.ts';
 import { createActionDispatcher, type Stores } from './action-dispatcher.ts';
 import type { AppAction, LiveRuntime } from './actions.ts';
 import { deliverPrompt } from './agent-commands.ts';
@@ -150,6 +150,8 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
         // Refused until now: the host was still taking stock.
         if (wasUnready && action.health.dataState === 'ready') void recoverActive();
       } else {
+        // A conversation that closes now takes what has been written with it.
+        batches.flush();
         apply(action);
       }
     });
@@ -172,8 +174,9 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
   }
 
   function raise(code: string, sessionId: string, cause: unknown): void {
-    const error: AppError = { code, category: 'transport', message: failureMessage(cause), sessionId, retryable: true };
-    dispatch({ type: 'error/raised', error: appError(error) });
+    const message = failureMessage(cause);
+    const error = appError({ code, category: 'transport', message, sessionId, retryable: true });
+    dispatch({ type: 'error/raised', error });
   }
 
   return {

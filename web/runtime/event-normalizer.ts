@@ -26,8 +26,8 @@ export interface EventNormalizer {
   normalizeMessage(message: unknown): AppAction[];
 }
 
-const ACTIVE_CONVERSATION_EVENTS = ['notify', 'set_editor_text'];
-/** Requests of extensions that the workbench has no place for. */
+/** Requests of extensions that want no answer: those that the workbench shows, and those that it has no place for. */
+const SHOWN_METHODS = ['notify', 'set_editor_text'];
 const UNSHOWN_METHODS = ['setStatus', 'setWidget', 'setTitle'];
 
 /**
@@ -232,7 +232,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
   function normalizeUiRequest(liveSessionId: unknown, request: JsonRecord): AppAction[] {
     const sessionId = isFilledText(liveSessionId) ? route(liveSessionId) : null;
     const method = String(request.method);
-    if (isPiExtensionDialogRequest(request) || ACTIVE_CONVERSATION_EVENTS.includes(method)) {
+    if (isPiExtensionDialogRequest(request) || SHOWN_METHODS.includes(method)) {
       return [{ type: 'extensionUi/requested', sessionId, request }];
     }
     if (UNSHOWN_METHODS.includes(method)) return [];

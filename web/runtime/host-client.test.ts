@@ -2,19 +2,38 @@ import { expect, test } from 'vitest';
 import type { AppAction } from './actions.ts';
 import { createHostClient } from './host-client.ts';
 
-test('while the host takes stock only what helps with it is sent, and the page follows until it is done', async () => {
+/** A host of which only the health matters; nothing answers while that is undefined. */
+function createClient(host: { dataState?: string }) {
   const sent: string[] = [];
   const actions: AppAction[] = [];
-  let dataState = 'initializing';
-  const { hostFetch } = createHostClient({
+  const client = createHostClient({
     async fetch(path) {
+      if (!host.dataState) throw new TypeError('Failed to fetch');
       if (path !== '/api/health') sent.push(path);
-      return Response.json({ role: 'agent-host', protocolVersion: 2, dataState });
+      return Response.json({ role: 'agent-host', protocolVersion: 2, dataState: host.dataState });
     },
-    transport: { connect() {}, forceReconnect() {} },
+    transport: { connect: () => sent.push('socket'), forceReconnect() {} },
     dispatch: (action) => actions.push(action),
     translate: (key) => key,
   });
+  return { ...client, sent, actions };
+}
+
+test('a page that is there before its host says so once and connects as soon as it can', async () => {
+  const host: { dataState?: string } = {};
+  const { startHostConnection, sent, actions } = createClient(host);
+  startHostConnection();
+  await expect
+    .poll(() => actions.filter(({ type }) => type === 'runtime/connecting').length, { timeout: 5_000 })
+    .toBe(2);
+  host.dataState = 'ready';
+  await expect.poll(() => sent, { timeout: 5_000 }).toEqual(['socket']);
+  expect(actions.filter(({ type }) => type === 'error/raised').length).toBe(1);
+});
+
+test('while the host takes stock only what helps with it is sent, and the page follows until it is done', async () => {
+  const host = { dataState: 'initializing' };
+  const { hostFetch, sent, actions } = createClient(host);
   const rpc = (type: string) => hostFetch('/api/rpc', { method: 'POST', body: { type } });
 
   await expect(hostFetch('/api/workspaces')).rejects.toMatchObject({ code: 'host_data_not_ready', retryable: true });
@@ -24,6 +43,6 @@ test('while the host takes stock only what helps with it is sent, and the page f
   await hostFetch('/api/workspaces/ws_1/runtime-diagnostics');
   expect(sent).toEqual(['/api/rpc', '/api/migration', '/api/workspaces/ws_1/runtime-diagnostics']);
 
-  dataState = 'ready';
+  host.dataState = 'ready';
   await expect.poll(() => actions.at(-1), { timeout: 5_000 }).toMatchObject({ health: { dataState: 'ready' } });
 });
