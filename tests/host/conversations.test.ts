@@ -20,7 +20,7 @@ let host: TestHost;
 
 async function startReadyHost(home?: string): Promise<TestHost> {
   const started = await startHost(home === undefined ? {} : { home });
-  useModel(started, server.baseUrl);
+  useModel(started, server.baseUrl, { input: ['text', 'image'] });
   await started.isReady();
   return started;
 }
@@ -80,18 +80,8 @@ test('two steers with the same words keep their own attachments', async () => {
     { text: 'Done.' },
   ]);
   const talk = await openConversation(host);
-  const attach = async (name: string) => {
-    const form = new FormData();
-    form.append('file', new File([name], name));
-    const response = await fetch(`${host.url}${talk.path}/attachments?source=picker`, {
-      method: 'POST',
-      headers: { 'X-Orbanquel-Protocol': '2' },
-      body: form,
-    });
-    const { attachments } = (await response.json()) as { attachments: { id: string }[] };
-    return attachments.map(({ id }) => id);
-  };
-  const [first, second] = [await attach('north.csv'), await attach('south.csv')];
+  const first = [await talk.attach('north.csv')];
+  const second = [await talk.attach('south.csv')];
   await talk.say('Begin');
   await eventually('the tool runs', () => talk.events().some(({ type }) => type === 'tool_execution_start'));
   await talk.rpc({ type: 'steer', message: 'And this', attachmentIds: first });
@@ -153,4 +143,16 @@ test('a model that is added meanwhile serves the same agent', async () => {
   await talk.settled();
   expect(server.requests.at(-1)?.model).toBe('second');
   expect((await talk.snapshot()).runtime).toMatchObject({ pid: talk.pid, modelSpec: data.model.reference });
+});
+
+test('a message shows the agent as many photos as fit, and names them all', async () => {
+  server.play([{ text: 'A junction.' }]);
+  const talk = await openConversation(host);
+  const photo = 'x'.repeat(3_000_000);
+  const attachmentIds = [await talk.attach('day.png', photo), await talk.attach('night.png', photo)];
+  await talk.say('What is this?', { attachmentIds });
+  await talk.settled();
+  const sent = server.requests.at(-1)?.messages.at(-1)?.content as { type: string; text?: string }[];
+  expect(sent.map(({ type }) => type).sort()).toEqual(['image_url', 'text']);
+  expect(JSON.stringify(sent.map(({ text }) => text))).toMatch(/day\.png.*night\.png/);
 });

@@ -109,6 +109,18 @@ export async function openConversation(
     rpc,
     say: (message: string, more: JsonRecord = {}) =>
       rpc({ type: 'prompt', message, clientCommandId: randomUUID(), ...more }),
+    /** Uploads a file for a message and gives its id. */
+    async attach(name: string, content = name): Promise<string> {
+      const form = new FormData();
+      form.append('file', new File([content], name));
+      const response = await fetch(`${host.url}${path}/attachments?source=picker`, {
+        method: 'POST',
+        headers: { 'X-Orbanquel-Protocol': '2' },
+        body: form,
+      });
+      const { attachments } = (await response.json()) as { attachments: [{ id: string }] };
+      return attachments[0].id;
+    },
     /** Waits until so many runs have ended since the conversation was opened. */
     settled: (runs = 1) =>
       eventually(`${runs} settled runs`, () => events().filter(({ type }) => type === 'agent_settled').length >= runs),
