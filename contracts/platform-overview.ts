@@ -114,3 +114,29 @@ export interface SessionOptionAsset {
   /** "unverified" where the module declares no checksums. */
   integrity: 'verified' | 'unverified' | 'missing';
 }
+
+/** What a module archive holds, before anything of it is installed. */
+export interface ModuleArchiveInspection {
+  importId: string;
+  sourceName: string;
+  compressedBytes: number;
+  uncompressedBytes: number;
+  modules: ModuleArchiveCandidate[];
+}
+
+export interface ModuleArchiveCandidate {
+  id: string;
+  name: string;
+  version: string;
+  type: ModuleType;
+  presentation?: ModulePresentation;
+  dependencies: string[];
+  skills: number;
+  extensions: number;
+  assets: number;
+  nativeRuntimes: number;
+  uncompressedBytes: number;
+  status: 'ready' | 'installed' | 'conflict' | 'invalid';
+  /** Why it isn't ready. */
+  message?: string;
+}

@@ -5,6 +5,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { isDirectoryName, type ModuleManifest, parseModuleManifestStructured } from '../../contracts/module.ts';
+import type { ModuleArchiveCandidate, ModuleArchiveInspection } from '../../contracts/platform-overview.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { Failure, messageOf } from '../util/failure.ts';
 import { isWithin } from '../util/path.ts';
@@ -22,31 +23,6 @@ import { ensureNativeRuntimePermissions, validateModulePackage } from './package
 
 export const ARCHIVE_IMPORT_TTL_MS = 3_600_000;
 export const MAX_MANIFEST_BYTES = 256 * 1024;
-
-export interface ModuleArchiveCandidate {
-  id: string;
-  name: string;
-  version: string;
-  type: ModuleManifest['type'];
-  presentation?: ModuleManifest['presentation'];
-  dependencies: string[];
-  skills: number;
-  extensions: number;
-  assets: number;
-  nativeRuntimes: number;
-  uncompressedBytes: number;
-  status: 'ready' | 'installed' | 'conflict' | 'invalid';
-  /** Why it isn't ready. */
-  message?: string;
-}
-
-export interface ModuleArchiveInspection {
-  importId: string;
-  sourceName: string;
-  compressedBytes: number;
-  uncompressedBytes: number;
-  modules: ModuleArchiveCandidate[];
-}
 
 interface PendingArchive {
   path: string;

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { AvailableModel, ModelReference, ProviderSummary, RefreshedModels } from '../../contracts/model.ts';
-import type { PlatformOverview, SessionOptions } from '../../contracts/platform-overview.ts';
+import type { ModuleArchiveInspection, PlatformOverview, SessionOptions } from '../../contracts/platform-overview.ts';
+import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { conversationUrl } from '../shared/addresses.ts';
 import { type CommandContext, commandData, requestAnswer } from './command-context.ts';
 
@@ -23,8 +24,8 @@ export interface PlatformCommands {
   openLogsDirectory(): Promise<void>;
   openModuleDirectory(moduleId: string): Promise<void>;
   installModule(sourcePath: string): Promise<PlatformOverview>;
-  inspectModuleArchive(sourcePath: string): Promise<JsonRecord>;
-  installModuleArchive(importId: string, selections: readonly JsonRecord[]): Promise<PlatformOverview>;
+  inspectModuleArchive(sourcePath: string): Promise<ModuleArchiveInspection>;
+  installModuleArchive(importId: string, selections: readonly SelectedModule[]): Promise<PlatformOverview>;
   discardModuleArchive(importId: string): Promise<void>;
   uninstallModule(moduleId: string): Promise<PlatformOverview>;
   setModuleEnabled(moduleId: string, enabled: boolean): Promise<PlatformOverview>;
