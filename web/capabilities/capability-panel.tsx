@@ -36,7 +36,7 @@ export function CapabilityPanel({
     <section className="capability-panel" aria-label={t('capability.region')}>
       <header className="sidebar-heading">
         <h2>
-          <button type="button" onClick={() => setOpened('all')}>
+          <button type="button" className="capability-open" onClick={() => setOpened('all')}>
             {t('capability.center')}
           </button>
         </h2>

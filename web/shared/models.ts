@@ -1,4 +1,6 @@
 import { asRecord } from '../../contracts/common.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { formatTokensK, modelReference } from './conversation-labels.ts';
 
 /** What model views offer to choose from, and how full a model's context is. */
 
@@ -10,6 +12,28 @@ export const THINKING_LEVELS = [
   { value: 'high', labelKey: 'model.thinking.high' },
   { value: 'xhigh', labelKey: 'model.thinking.xhigh' },
 ] as const;
+
+export interface ModelOption {
+  /** "provider/id"; empty for an entry that names no model. */
+  readonly reference: string;
+  readonly label: string;
+  readonly metadata: string;
+}
+
+/** A model as lists offer it: what it is called, and below it what it can do. */
+export function modelOptionLabel(model: unknown): ModelOption {
+  const reference = modelReference(model);
+  const record = asRecord(model);
+  const name = typeof record?.name === 'string' ? record.name : '';
+  const context = formatTokensK(record?.contextWindow ?? record?.context ?? record?.context_window);
+  const metadata = [
+    name && name !== reference && reference,
+    context && `${context} context`,
+    record?.thinking && i18n.t('model.ability.thinking'),
+    record?.images && i18n.t('model.ability.images'),
+  ];
+  return { reference, label: name || reference, metadata: metadata.filter(Boolean).join(' · ') };
+}
 
 /** Where the services listen when nobody has changed it. */
 export const LOCAL_MODEL_SERVICE_URLS = {

@@ -26,7 +26,7 @@ export function workspace(id: string, name: string, conversations: ConversationI
     createdAt: ago(800),
     revision: 1,
     defaultsRevision: 1,
-    defaults: { domainId: null, modelSpec: null, profile: null },
+    defaults: { domainId: null, modelSpec: 'local/model-32b', profile: null },
     conversations,
     migrationItemId: null,
     deletion: null,
@@ -220,8 +220,13 @@ export const frameCommands = {
     rename: answering('rename', () => undefined),
     updateWorkspace: answering('updateWorkspace', () => undefined),
     moveConversation: answering('moveConversation', () => undefined),
+    create: answering('create', () => ({ id: 'new' })),
   },
   platform: {
+    getAvailableModels: answering('getAvailableModels', () => [
+      { provider: 'local', id: 'model-32b', name: 'Model 32B', contextWindow: 128_000, thinking: true, images: false },
+      { provider: 'cloud', id: 'opal', name: 'Opal', contextWindow: 200_000, thinking: true, images: true },
+    ]),
     getOverview: answering('getOverview', () => OVERVIEW),
     getSessionOptions: answering('getSessionOptions', () => SESSION_OPTIONS),
     setModuleEnabled: answering('setModuleEnabled', () => OVERVIEW),

@@ -1,6 +1,11 @@
 import { type ComponentType, useEffect, useState } from 'react';
+import type { WorkspaceIndexEntry } from '../../../contracts/workspace-index.ts';
+import {
+  NewConversationDialog,
+  type NewConversationMode,
+} from '../../../web/new-conversation/new-conversation-dialog.tsx';
 import { SessionSidebar, type SidebarActions } from '../../../web/sidebar/session-sidebar.tsx';
-import { manyWorkspaces, sessionStore, WORKSPACES } from './frame-answers.ts';
+import { manyWorkspaces, sessionStore, WORKSPACES, workspace } from './frame-answers.ts';
 
 /** The pieces of the workbench's frame. */
 export const FRAME_PIECES: Record<string, ComponentType> = {
@@ -14,8 +19,58 @@ export const FRAME_PIECES: Record<string, ComponentType> = {
   ),
   'sidebar-move': () => <Sidebar context="c2" press={['移动会话', 'Move conversation']} />,
   'sidebar-many': () => <Sidebar workspaces={manyWorkspaces(5_000)} />,
+  'new-conversation': () => <NewConversation />,
+  'new-folder': () => <NewConversation press={['创建新文件夹', 'Create a new folder']} />,
+  'new-in-workspace': () => <NewConversation workspace={WORKSPACES[2]} />,
+  defaults: () => <NewConversation mode="defaults" workspace={DAMAGED} />,
   capabilities: () => <Sidebar press={['能力中心', 'Capability center']} />,
 };
+
+const DAMAGED = workspace('w9', '解放路改善', [], {
+  defaults: {
+    domainId: null,
+    modelSpec: 'gone/model',
+    profile: {
+      schemaVersion: 1,
+      task: { kind: 'report', expectedOutputs: ['report'], city: '杭州', timeRange: undefined },
+      modules: {
+        selectionMode: 'explicit',
+        selected: [
+          { id: 'com.orbanquel.data.detector-flow', version: '1.0.0' },
+          { id: 'com.orbanquel.removed', version: '0.9.0' },
+        ],
+      },
+    },
+  },
+});
+
+function NewConversation({
+  mode = 'create',
+  workspace: initial,
+  press,
+}: {
+  mode?: NewConversationMode;
+  workspace?: WorkspaceIndexEntry;
+  press?: readonly string[];
+}) {
+  const [place, setPlace] = useState(initial);
+  const [isOpen, setOpen] = useState(true);
+  const [names] = useState(press);
+  usePresses(names);
+  return (
+    <NewConversationDialog
+      open={isOpen}
+      mode={mode}
+      workspace={place}
+      workspaces={WORKSPACES}
+      onWorkspaceChange={setPlace}
+      onOpenChange={setOpen}
+      onCreated={(...created) => console.log(JSON.stringify(created))}
+      onAddModel={() => console.log('add model')}
+      onQuickCreateFinished={() => undefined}
+    />
+  );
+}
 
 const actions = Object.fromEntries(
   ['Close', 'GoHome', 'NewSession', 'ManageModules', 'Select', 'Delete', 'Defaults', 'Diagnostics'].map((name) => [

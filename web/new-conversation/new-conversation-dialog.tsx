@@ -1,0 +1,407 @@
+import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
+import type { CreationTarget } from '../../contracts/workspace.ts';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { failureCode, failureText } from '../shared/failure-text.ts';
+import { randomUuid } from '../shared/identity.ts';
+import { ListboxSelect } from '../shared/listbox-select.tsx';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { ModulePicker } from './module-picker.tsx';
+import {
+  assetProblems,
+  DEFAULT_DOMAIN_ID,
+  DEFAULT_TIME_ZONE,
+  moduleGroups,
+  profileFor,
+  unavailableChoices,
+} from './session-choices.ts';
+import { TaskScopeFields } from './task-scope-fields.tsx';
+import { useSessionChoices } from './use-session-choices.ts';
+import { type Location, WorkspaceLocationPicker } from './workspace-location-picker.tsx';
+
+/**
+ * "create" makes a conversation, "defaults" edits what a workspace gives its future ones, and "confirmation" gives an old
+ * conversation without a frozen plan the configuration that it starts with.
+ */
+export type NewConversationMode = 'create' | 'defaults' | 'confirmation';
+
+const ADD_MODEL = '__add_model__';
+const NO_LOCATION: Location = { mode: 'folder', directory: '', parent: '', name: '' };
+
+/** The one form through which a conversation gets its workspace, its model and its frozen configuration. */
+export function NewConversationDialog({
+  open,
+  mode,
+  workspace,
+  workspaces,
+  confirmationId,
+  quickCreate = false,
+  onWorkspaceChange,
+  onOpenChange,
+  onCreated,
+  onAddModel,
+  onQuickCreateFinished,
+}: {
+  open: boolean;
+  mode: NewConversationMode;
+  /** None while the location is a folder that becomes a workspace with the conversation. */
+  workspace: WorkspaceIndexEntry | undefined;
+  workspaces: readonly WorkspaceIndexEntry[];
+  /** The conversation that is to be started in confirmation mode. */
+  confirmationId?: string;
+  /** Creates at once and unseen where the workspace's defaults say everything. */
+  quickCreate?: boolean;
+  onWorkspaceChange: (workspace: WorkspaceIndexEntry | undefined) => void;
+  onOpenChange: (open: boolean) => void;
+  onCreated: (conversationId: string, isQuick: boolean) => void;
+  onAddModel: () => void;
+  onQuickCreateFinished: () => void;
+}) {
+  const { t, language } = useTranslation();
+  const [location, setLocation] = useState(NO_LOCATION);
+  const [taskName, setTaskName] = useState('');
+  const [isChoosingFolder, setChoosingFolder] = useState(false);
+  const [isSubmitting, setSubmitting] = useState(false);
+  const [isQuick, setQuick] = useState(quickCreate);
+  const [isAdvancedOpen, setAdvancedOpen] = useState(mode !== 'create');
+  const [error, setError] = useState('');
+  const [isOutdated, setOutdated] = useState(false);
+  const isQuickDecided = useRef(false);
+  /** A creation that is sent again keeps its id, so that the host answers with the conversation that it made before. */
+  const requestIds = useRef(new Map<string, string>());
+
+  const { models, modules, choices, change, isLoading, loadError, reload } = useSessionChoices(open, workspace, () => {
+    setError('');
+    setOutdated(false);
+  });
+  const { model, scope } = choices;
+  const defaults = workspace?.defaults;
+  const profile = profileFor(defaults?.profile, scope, choices.modules);
+  const domainId = defaults?.domainId ?? DEFAULT_DOMAIN_ID;
+
+  const options = [
+    ...models.map(({ reference, ...texts }) => ({ value: reference, ...texts })),
+    { value: ADD_MODEL, label: t('sessions.addModel') },
+  ];
+  const isModelUnknown = !isLoading && model !== '' && !options.some(({ value }) => value === model);
+  const groups = moduleGroups(modules);
+  const damaged = assetProblems(choices.modules, modules, t, language);
+  const unavailable = isLoading ? [] : unavailableChoices(choices.modules, modules);
+  const hasProblem = isModelUnknown || damaged.length > 0 || unavailable.length > 0;
+  const isPlaceMissing =
+    mode === 'create' &&
+    !workspace &&
+    (!location.name.trim() || (location.mode === 'folder' && !location.directory.trim()));
+  const canSubmit =
+    !isSubmitting &&
+    !isChoosingFolder &&
+    !isLoading &&
+    loadError === undefined &&
+    !(isOutdated && workspace) &&
+    model !== '' &&
+    !hasProblem &&
+    !isPlaceMissing;
+
+  useEffect(() => {
+    if (hasProblem || loadError !== undefined) setAdvancedOpen(true);
+  }, [hasProblem, loadError]);
+
+  useEffect(() => {
+    if (!open || !isQuick || isLoading || isQuickDecided.current) return;
+    isQuickDecided.current = true;
+    const isComplete = defaults?.profile && defaults.domainId && defaults.modelSpec;
+    if (mode === 'create' && isComplete && canSubmit && !error) void submit();
+    else {
+      setAdvancedOpen(true);
+      endQuickCreation();
+    }
+  });
+
+  function endQuickCreation() {
+    setQuick(false);
+    onQuickCreateFinished();
+  }
+
+  function changeDirectory(directory: string) {
+    const path = normalized(directory);
+    const registered = workspaces.find(
+      (entry) => entry.availability === 'ready' && entry.kind !== 'standalone' && entry.path === path,
+    );
+    const lastName = (whole: string) => whole.slice(whole.lastIndexOf('/') + 1);
+    setLocation((former) => {
+      const isNamedByUser = former.name.trim() !== '' && former.name !== lastName(normalized(former.directory));
+      return { ...former, directory, name: registered || isNamedByUser ? former.name : lastName(path) };
+    });
+    if (registered !== workspace) onWorkspaceChange(registered);
+  }
+
+  async function pickFolder(choose: () => Promise<string | null>) {
+    setChoosingFolder(true);
+    setError('');
+    try {
+      const directory = await choose();
+      if (!directory) return;
+      setLocation((former) => ({ ...former, mode: 'folder' }));
+      changeDirectory(directory);
+    } catch (cause) {
+      setError(failureText(cause));
+    } finally {
+      setChoosingFolder(false);
+    }
+  }
+
+  /** Once the host has committed the change, nothing that follows can make it fail. */
+  const refreshIndex = () => browserKernel.commands.session.list().catch(() => undefined);
+
+  async function submit(event?: FormEvent) {
+    event?.preventDefault();
+    setSubmitting(true);
+    setError('');
+    try {
+      if (mode === 'create') await create();
+      else if (mode === 'defaults') await saveDefaults();
+      else await confirmConfiguration();
+    } catch (cause) {
+      setError(failureText(cause, t('sessions.createFailed')));
+      setAdvancedOpen(true);
+      setOutdated(failureCode(cause) === 'workspace_revision_conflict');
+    } finally {
+      setSubmitting(false);
+      if (isQuick) endQuickCreation();
+    }
+  }
+
+  async function create() {
+    const name = taskName.trim() || t(workspace ? 'workspaceFlow.untitled' : 'workspaceFlow.initialAnalysis');
+    const input = { workspace: targetOf(workspace, location), name, model, profile, domainId };
+    const text = JSON.stringify(input);
+    const requestId = requestIds.current.get(text) ?? randomUuid();
+    requestIds.current.set(text, requestId);
+    const session = await browserKernel.commands.session.create({ ...input, requestId });
+    browserKernel.dispatch({ type: 'session/created', session });
+    await refreshIndex();
+    change({ model: '' });
+    setTaskName('');
+    onOpenChange(false);
+    onCreated(session.id, isQuick);
+  }
+
+  async function saveDefaults() {
+    if (!workspace || workspace.defaultsRevision === null) throw new Error(t('workspaceFlow.reload'));
+    await browserKernel.commands.session.updateWorkspace(workspace.id, {
+      expectedDefaultsRevision: workspace.defaultsRevision,
+      defaults: { domainId, modelSpec: model, profile },
+    });
+    await refreshIndex();
+    onOpenChange(false);
+  }
+
+  async function confirmConfiguration() {
+    if (!workspace || workspace.revision === null || !confirmationId) throw new Error(t('workspaceFlow.reload'));
+    await browserKernel.commands.session.activate(confirmationId, {
+      confirmCurrentConfiguration: { expectedRevision: workspace.revision, domainId, modelSpec: model, profile },
+    });
+    await refreshIndex();
+    onCreated(confirmationId, false);
+    onOpenChange(false);
+  }
+
+  async function reloadConfiguration() {
+    try {
+      const { workspaces: current } = await browserKernel.commands.session.list();
+      const fresh = current.find(({ id }) => id === workspace?.id);
+      if (!fresh && mode !== 'create') throw new Error(t('workspaceFlow.reload'));
+      onWorkspaceChange(fresh);
+      setOutdated(false);
+      setError('');
+    } catch (cause) {
+      setError(failureText(cause));
+    }
+  }
+
+  const selectFolder = window.orbanquelDesktop?.selectWorkspaceDirectory;
+  const hasContext = scope.city || scope.spatialScope || scope.start;
+  const shownError = error || loadError;
+
+  return (
+    <ModalDialog
+      open={open && !isQuick}
+      // What is being sent can't be taken back by closing the form.
+      onOpenChange={(isOpen) => !isSubmitting && onOpenChange(isOpen)}
+      className="new-conversation"
+      title={t(titleOf(mode, workspace))}
+    >
+      <form onSubmit={submit}>
+        {mode === 'create' ? (
+          <WorkspaceLocationPicker
+            workspace={workspace}
+            workspaces={workspaces}
+            location={location}
+            isBusy={isChoosingFolder || isSubmitting}
+            onWorkspaceChange={onWorkspaceChange}
+            onChange={(changed) => setLocation((former) => ({ ...former, ...changed }))}
+            onDirectoryChange={changeDirectory}
+            onPickFolder={selectFolder && (() => void pickFolder(selectFolder))}
+          />
+        ) : (
+          <p>
+            <b>{workspace?.name}</b>
+            <br />
+            {t(mode === 'confirmation' ? 'workspaceFlow.missingPlan' : 'workspaceFlow.futureOnly')}
+          </p>
+        )}
+
+        <div className="new-conversation-model">
+          <ListboxSelect
+            compact
+            portal
+            label={t('sessions.model')}
+            value={model}
+            options={options}
+            placeholder={isLoading ? t('sessions.loadingModels') : model || t('sessions.noModels')}
+            disabled={isLoading || isSubmitting}
+            onChange={(value) => (value === ADD_MODEL ? onAddModel() : change({ model: value }))}
+          />
+          <small>
+            {t(model && model === defaults?.modelSpec ? 'workspaceFlow.defaultModel' : 'workspaceFlow.sessionModel')}
+          </small>
+        </div>
+
+        {isModelUnknown && (
+          <p className="alert" role="alert">
+            {t('workspaceFlow.modelUnavailable')}
+          </p>
+        )}
+        {damaged.length > 0 && (
+          <p className="alert" role="alert">
+            {damaged.join('；')}
+          </p>
+        )}
+        {unavailable.length > 0 && (
+          <div className="new-conversation-alert" role="alert">
+            <p className="alert">
+              {t('workspaceFlow.unavailableModules', {
+                modules: unavailable.map(({ id, version }) => `${id}@${version}`).join(', '),
+              })}
+            </p>
+            {unavailable.map(({ id }) => (
+              <Button
+                key={id}
+                variant="outline"
+                onClick={() => change({ modules: new Map([...choices.modules].filter(([other]) => other !== id)) })}
+              >
+                {t('workspaceFlow.removeSelection', { name: id })}
+              </Button>
+            ))}
+          </div>
+        )}
+
+        <details
+          className="new-conversation-advanced"
+          open={isAdvancedOpen}
+          onToggle={({ currentTarget }) => setAdvancedOpen(currentTarget.open)}
+          onInvalidCapture={openSection}
+        >
+          <summary>
+            {t('workspaceFlow.advanced')}
+            <small>
+              {t('workspaceFlow.configurationSummary', { count: choices.modules.size })}
+              {hasContext && ` · ${t('sessions.taskContext')}`}
+            </small>
+          </summary>
+          <div className="new-conversation-section">
+            {mode === 'create' && (
+              <label>
+                <span className="field-label">{t('sessions.taskName')}</span>
+                <input
+                  className="text-field"
+                  value={taskName}
+                  maxLength={120}
+                  placeholder={t('sessions.taskNamePlaceholder')}
+                  onChange={({ target }) => setTaskName(target.value)}
+                />
+              </label>
+            )}
+            {groups.length > 0 && (
+              <ModulePicker groups={groups} choice={choices.modules} onChange={(next) => change({ modules: next })} />
+            )}
+            <details onInvalidCapture={openSection}>
+              <summary>{t('sessions.taskContext')}</summary>
+              <TaskScopeFields
+                scope={scope}
+                timeZone={defaults?.profile?.task.timeRange?.timezone ?? DEFAULT_TIME_ZONE}
+                onChange={(changed) => change({ scope: { ...scope, ...changed } })}
+              />
+            </details>
+          </div>
+        </details>
+
+        {shownError && (
+          <div className="new-conversation-alert" role="alert">
+            <p className="alert">{shownError}</p>
+            {isOutdated && workspace && (
+              <Button variant="outline" onClick={() => void reloadConfiguration()}>
+                {t('workspaceFlow.reloadConfiguration')}
+              </Button>
+            )}
+            {loadError !== undefined && (
+              <Button variant="outline" onClick={reload}>
+                {t('common.retry')}
+              </Button>
+            )}
+          </div>
+        )}
+
+        <div className="new-conversation-actions">
+          <Button variant="quiet" disabled={isSubmitting} onClick={() => onOpenChange(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" disabled={!canSubmit}>
+            {t(isSubmitting ? 'common.saving' : submitLabelOf(mode, workspace))}
+          </Button>
+        </div>
+      </form>
+    </ModalDialog>
+  );
+}
+
+function titleOf(mode: NewConversationMode, workspace: WorkspaceIndexEntry | undefined) {
+  if (mode === 'defaults') return 'workspaceFlow.defaults';
+  if (mode === 'confirmation') return 'workspaceFlow.confirmation';
+  return workspace ? 'workspaceFlow.newConversation' : 'workspaceFlow.openWorkspace';
+}
+
+function submitLabelOf(mode: NewConversationMode, workspace: WorkspaceIndexEntry | undefined) {
+  if (mode === 'defaults') return 'workspaceFlow.saveDefaults';
+  if (mode === 'confirmation') return 'workspaceFlow.confirmActivate';
+  return workspace ? 'workspaceFlow.create' : 'workspaceFlow.enterWorkspace';
+}
+
+function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location): CreationTarget {
+  const name = location.name.trim();
+  if (workspace) {
+    // A workspace without these isn't ready; the host refuses it in its own words.
+    const { id, revision, defaultsRevision } = workspace;
+    return {
+      kind: 'existing',
+      workspaceId: id,
+      expectedRevision: revision ?? 0,
+      defaultsRevision: defaultsRevision ?? 0,
+    };
+  }
+  if (location.mode === 'folder') return { kind: 'folder', name, directory: location.directory.trim() };
+  const parentDirectory = location.parent.trim();
+  return { kind: 'new', name, ...(parentDirectory && { parentDirectory }) };
+}
+
+/** As the host writes the paths of its workspaces. */
+function normalized(path: string): string {
+  return path.replaceAll('\\', '/').replace(/\/$/, '');
+}
+
+/** The browser can't point at a refused field inside a closed section. */
+function openSection({ currentTarget }: SyntheticEvent<HTMLDetailsElement>): void {
+  currentTarget.open = true;
+}

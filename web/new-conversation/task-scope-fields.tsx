@@ -1,0 +1,40 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { TaskScope } from './session-choices.ts';
+
+/** Where and when the task looks; all of it may stay empty. */
+export function TaskScopeFields({
+  scope,
+  timeZone,
+  onChange,
+}: {
+  scope: TaskScope;
+  /** In which the times are meant. */
+  timeZone: string;
+  onChange: (change: Partial<TaskScope>) => void;
+}) {
+  const { t } = useTranslation();
+
+  function field(name: keyof TaskScope, label: string, attributes: { type?: string; min?: string } = {}) {
+    return (
+      <label>
+        <span className="field-label">{label}</span>
+        <input
+          {...attributes}
+          className="text-field"
+          value={scope[name]}
+          onChange={({ target }) => onChange({ [name]: target.value })}
+        />
+      </label>
+    );
+  }
+
+  return (
+    <div className="task-scope">
+      {field('city', t('sessions.city'))}
+      {field('project', t('sessions.project'))}
+      {field('spatialScope', t('sessions.spatialScope'))}
+      {field('start', t('workspaceFlow.timeStart', { timezone: timeZone }), { type: 'datetime-local' })}
+      {field('end', t('workspaceFlow.timeEnd', { timezone: timeZone }), { type: 'datetime-local', min: scope.start })}
+    </div>
+  );
+}

@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { copyText } from '../shared/copy-text.ts';
+import { Icon } from '../shared/icon.tsx';
+
+/** Where the new conversation works: in a registered workspace, or in a folder that becomes one with it. */
+export interface Location {
+  /** "folder" stands on the disk already, "new" is made below the parent directory. */
+  readonly mode: 'folder' | 'new';
+  readonly directory: string;
+  /** Blank for the host's own choice. */
+  readonly parent: string;
+  readonly name: string;
+}
+
+export function WorkspaceLocationPicker({
+  workspace,
+  workspaces,
+  location,
+  isBusy,
+  onWorkspaceChange,
+  onChange,
+  onDirectoryChange,
+  onPickFolder,
+}: {
+  workspace: WorkspaceIndexEntry | undefined;
+  workspaces: readonly WorkspaceIndexEntry[];
+  location: Location;
+  isBusy: boolean;
+  onWorkspaceChange: (workspace: WorkspaceIndexEntry | undefined) => void;
+  onChange: (change: Partial<Location>) => void;
+  onDirectoryChange: (directory: string) => void;
+  /** Only where the system's own folder dialog can be had. */
+  onPickFolder: (() => void) | undefined;
+}) {
+  const { t } = useTranslation();
+  const [isNaming, setNaming] = useState(false);
+  const [isTyping, setTyping] = useState(false);
+  const isNew = !workspace && location.mode === 'new';
+  const isChosen = workspace !== undefined || isNew || location.directory !== '';
+  const path = workspace?.path ?? (isNew ? location.parent : location.directory);
+  const recent = recentWorkspaces(workspaces);
+
+  function changeFolder() {
+    if (onPickFolder) return onPickFolder();
+    onWorkspaceChange(undefined);
+    onChange({ mode: 'folder', directory: '' });
+    setTyping(true);
+  }
+
+  return (
+    <section className="location" aria-label={t('workspaceFlow.workspace')}>
+      {isChosen ? (
+        <div className="location-card">
+          <Icon name="workspace" />
+          <div className="location-texts">
+            {isNew || (isNaming && !workspace) ? (
+              <input
+                className="text-field"
+                aria-label={t('workspaceFlow.name')}
+                placeholder={t('workspaceFlow.name')}
+                value={location.name}
+                required
+                maxLength={120}
+                // biome-ignore lint/a11y/noAutofocus: it was asked for, or is the one thing that a new folder needs.
+                autoFocus
+                onChange={({ target }) => onChange({ name: target.value })}
+                onBlur={() => setNaming(false)}
+              />
+            ) : (
+              <b>{workspace?.name ?? location.name}</b>
+            )}
+            <small title={path || undefined}>{path ? shortPath(path) : t('workspaceFlow.defaultParent')}</small>
+          </div>
+          {!isNew && !workspace && !isNaming && (
+            <IconButton icon="edit" label={t('workspaceFlow.editName')} onClick={() => setNaming(true)} />
+          )}
+          {path && <CopyPathButton path={path} />}
+          <Button variant="outline" disabled={isBusy} onClick={changeFolder}>
+            {t('workspaceFlow.changeFolder')}
+          </Button>
+        </div>
+      ) : (
+        <>
+          {recent.length > 0 && (
+            <div>
+              <span className="field-label">{t('workspaceFlow.recent')}</span>
+              <div className="location-recent">
+                {recent.map((entry) => (
+                  <button key={entry.id} type="button" onClick={() => onWorkspaceChange(entry)}>
+                    <Icon name="workspace" />
+                    <b>{entry.name}</b>
+                    <small title={entry.path}>{shortPath(entry.path)}</small>
+                  </button>
+                ))}
+              </div>
+            </div>
+          )}
+          <div className="location-ways">
+            <Button variant="outline" disabled={isBusy} onClick={onPickFolder ?? (() => setTyping(true))}>
+              <Icon name="folder" />
+              {t('workspaceFlow.openFolder')}
+            </Button>
+            <Button variant="outline" disabled={isBusy} onClick={() => onChange({ mode: 'new' })}>
+              <Icon name="plus" />
+              {t('workspaceFlow.createDirectory')}
+            </Button>
+          </div>
+        </>
+      )}
+      {/* It stays while a path is typed, though its beginning may be that of a registered workspace. */}
+      {isTyping && location.mode === 'folder' && (
+        <div className="location-path">
+          <label>
+            <span className="field-label">{t('workspaceFlow.directory')}</span>
+            <input
+              className="text-field"
+              value={location.directory}
+              placeholder={t('workspaceFlow.directoryPlaceholder')}
+              // biome-ignore lint/a11y/noAutofocus: the field was asked for.
+              autoFocus
+              onChange={({ target }) => onDirectoryChange(target.value)}
+            />
+          </label>
+          <Button variant="outline" disabled={!location.directory.trim()} onClick={() => setTyping(false)}>
+            {t('workspaceFlow.useDirectory')}
+          </Button>
+        </div>
+      )}
+      {isNew && (
+        <details>
+          <summary>{t('workspaceFlow.parent')}</summary>
+          <input
+            className="text-field"
+            aria-label={t('workspaceFlow.parent')}
+            placeholder={t('workspaceFlow.defaultParent')}
+            value={location.parent}
+            onChange={({ target }) => onChange({ parent: target.value })}
+          />
+        </details>
+      )}
+    </section>
+  );
+}
+
+function CopyPathButton({ path }: { path: string }) {
+  const { t } = useTranslation();
+  const [hasFailed, setFailed] = useState(false);
+  return (
+    <IconButton
+      icon="copy"
+      label={t(hasFailed ? 'workspaceFlow.copyFailed' : 'workspaceFlow.copyPath')}
+      onClick={() =>
+        copyText(path).then(
+          () => setFailed(false),
+          () => setFailed(true),
+        )
+      }
+    />
+  );
+}
+
+/** Those that can be worked in, the one that was made or talked in last first. */
+function recentWorkspaces(workspaces: readonly WorkspaceIndexEntry[]): WorkspaceIndexEntry[] {
+  return workspaces
+    .filter((entry) => entry.availability === 'ready' && entry.kind !== 'standalone')
+    .map((entry) => ({ entry, time: latestTime(entry) }))
+    .sort((one, other) => other.time - one.time)
+    .map(({ entry }) => entry);
+}
+
+function latestTime(workspace: WorkspaceIndexEntry): number {
+  const conversations: readonly ConversationIndexEntry[] = workspace.conversations;
+  const created = workspace.availability === 'ready' ? workspace.createdAt : '';
+  const times = [created, ...conversations.map(({ lastConversationAt }) => lastConversationAt ?? '')];
+  return Math.max(...times.map((time) => Date.parse(time) || 0));
+}
+
+/** The end of a long path says more than its beginning. */
+function shortPath(path: string): string {
+  const parts = path.split(/[/\\]/);
+  return parts.length > 4 ? `…/${parts.slice(-3).join('/')}` : path;
+}
