@@ -6,6 +6,7 @@ export type TransportSignal =
 
 type Listener = (signal: TransportSignal) => void;
 
+/** Below it a socket is still connecting, above it closing or closed. */
 const OPEN = 1;
 const CLOSE_UNSUPPORTED_CLIENT = 4006;
 const FIRST_DELAY_MS = 1_000;
@@ -34,7 +35,7 @@ export class WebSocketTransport {
 
   /** Opens a socket unless there is one. */
   connect(): void {
-    if (this.ws) return;
+    if (this.ws && this.ws.readyState <= OPEN) return;
     clearTimeout(this.reconnectTimer);
     const socket = this.open();
     this.ws = socket;
@@ -63,8 +64,8 @@ export class WebSocketTransport {
   /** For when the connection can't be trusted: after the machine has slept, a dead socket looks open for minutes. */
   forceReconnect(): void {
     this.reconnectAttempts = 0;
-    if (this.ws?.readyState === OPEN) {
-      const replaced = this.ws;
+    const replaced = this.ws;
+    if (replaced?.readyState === OPEN) {
       this.ws = undefined;
       replaced.close(1000, 'force reconnect');
     }
