@@ -46,6 +46,13 @@ test('an answer streams to every window, and is still there after the host was k
   await killed.ended();
   const restarted = await startReadyHost(killed.home);
   expect(spoken(await succeed(restarted, 'GET', `${talk.path}/snapshot`))).toEqual(expected);
+
+  // Nobody saw the agent end, so the workspace opens again only after a look at what is left of it.
+  expect((await call(restarted, 'POST', `${talk.path}/activate`, {})).body.code).toBe('process_stop_unconfirmed');
+  const workspace = `/api/workspaces/${talk.workspaceId}`;
+  const { generation } = await succeed(restarted, 'GET', `${workspace}/runtime-diagnostics`);
+  await succeed(restarted, 'POST', `${workspace}/runtime-recovery`, { generation, action: 'recheck' });
+  await openConversation(restarted, talk);
 });
 
 test('a creation that is repeated after a restart gives the same conversation, and its id no other', async () => {
