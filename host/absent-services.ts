@@ -39,16 +39,6 @@ export const noCanvas = {
   },
 };
 
-export const noModulePlatform = {
-  overview: moduleless,
-  openDirectory: moduleless,
-  sessionOptions: moduleless,
-};
-
-function moduleless(): never {
-  throw new Failure('The list of modules is not part of this build', { status: 503 });
-}
-
 export const noConversions: MigrationRunner = {
   convertPending: async () => [],
   report: unknownSource,

@@ -3,14 +3,14 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noCanvas, noConversions, noMap, noModulePlatform, noWork } from './absent-services.ts';
-import { AssetResolver } from './asset-resolver.ts';
+import { noCadEngine, noCanvas, noConversions, noMap, noWork } from './absent-services.ts';
 import {
   APP_PATHS,
   ARGS,
   AUTH_CONFIGURED,
   BRELK_SETTINGS,
   BUILTIN_MODULE_MANIFESTS,
+  DEFAULT_DOMAIN_ID,
   DESKTOP_MODE,
   expandHome,
   LOCAL_MODULE_MANIFESTS,
@@ -37,9 +37,14 @@ import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
-import { ModuleRegistry } from './modules/module-registry.ts';
-import { SessionAssembler } from './modules/session-assembly.ts';
+import { resolveModuleDirectory } from './modules/application-archive.ts';
+import { currentPlatformOverview } from './modules/current-overview.ts';
+import { createModuleRpcHandlers } from './modules/module-commands.ts';
+import { assetOverrides, ModulePlatform } from './modules/module-platform.ts';
+import { confirmDesktopModuleTrust, ensureSessionModuleTrust, ModuleTrustStore } from './modules/module-trust.ts';
+import { currentSessionOptions } from './modules/session-options.ts';
 import { toolContractFiles } from './modules/tool-bindings.ts';
+import { ToolRequests } from './modules/tool-requests.ts';
 import { preparePythonInterpreter } from './processes/python-interpreter.ts';
 import { projectAdapter } from './project-adapter.ts';
 import { renderReportPdf } from './reports/report-pdf.ts';
@@ -98,15 +103,31 @@ let cadHealth: CadHealth | undefined;
 const taskParents = [...new Set([APP_PATHS.scenarioDir, BRELK_SETTINGS.projectsDir].filter(Boolean))];
 const executionLedgers = ['cad', 'spatial'].map((capability) => join(PI_AGENT_DIR, 'executions', capability));
 
-const modules = new ModuleRegistry(PLATFORM_VERSION).load([...BUILTIN_MODULE_MANIFESTS, ...LOCAL_MODULE_MANIFESTS]);
-const assembler = new SessionAssembler(
-  modules,
-  new AssetResolver(modules),
-  PLATFORM_VERSION,
-  PI_EXECUTABLE,
-  PYTHON_EXECUTABLE,
+const modules = new ModulePlatform({
+  platformVersion: PLATFORM_VERSION,
+  modulesDir: APP_PATHS.modulesDir,
+  builtinModules: BUILTIN_MODULE_MANIFESTS,
+  externalModules: LOCAL_MODULE_MANIFESTS,
+  assetOverrides: assetOverrides(process.env),
+  enabledModuleIds: BRELK_SETTINGS.enabledModuleIds,
+  saveEnabledModuleIds: (ids) => saveBrelkSetting('enabledModuleIds', ids),
+  pi: PI_EXECUTABLE,
+  python: PYTHON_EXECUTABLE,
+});
+const moduleTrust = new ModuleTrustStore(
+  join(APP_PATHS.settingsDir, 'module-trust.json'),
+  DESKTOP_MODE ? confirmDesktopModuleTrust : async () => false,
 );
-const assemble: AssemblePlan = ({ domainId, profile }, directory) => assembler.assemble(domainId, directory, profile);
+const toolRequests = new ToolRequests(APP_PATHS.appRoot);
+const overviewOptions = {
+  platform: modules,
+  toolRequests,
+  paths: APP_PATHS,
+  storage: { root: PI_AGENT_DIR, scenario: BRELK_SETTINGS.projectsDir || APP_PATHS.scenarioDir },
+  defaultDomainId: DEFAULT_DOMAIN_ID,
+};
+const assemble: AssemblePlan = ({ domainId, profile }, directory) =>
+  modules.sessionAssemblerForProfile(profile).assemble(domainId, directory, profile);
 
 const preparation = new UpdatePreparation();
 const spatial = noWork;
@@ -140,7 +161,11 @@ const launchSettings = {
 };
 const sessions = new LiveSessionManager({
   command: PI_EXECUTABLE.command,
-  launch: async (input) => buildSessionPiLaunch(input, launchSettings),
+  async launch(input) {
+    const builtins = BUILTIN_MODULE_MANIFESTS.map(({ manifestPath }) => manifestPath);
+    await ensureSessionModuleTrust(input.resolvedSessionPlan, builtins, moduleTrust);
+    return buildSessionPiLaunch(input, launchSettings);
+  },
   spawn,
   endpoints: forEachService(() => ''),
   geo,
@@ -164,7 +189,7 @@ const conversations = new ConversationRuntime({
   gate,
   assertReady: assertWorkspaceReady,
   async verifyPlan(plan, directory, modelSpec) {
-    const verified = await assembler.verify(plan, directory);
+    const verified = await modules.assembler.verify(plan, directory);
     if (modelSpec) await validateModel(modelSpec);
     return verified;
   },
@@ -232,8 +257,15 @@ cad
 const rpc = new RpcDispatch({
   handlers: [
     createPlatformRpcHandlers({
-      overview: () => noModulePlatform.overview(),
-      openModuleDirectory: () => noModulePlatform.openDirectory(),
+      overview: (sessionId) => currentPlatformOverview(overviewOptions, sessions.get(sessionId ?? '')),
+      async openModuleDirectory(moduleId) {
+        if (!isLoopbackHost(BRELK_SETTINGS.host)) {
+          throw new Failure('Module folders can only be opened on the local workstation');
+        }
+        const module = modules.registry.get(moduleId);
+        if (!module) throw new Failure('Module is unavailable');
+        await openNativeTarget(resolveModuleDirectory(module.packageRoot));
+      },
       async openLogsDirectory() {
         await mkdir(APP_PATHS.logsDir, { recursive: true });
         await openNativeTarget(APP_PATHS.logsDir);
@@ -269,6 +301,16 @@ const rpc = new RpcDispatch({
       validateCanvasContexts: canvas.validateContextIds,
       completeCommand: (command, answer) => rpc.settleLate(command, answer),
     }),
+    createModuleRpcHandlers({
+      isDesktop: DESKTOP_MODE,
+      platform: modules,
+      trust: moduleTrust,
+      hasActiveModule: (moduleId) =>
+        [...sessions.sessions.values()].some(({ resolvedSessionPlan }) =>
+          resolvedSessionPlan.modules.some(({ id }) => id === moduleId),
+        ),
+      overview: () => currentPlatformOverview(overviewOptions),
+    }),
   ],
   preparation,
   diagnose: boundedDiagnostics(200),
@@ -291,8 +333,13 @@ const router = createApiRouter({
       ...addresses,
       cad: cadHealth,
     }),
-  conversationOverview: () => noModulePlatform.overview(),
-  sessionOptions: () => noModulePlatform.sessionOptions(),
+  conversationOverview(conversationId) {
+    const { directory, conversation } = workspaces.target(conversationId);
+    const session = workspaces.live(conversationId, false) ?? undefined;
+    return currentPlatformOverview(overviewOptions, session, store.readPlan(directory, conversation));
+  },
+  sessionOptions: () => currentSessionOptions(modules),
+  validateToolRequest: toolRequests.validateToolRequest,
   json: writeJson,
   readBody,
   errorMessage,
@@ -387,6 +434,8 @@ export async function startCli(): Promise<void> {
   const { command, version } = await piRuntime;
   sessions.setPiVersion(version);
   console.log(`[Brelk] Pi runtime: ${command} ${version}`);
+  const { registry } = modules;
+  console.log(`[Brelk] Modules: ${registry.enabled().length} enabled, ${registry.errors.length} error(s)`);
   lifecycle.installProcessHandlers();
   // Outside this promise, so that a port that is none becomes an uncaught failure, which ends the process.
   queueMicrotask(() => lifecycle.listen());

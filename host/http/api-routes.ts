@@ -1,3 +1,4 @@
+import { registerModulePackageRoute } from '../modules/module-package-route.ts';
 import { registerReportRoutes } from '../reports/report-routes.ts';
 import { registerAttachmentRoutes } from '../sessions/attachment-routes.ts';
 import { sessionResources } from '../sessions/session-resources.ts';
@@ -12,6 +13,7 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerHostRoutes(router);
   registerAttachmentRoutes(router);
   registerReportRoutes(router);
+  registerModulePackageRoute(router);
   return router;
 }
 

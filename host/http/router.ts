@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import type { ValidateToolRequest } from '../modules/tool-requests.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
 
@@ -17,6 +18,8 @@ export interface ApiRouteServices {
   conversationOverview(conversationId: string): unknown;
   /** The modules that a new conversation may have. */
   sessionOptions(): unknown;
+  /** The tool's own input, once it fits the contract that this build approves; fails otherwise. */
+  validateToolRequest: ValidateToolRequest;
   /** Writes one JSON answer. */
   json(res: ServerResponse, status: number, body: unknown, headers?: Record<string, string>): void;
   /** The parsed JSON body, within the limit of the request's path. */

@@ -5,12 +5,12 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { isFile } from '../util/asset-integrity.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure, messageOf } from '../util/failure.ts';
 import { migrateLegacyPackages } from './legacy-packages.ts';
 import { readManifest } from './manifest-file.ts';
 import { ModuleArchives } from './module-archives.ts';
 import { assertInstallable, directoriesIn, isLeftOut } from './module-folders.ts';
-import type { ModuleRegistry, ModuleSource } from './module-registry.ts';
+import type { ModuleLoadError, ModuleRegistry, ModuleSource } from './module-registry.ts';
 import { newestOf, versionParts } from './module-versions.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
 
@@ -79,10 +79,19 @@ export class ModuleInstaller {
     }
   }
 
-  /** Every installed version. One damaged manifest makes it fail, since nobody knows what is missing without it. */
-  catalog(): ModuleCatalogEntry[] {
+  /** Every installed version. A module with a damaged one is left out when `report` takes note of it, else it fails. */
+  catalog(report?: (error: ModuleLoadError) => void): ModuleCatalogEntry[] {
+    const versionsOf = (id: string): ModuleCatalogEntry[] => {
+      try {
+        return this.versions(id);
+      } catch (error) {
+        if (!report) throw error;
+        report({ manifestPath: join(this.modulesDir, id), moduleId: id, message: messageOf(error) });
+        return [];
+      }
+    };
     return directoriesIn(this.modulesDir)
-      .flatMap((id) => this.versions(id))
+      .flatMap(versionsOf)
       .sort(
         (first, second) =>
           first.id.localeCompare(second.id) ||
@@ -96,15 +105,15 @@ export class ModuleInstaller {
   }
 
   /** As `sources`; enabled are the given modules and what they depend on. */
-  sourcesForEnabledModules(moduleIds: readonly string[]): ModuleSource[] {
-    const newest = newestOf(this.catalog());
+  sourcesForEnabledModules(moduleIds: readonly string[], report?: (error: ModuleLoadError) => void): ModuleSource[] {
+    const newest = newestOf(this.catalog(report));
     const enabled = dependencyClosure(newest, moduleIds);
     return newest.map(({ id, source }) => ({ ...source, enabled: enabled.has(id) }));
   }
 
   /** The first of the modules that needs another one, directly or not. */
   firstDependant(moduleIds: readonly string[], dependencyId: string): string | undefined {
-    const newest = newestOf(this.catalog());
+    const newest = newestOf(this.catalog(() => {}));
     return moduleIds.find((id) => id !== dependencyId && dependencyClosure(newest, [id]).has(dependencyId));
   }
 

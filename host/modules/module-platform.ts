@@ -1,10 +1,11 @@
 import { parseSessionProfileStructured, type SessionProfileV1 } from '../../contracts/session-profile.ts';
 import { AssetResolver } from '../asset-resolver.ts';
-import { Failure, messageOf } from '../util/failure.ts';
+import { Failure } from '../util/failure.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { readManifest } from './manifest-file.ts';
 import { ModuleInstaller } from './module-installer.ts';
 import {
+  type ModuleLoadError,
   ModuleRegistry,
   type ModuleSource,
   missingRuntimeMessage,
@@ -58,23 +59,18 @@ export class ModulePlatform {
   }
 
   /** Of two modules with one id the first one counts. */
-  moduleSources(): ModuleSource[] {
-    const { builtinModules, externalModules } = this.options;
-    return [...builtinModules, ...this.installer.sourcesForEnabledModules(this.enabledModuleIds), ...externalModules];
+  moduleSources(report?: (error: ModuleLoadError) => void): ModuleSource[] {
+    const installed = this.installer.sourcesForEnabledModules(this.enabledModuleIds, report);
+    return [...this.options.builtinModules, ...installed, ...this.options.externalModules];
   }
 
   /** For every change of the installed or enabled modules. */
   reloadModules(): ModuleRegistry {
-    const { modulesDir, builtinModules, externalModules } = this.options;
-    try {
-      this.registry.reload(this.moduleSources());
-    } catch (error) {
-      this.registry.reload([...builtinModules, ...externalModules]);
-      this.registry.errors.push({ manifestPath: modulesDir, message: messageOf(error) });
-    }
-    for (const message of this.assets.reload(this.registry).errors) {
-      this.registry.errors.push({ manifestPath: modulesDir, message });
-    }
+    const damaged: ModuleLoadError[] = [];
+    this.registry.reload(this.moduleSources((error) => damaged.push(error)));
+    const repeatedAssets = this.assets.reload(this.registry).errors;
+    const manifestPath = this.options.modulesDir;
+    this.registry.errors.push(...damaged, ...repeatedAssets.map((message) => ({ manifestPath, message })));
     return this.registry;
   }
 
@@ -132,4 +128,15 @@ export class ModulePlatform {
 /** Straight from the file: the registry leaves out modules that it can't use, and their ids are taken all the same. */
 function idOf({ manifestPath }: ModuleSource): string {
   return readManifest(manifestPath).id;
+}
+
+/** The directories that a person put in the place of a knowledge or a data asset. */
+export function assetOverrides(environment: NodeJS.ProcessEnv): Map<string, string> {
+  const overrides = new Map<string, string>();
+  for (const kind of ['KNOWLEDGE', 'DATA']) {
+    const id = environment[`BRELK_${kind}_ASSET_ID`];
+    const root = environment[`BRELK_${kind}_ROOT`];
+    if (id && root) overrides.set(id, root);
+  }
+  return overrides;
 }

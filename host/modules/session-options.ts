@@ -1,7 +1,6 @@
 import type { ModuleAsset, ModuleManifest } from '../../contracts/module.ts';
 import type { SessionOptionAsset, SessionOptionModule, SessionOptions } from '../../contracts/platform-overview.ts';
 import { AssetResolver } from '../asset-resolver.ts';
-import type { ModuleCatalogEntry } from './module-installer.ts';
 import type { ModulePlatform } from './module-platform.ts';
 import { type ModuleRecord, ModuleRegistry, moduleRuntimeCompatible } from './module-registry.ts';
 import { newestOf } from './module-versions.ts';
@@ -18,7 +17,8 @@ interface Candidate {
 /** The modules that a new conversation may take in: every installed version, and the built-in ones beyond the workbench. */
 export async function currentSessionOptions(platform: ModulePlatform): Promise<SessionOptions> {
   const { registry, enabledModuleIds, assetOverrides } = platform;
-  const installed = catalogOf(platform);
+  // The registry tells of the damaged ones.
+  const installed = platform.installer.catalog(() => {});
   const newest = new Set(newestOf(installed).map(({ manifest }) => manifest));
   const candidates: Candidate[] = [
     ...installed.map(({ manifest, source }) => ({
@@ -49,15 +49,6 @@ export async function currentSessionOptions(platform: ModulePlatform): Promise<S
     });
   }
   return { schemaVersion: 1, modules };
-}
-
-/** Nothing when one of them is damaged: the registry then tells of it, and the built-in modules are still there. */
-function catalogOf({ installer }: ModulePlatform): ModuleCatalogEntry[] {
-  try {
-    return installer.catalog();
-  } catch {
-    return [];
-  }
 }
 
 function selectableBuiltins(registry: ModuleRegistry): Candidate[] {

@@ -1,0 +1,133 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { asRecord } from '../../contracts/common.ts';
+import type { PlatformOverview } from '../../contracts/platform-overview.ts';
+import type { RpcCommand } from '../../contracts/rpc.ts';
+import type { SelectedModule } from '../../contracts/session-profile.ts';
+import { answering } from '../rpc-handlers/model-commands.ts';
+import type { RpcHandler, RpcHandlerTable } from '../rpc-handlers/rpc-command.ts';
+import { Failure } from '../util/failure.ts';
+import type { InstalledModule } from './module-installer.ts';
+import type { ModulePlatform } from './module-platform.ts';
+import type { ModuleRegistry } from './module-registry.ts';
+import type { ModuleTrustStore } from './module-trust.ts';
+
+/**
+ * How the user installs, previews, switches and removes modules. Only in the desktop application, since whoever brings new
+ * code to this machine must be asked there. Every change ends with the registry as the disk has it.
+ */
+
+export interface ModuleCommandServices {
+  isDesktop: boolean;
+  platform: ModulePlatform;
+  trust: ModuleTrustStore;
+  /** Whether the plan of any running conversation holds the module. */
+  hasActiveModule(moduleId: string): boolean;
+  overview(): Promise<PlatformOverview>;
+}
+
+export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHandlerTable {
+  const { isDesktop, platform, trust, overview } = services;
+  const { installer, registry } = platform;
+  const { archives } = installer;
+
+  const desktopCommand = (run: (command: RpcCommand) => Promise<object | undefined>): RpcHandler => {
+    const handler = answering(run);
+    return {
+      handle: (command, reply) =>
+        isDesktop
+          ? handler.handle(command, reply)
+          : reply.failure('Module installation is only available in the desktop app'),
+    };
+  };
+
+  const removeInstalled = async (modules: readonly InstalledModule[]): Promise<void> => {
+    for (const { path } of modules) await rm(path, { recursive: true, force: true }).catch(() => {});
+    platform.reloadModules();
+  };
+
+  return {
+    install_module: desktopCommand(async ({ sourcePath = '' }) => {
+      const installed = await installer.install(sourcePath);
+      try {
+        await trust.ensure([installed.path]);
+        platform.reloadModules();
+        assertOnOffer(registry, installed.id);
+        platform.setModuleEnabled(installed.id, true);
+      } catch (error) {
+        await removeInstalled([installed]);
+        throw error;
+      }
+      return { installed, overview: await overview() };
+    }),
+    inspect_module_archive: desktopCommand(async ({ sourcePath = '' }) => {
+      const others = [...registry.modules.values()].filter(({ origin }) => origin !== 'installed');
+      const reservedIds = new Set(others.map(({ manifest }) => manifest.id));
+      return { inspection: await archives.inspectArchive(sourcePath, reservedIds) };
+    }),
+    install_module_archive: desktopCommand(async ({ importId = '', selections }) => {
+      const installed = await archives.installArchive(importId, selectedModules(selections));
+      try {
+        await trust.ensure(installed.map(({ path }) => path));
+      } catch (error) {
+        await removeInstalled(installed);
+        throw error;
+      }
+      platform.reloadModules();
+      for (const { id } of installed) platform.setModuleEnabled(id, true);
+      return { installed, overview: await overview() };
+    }),
+    discard_module_archive: desktopCommand(async ({ importId = '' }) => {
+      archives.discardArchive(importId);
+      return undefined;
+    }),
+    uninstall_module: desktopCommand(async ({ moduleId = '' }) => {
+      if (services.hasActiveModule(moduleId)) {
+        throw new Failure('Close active tasks that use this module before uninstalling it');
+      }
+      const directories = installer.versionDirectories(moduleId).filter((path) => existsSync(path));
+      const packageRoots = directories.map((path) => realpathSync(path));
+      try {
+        installer.uninstall(moduleId, registry);
+        trust.forget(packageRoots);
+      } finally {
+        platform.reloadModules();
+      }
+      return { overview: await overview() };
+    }),
+    set_module_enabled: desktopCommand(async ({ moduleId = '', enabled }) => {
+      if (enabled === true) {
+        const module = registry.get(moduleId);
+        if (!module) throw new Failure('Module is unavailable');
+        await trust.ensure([module.packageRoot]);
+      }
+      platform.setModuleEnabled(moduleId, enabled === true);
+      return { overview: await overview() };
+    }),
+    migrate_legacy_modules: desktopCommand(async () => {
+      let migrated: string[];
+      try {
+        migrated = installer.migrateLegacyPackages();
+      } finally {
+        platform.reloadModules();
+      }
+      return { migrated, overview: await overview() };
+    }),
+  };
+}
+
+/** The id may belong to a module that the user didn't install, or the module may not run with this build. */
+function assertOnOffer(registry: ModuleRegistry, id: string): void {
+  const module = registry.get(id);
+  if (module?.origin === 'installed') return;
+  const reason = module ? undefined : registry.errors.find(({ moduleId }) => moduleId === id)?.message;
+  throw new Failure(reason ?? `Module id conflicts with an existing module: ${id}`);
+}
+
+function selectedModules(value: unknown): SelectedModule[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((entry) => {
+    const { id, version } = asRecord(entry) ?? {};
+    return typeof id === 'string' && typeof version === 'string' ? [{ id, version }] : [];
+  });
+}

@@ -1,0 +1,97 @@
+import { join } from 'node:path';
+import type { ErrorObject, ValidateFunction } from 'ajv';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
+import { Failure, type FailureDetails } from '../util/failure.ts';
+import { coreModulePath, readToolContract } from './tool-bindings.ts';
+
+/**
+ * The last check of what an agent's extension sends, before a service does any work: always against the contract that ships
+ * with the application, whatever the package of the conversation declares.
+ */
+
+const VERSION = /^(\d+)\.\d+\.\d+$/;
+const LONGEST_CALL_ID = 200;
+
+/** Operations that a call may name, by module, and the tools for which the name is part of the input. */
+const OPERATION_IDS = new Map([
+  ['com.orbanquel.spatial-analysis', /^spatial_[0-9a-f]{32}$/],
+  ['com.orbanquel.cad:cad.execution', /^cad_[0-9a-f]{32}$/],
+]);
+const EXECUTION_TOOLS = ['spatial.execution', 'cad.execution'];
+
+export type ValidateToolRequest = (moduleId: string, body: unknown, toolId?: string) => Promise<JsonRecord>;
+
+export class ToolRequests {
+  private readonly appRoot: string;
+  private readonly contracts = new Map<string, ToolInterfaceContract>();
+  private readonly validators = new Map<ToolInterfaceContract, ValidateFunction>();
+
+  constructor(appRoot: string) {
+    this.appRoot = appRoot;
+  }
+
+  /** The application's own contract of a tool, the module's primary one unless another is named. */
+  approvedHostToolContract(moduleId: string, toolId?: string): ToolInterfaceContract {
+    const key = `${moduleId}:${toolId || 'primary'}`;
+    const known = this.contracts.get(key);
+    if (known) return known;
+    const contract = readToolContract(join(this.appRoot, 'modules', coreModulePath(moduleId)), moduleId, toolId);
+    if (!contract) throw new Failure('No approved Host Tool Contract');
+    this.contracts.set(key, contract);
+    return contract;
+  }
+
+  /** Gives the tool's own input, without what identifies the session and the call. */
+  readonly validateToolRequest: ValidateToolRequest = async (moduleId, body, toolId) => {
+    const contract = this.approvedHostToolContract(moduleId, toolId);
+    const { sessionId: _, token: __, toolCallId, contractVersion, operationId, ...input } = asRecord(body) ?? {};
+    const isGiven = (name: string) => Object.hasOwn(asRecord(body) ?? {}, name);
+    if (isGiven('operationId') && EXECUTION_TOOLS.includes(toolId ?? '')) input.operationId = operationId;
+
+    if (isGiven('toolCallId') && !isCallId(toolCallId)) throw invalidInput('Invalid toolCallId');
+    const operationForm = OPERATION_IDS.get(`${moduleId}:${toolId}`) ?? OPERATION_IDS.get(moduleId);
+    if (isGiven('operationId') && !(typeof operationId === 'string' && operationForm?.test(operationId))) {
+      throw invalidInput('Invalid operationId');
+    }
+    if (isGiven('contractVersion') && majorVersion(contractVersion) !== majorVersion(contract.contractVersion)) {
+      const message = 'Tool Contract version is incompatible with this Host. Reopen the task with a compatible Module.';
+      throw invalidInput(message, { code: 'tool_contract_incompatible', status: 409 });
+    }
+    const error = await this.firstError(contract, input);
+    if (error) {
+      const { message = 'invalid parameters', instancePath: field } = error;
+      throw invalidInput(`Input does not match ${contract.toolId}@${contract.contractVersion}: ${message}`, { field });
+    }
+    return input;
+  };
+
+  private async firstError(contract: ToolInterfaceContract, input: JsonRecord): Promise<ErrorObject | undefined> {
+    let validate = this.validators.get(contract);
+    if (!validate) {
+      // Loaded with the first call: many conversations never make one.
+      const { Ajv } = await import('ajv');
+      validate = new Ajv({ strict: false }).compile(contract.input);
+      this.validators.set(contract, validate);
+    }
+    return validate(input) ? undefined : validate.errors?.[0];
+  }
+}
+
+function isCallId(value: unknown): boolean {
+  return typeof value === 'string' && value !== '' && value.length <= LONGEST_CALL_ID;
+}
+
+export function majorVersion(version: unknown): string | undefined {
+  return typeof version === 'string' ? VERSION.exec(version)?.[1] : undefined;
+}
+
+function invalidInput(message: string, details: FailureDetails = {}): Failure {
+  return new Failure(message, {
+    code: 'tool_input_invalid',
+    status: 400,
+    phase: 'validation',
+    commit: 'not_started',
+    ...details,
+  });
+}
