@@ -114,6 +114,8 @@ export class AgentProcess {
       return;
     }
     this.exit = { status: String(signal ?? code), error };
+    // What it left behind in its group would go on working in the workspace.
+    signalProcessTree(this.child, 'SIGKILL');
     this.logError(this.errors.take());
     const isFailure = error !== undefined || (!isStopping() && code !== 0);
     logHostEvent(isFailure ? 'error' : 'info', 'pi_exited', {

@@ -213,7 +213,9 @@ export class PiRpcSession implements SessionRun {
       intent: this.lifecycle.lease.processIntent('pi'),
       isStopping: () => this.terminating,
       onLine: (line) => this.handleLine(line),
-      onEndlessLine: () => this.stopBy('rpc_frame_too_large'),
+      onEndlessLine: () => {
+        this.terminate('rpc_frame_too_large').catch((error) => console.error(`[Pi ${this.id}] ${messageOf(error)}`));
+      },
       onExit: (exit) => this.handleExit(exit),
     });
     await this.agent.establish();
@@ -281,11 +283,6 @@ export class PiRpcSession implements SessionRun {
       this.terminating = wasTerminating;
       throw error;
     }
-  }
-
-  /** The session ends itself. */
-  private stopBy(reason: 'rpc_frame_too_large' | 'history_identity_mismatch'): void {
-    this.terminate(reason).catch((error) => console.error(`[Pi ${this.id}] ${messageOf(error)}`));
   }
 
   /** Whether the agent may use this history; it is stopped when it names another than the conversation's own. */

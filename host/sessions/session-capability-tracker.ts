@@ -70,10 +70,9 @@ export class SessionCapabilityTracker {
     return { envelope, live: this.liveEntryId !== undefined, ...(observedAt !== undefined && { observedAt }) };
   }
 
-  /** What was seen live no longer counts as such; with `forgetsRevision` any manifest is accepted next. */
-  invalidateObservation(forgetsRevision = false): void {
+  /** What was seen live no longer counts as such. */
+  invalidateObservation(): void {
     this.liveEntryId = undefined;
-    if (forgetsRevision) this.revision = undefined;
   }
 
   /** For a manifest that the agent has just written. */
