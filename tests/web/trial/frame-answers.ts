@@ -192,6 +192,39 @@ export const SESSION_OPTIONS: SessionOptions = {
   ),
 };
 
+const HOME = '/home/someone/projects/解放路改善';
+const file = (name: string, size: number | null) => ({
+  name,
+  path: `${HOME}/${name}`,
+  isDirectory: size === null,
+  size,
+  mtime: 0,
+});
+const FILES = {
+  path: HOME,
+  items: [
+    file('analysis', null),
+    file('data', null),
+    file('delay.py', 3_412),
+    file('detector_0815.csv', 2_201_400),
+    file('detectors.tsv', 61_000),
+    file('results-with-a-name-that-nobody-can-read-in-a-narrow-column.zip', 88_120_000),
+    file('photo.png', 512_000),
+    file('延误分析报告.md', 812),
+    file('路口渠化.dxf', 912_000),
+  ],
+};
+
+const SOURCE = `def delay(flow: float, capacity: float) -> float:
+    """Average delay of a vehicle in seconds."""
+    ratio = min(flow / capacity, 0.98)  # never saturated
+    return 0.5 * 90 * (1 - 0.45) ** 2 / (1 - 0.45 * ratio)
+`;
+const TABLE = [
+  '位置\t流量\t延误',
+  ...Array.from({ length: 3_000 }, (_, row) => `检测器 ${row}\t${row * 7}\t38.5`),
+].join('\n');
+
 export const sessionStore = createStore({
   activeSessionId: 'c1' as string | null,
   sessions: [{ id: 'c1', isStreaming: true }],
@@ -220,6 +253,13 @@ export const frameCommands = {
     rename: answering('rename', () => undefined),
     updateWorkspace: answering('updateWorkspace', () => undefined),
     moveConversation: answering('moveConversation', () => undefined),
+    listFiles: answering('listFiles', () => FILES),
+    readFileContent: answering('readFileContent', (_: string, path: string) => ({
+      content: path.endsWith('.py') ? SOURCE : TABLE,
+      encoding: 'utf8' as const,
+      size: 1,
+    })),
+    openInSystem: answering('openInSystem', () => undefined),
     create: answering('create', () => ({ id: 'new' })),
   },
   platform: {

@@ -1,9 +1,11 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../../contracts/workspace-index.ts';
+import { WorkspaceFileDock } from '../../../web/files/workspace-file-dock.tsx';
 import {
   NewConversationDialog,
   type NewConversationMode,
 } from '../../../web/new-conversation/new-conversation-dialog.tsx';
+import { DocumentOpenerContext } from '../../../web/shared/openers.ts';
 import { SessionSidebar, type SidebarActions } from '../../../web/sidebar/session-sidebar.tsx';
 import { manyWorkspaces, sessionStore, WORKSPACES, workspace } from './frame-answers.ts';
 
@@ -23,6 +25,9 @@ export const FRAME_PIECES: Record<string, ComponentType> = {
   'new-folder': () => <NewConversation press={['创建新文件夹', 'Create a new folder']} />,
   'new-in-workspace': () => <NewConversation workspace={WORKSPACES[2]} />,
   defaults: () => <NewConversation mode="defaults" workspace={DAMAGED} />,
+  files: () => <Files />,
+  'no-files': () => <Files session={null} />,
+  cards: () => <Files press={['delay.py', 'delay.py', 'detectors.tsv', 'detectors.tsv']} />,
   capabilities: () => <Sidebar press={['能力中心', 'Capability center']} />,
 };
 
@@ -43,6 +48,24 @@ const DAMAGED = workspace('w9', '解放路改善', [], {
     },
   },
 });
+
+function Files({
+  session = { id: 'c1', cwd: '/home/someone/projects/解放路改善', workspaceId: 'ws_0b51cd5e' },
+  press,
+}: {
+  session?: { id: string; cwd: string; workspaceId: string } | null;
+  press?: readonly string[];
+}) {
+  const [names] = useState(press);
+  usePresses(names);
+  return (
+    <DocumentOpenerContext value={(request) => console.log(JSON.stringify(request))}>
+      <div style={{ position: 'absolute', inset: 0, display: 'flex', justifyContent: 'end' }}>
+        <WorkspaceFileDock open session={session} onClose={() => console.log('close')} />
+      </div>
+    </DocumentOpenerContext>
+  );
+}
 
 function NewConversation({
   mode = 'create',
@@ -86,7 +109,9 @@ function usePresses(names: readonly string[] = []) {
     const timer = setInterval(() => {
       const buttons = [...document.querySelectorAll<HTMLElement>('button, [role="menuitem"]')];
       const wanted = waiting.slice(0, 2);
-      const button = buttons.find(({ ariaLabel, textContent }) => wanted.includes(ariaLabel ?? textContent ?? ''));
+      const button = buttons.find(({ ariaLabel, textContent }) =>
+        wanted.some((name) => ariaLabel === name || textContent?.startsWith(name)),
+      );
       if (!button) return;
       waiting.splice(0, 2);
       button.click();

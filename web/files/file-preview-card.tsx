@@ -1,0 +1,192 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import type { FileContent } from '../runtime/session-commands.ts';
+import { downloadUrl, filePreviewUrl, rawFileUrl } from '../shared/addresses.ts';
+import { IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { classifyFile, externalSourceKind, type FileClassification } from '../shared/files.ts';
+import { Icon } from '../shared/icon.tsx';
+import { useCardPlacement } from './card-placement.ts';
+import { CodePreview } from './code-preview.tsx';
+import { DownloadButton } from './download-button.tsx';
+import { TablePreview } from './table-preview.tsx';
+
+/** A file of the workspace; its path may be relative to it. */
+export interface WorkspaceFileEntry {
+  readonly name: string;
+  readonly path: string;
+  readonly isDirectory: boolean;
+  readonly size?: number | null;
+  readonly mtime?: number;
+}
+
+/** A file that another route serves, such as the content of a cited source. */
+export interface ExternalSource {
+  readonly url: string;
+  readonly kind: 'image' | 'document';
+  readonly mimeType?: string;
+}
+
+const CORNERS = ['nw', 'ne', 'se', 'sw'] as const;
+const LOWEST_LEVEL = 80;
+
+/** Floats above the page with one file in it, to be moved, sized and laid over others. */
+export function FilePreviewCard({
+  item,
+  sessionId,
+  stackIndex,
+  initialOffset,
+  externalSource,
+  onActivate,
+  onClose,
+}: {
+  item: WorkspaceFileEntry;
+  sessionId: string;
+  stackIndex: number;
+  initialOffset: number;
+  externalSource?: ExternalSource;
+  onActivate: () => void;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation();
+  const { placement, moving, sizing } = useCardPlacement(initialOffset);
+  const classification = externalSource ? externalSourceKind(externalSource.kind) : classifyFile(item);
+  const { x, y, width, height } = placement;
+
+  // The keyboard goes to the card, and back to where it was.
+  const card = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const opener = document.activeElement;
+    const own = card.current;
+    own?.focus({ preventScroll: true });
+    return () => {
+      if (own?.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
+  }, []);
+
+  return createPortal(
+    <div
+      ref={card}
+      className="file-card"
+      role="dialog"
+      aria-label={t('workspace.preview', { name: item.name })}
+      tabIndex={-1}
+      style={{ width, height, translate: `${x}px ${y}px`, zIndex: LOWEST_LEVEL + stackIndex }}
+      onPointerDownCapture={onActivate}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        event.stopPropagation();
+        onClose();
+      }}
+    >
+      <header {...moving}>
+        <span className="file-badge">
+          <Icon name={classification.icon} />
+          {classification.label}
+        </span>
+        <b title={item.path}>{item.name}</b>
+        <DownloadButton
+          address={externalSource ? downloadUrl(externalSource.url) : rawFileUrl(sessionId, item.path, true)}
+        />
+        <IconButton icon="close" label={t('workspace.previewClose')} onClick={onClose} />
+      </header>
+      <div className="file-card-body" data-preview={classification.preview}>
+        <Preview item={item} sessionId={sessionId} classification={classification} externalSource={externalSource} />
+      </div>
+      {CORNERS.map((corner) => (
+        <span key={corner} className="file-card-corner" data-corner={corner} {...sizing(corner)} />
+      ))}
+    </div>,
+    document.body,
+  );
+}
+
+function Preview({
+  item,
+  sessionId,
+  classification,
+  externalSource,
+}: {
+  item: WorkspaceFileEntry;
+  sessionId: string;
+  classification: FileClassification;
+  externalSource: ExternalSource | undefined;
+}) {
+  const { t } = useTranslation();
+  if (classification.preview === 'image') {
+    return <ImagePreview name={item.name} url={externalSource?.url ?? filePreviewUrl(sessionId, item.path)} />;
+  }
+  if (externalSource) {
+    const type = externalSource.mimeType?.split(';')[0]?.trim().toLowerCase();
+    // A browser shows no PDF inside a sandbox, and a PDF can't reach the page. Anything else gets no rights at all.
+    const sandbox = type === 'application/pdf' ? undefined : '';
+    return (
+      <iframe title={t('workspace.sourceTitle', { name: item.name })} src={externalSource.url} sandbox={sandbox} />
+    );
+  }
+  if (classification.preview === 'code' || classification.preview === 'table') {
+    return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;
+  }
+  return null;
+}
+
+function ImagePreview({ name, url }: { name: string; url: string }) {
+  const { t } = useTranslation();
+  const [hasFailed, setFailed] = useState(false);
+  if (hasFailed) {
+    return (
+      <p className="alert" role="alert">
+        {t('workspace.imageLoadFailed', { name })}
+      </p>
+    );
+  }
+  return <img src={url} alt={name} onError={() => setFailed(true)} />;
+}
+
+function ContentPreview({
+  path,
+  sessionId,
+  classification,
+}: {
+  path: string;
+  sessionId: string;
+  classification: FileClassification;
+}) {
+  const { t } = useTranslation();
+  const [file, setFile] = useState<FileContent>();
+  const [error, setError] = useState<string>();
+
+  useEffect(() => {
+    let isCurrent = true;
+    setFile(undefined);
+    setError(undefined);
+    browserKernel.commands.session.readFileContent(sessionId, path).then(
+      (content) => {
+        if (isCurrent) setFile(content);
+      },
+      (cause) => {
+        if (isCurrent) setError(failureText(cause, ''));
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [sessionId, path]);
+
+  if (error !== undefined) {
+    return (
+      <p className="alert" role="alert">
+        {error || t('workspace.previewLoadFailed')}
+      </p>
+    );
+  }
+  if (!file) return <p className="note">{t('workspace.reading')}</p>;
+  return classification.preview === 'code' ? (
+    <CodePreview source={file.content} extension={classification.extension} />
+  ) : (
+    <TablePreview classification={classification} file={file} />
+  );
+}

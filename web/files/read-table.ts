@@ -1,0 +1,24 @@
+import { parseDelimited } from '../../contracts/delimited-text.ts';
+import type { FileContent } from '../runtime/session-commands.ts';
+import type { Sheet, SpreadsheetAnswer } from './spreadsheet-worker.ts';
+
+/** The rows of a table file; of a spreadsheet those of its first sheet, which has a name. */
+export async function readTable(extension: string, file: FileContent, signal: AbortSignal): Promise<Sheet> {
+  if (extension === 'csv' || extension === 'tsv') {
+    return { name: '', rows: parseDelimited(file.content, extension === 'csv' ? ',' : '\t') };
+  }
+  const worker = new Worker(new URL('./spreadsheet-worker.ts', import.meta.url), { type: 'module' });
+  try {
+    return await new Promise<Sheet>((resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason));
+      worker.onerror = () => reject(new Error(''));
+      worker.onmessage = ({ data }: MessageEvent<SpreadsheetAnswer>) => {
+        if ('sheet' in data) resolve(data.sheet);
+        else reject(new Error(data.error));
+      };
+      worker.postMessage(file);
+    });
+  } finally {
+    worker.terminate();
+  }
+}

@@ -1,0 +1,69 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { browserKernel } from '../runtime/page.ts';
+import type { FileListing } from '../runtime/session-commands.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { useStoreSelector } from '../shared/use-store.ts';
+
+export interface FileListingState {
+  /** As the host answered it; none before the first listing. */
+  readonly folder: string | undefined;
+  readonly items: FileListing['items'];
+  readonly isLoading: boolean;
+  /** Empty for a failure without words. */
+  readonly error: string | undefined;
+  setError(error: string | undefined): void;
+  /** Without a path the workspace itself. */
+  list(path?: string): Promise<void>;
+}
+
+/**
+ * The files of one folder: the conversation's workspace whenever the list is opened, then what the user goes to. It is
+ * read again when the conversation gets attachments, which are files of the workspace.
+ */
+export function useFileListing(conversationId: string | undefined, isOpen: boolean): FileListingState {
+  const [listing, setListing] = useState<{ readonly owner: string; readonly answer: FileListing }>();
+  const [isLoading, setLoading] = useState(false);
+  const [error, setError] = useState<string>();
+  /** Only the latest request counts: an older folder must never stand beside a newer conversation. */
+  const latest = useRef(0);
+
+  const list = useCallback(
+    async (path?: string) => {
+      latest.current += 1;
+      const request = latest.current;
+      setError(undefined);
+      setLoading(conversationId !== undefined);
+      if (!conversationId) return;
+      try {
+        const answer = await browserKernel.commands.session.listFiles(conversationId, path);
+        if (request === latest.current) setListing({ owner: conversationId, answer });
+      } catch (cause) {
+        if (request !== latest.current) return;
+        setListing((former) => former && { ...former, answer: { ...former.answer, items: [] } });
+        setError(failureText(cause, ''));
+      } finally {
+        if (request === latest.current) setLoading(false);
+      }
+    },
+    [conversationId],
+  );
+
+  useEffect(() => {
+    if (isOpen) void list();
+  }, [isOpen, list]);
+
+  const revision = useStoreSelector(
+    browserKernel.stores.session,
+    ({ attachmentRevisionBySession }) => (conversationId && attachmentRevisionBySession[conversationId]) || 0,
+  );
+  const known = useRef({ conversationId, revision });
+  const current = listing?.owner === conversationId ? listing?.answer : undefined;
+  const folder = current?.path;
+  useEffect(() => {
+    const isNews = known.current.conversationId === conversationId && known.current.revision !== revision;
+    known.current = { conversationId, revision };
+    if (isNews && isOpen && revision !== 0) void list(folder);
+  }, [conversationId, revision, isOpen, list, folder]);
+
+  return { folder, items: current?.items ?? [], isLoading, error, setError, list };
+}

@@ -1,0 +1,166 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { IconButton } from '../shared/button.tsx';
+import { taskNameFromPath } from '../shared/conversation-labels.ts';
+import { copyText } from '../shared/copy-text.ts';
+import { documentFormatOf, parentPathOf } from '../shared/documents.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { classifyFile } from '../shared/files.ts';
+import { useDocumentOpener } from '../shared/openers.ts';
+import { WorkspaceEmptyState } from '../shared/workspace-empty-state.tsx';
+import { FilePreviewCard, type WorkspaceFileEntry } from './file-preview-card.tsx';
+import { useFileListing } from './use-file-listing.ts';
+import { WorkspaceFileRow } from './workspace-file-row.tsx';
+
+const NOTICE_MS = 1_500;
+
+interface DockedConversation {
+  readonly id: string;
+  readonly cwd?: string;
+  readonly workspaceId?: string | null;
+}
+
+/** The files of the conversation's workspace, folder by folder. What the canvas can't show opens in a card of its own. */
+export function WorkspaceFileDock({
+  open,
+  session,
+  onClose,
+}: {
+  open: boolean;
+  session: DockedConversation | null;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation();
+  const openDocument = useDocumentOpener();
+  const { folder, items, isLoading, error, setError, list } = useFileListing(session?.id, open);
+  const parent = folder === undefined ? undefined : parentPathOf(folder);
+  /** The last one lies on top. */
+  const [cards, setCards] = useState<readonly WorkspaceFileEntry[]>([]);
+  const [copied, setCopied] = useState<{ readonly name: string }>();
+
+  // Cards belong to the conversation that they were opened in.
+  const [owner, setOwner] = useState(session?.id);
+  if (owner !== session?.id) {
+    setOwner(session?.id);
+    setCards([]);
+  }
+
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(undefined), NOTICE_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  function openItem(item: WorkspaceFileEntry) {
+    if (!session) return;
+    if (item.isDirectory) void list(item.path);
+    else if (documentFormatOf(item.path) || /\.dxf$/i.test(item.path)) {
+      openDocument({ sessionId: session.id, title: item.name, path: item.path });
+    } else if (classifyFile(item).preview) raise(item);
+    else {
+      copyText(item.path).then(
+        () => setCopied({ name: item.path.split(/[/\\]/).at(-1) ?? item.name }),
+        () => undefined,
+      );
+    }
+  }
+
+  function raise(item: WorkspaceFileEntry) {
+    setCards((former) => [...former.filter(({ path }) => path !== item.path), item]);
+  }
+
+  async function openInSystem() {
+    if (!session || !folder) return;
+    try {
+      await browserKernel.commands.session.openInSystem(session.id, folder);
+    } catch (cause) {
+      setError(failureText(cause, ''));
+    }
+  }
+
+  const shownFolder = folder ?? (session?.cwd ? taskNameFromPath(session.cwd) : t('workspace.noTask'));
+  return (
+    <>
+      {open && (
+        <aside className="file-dock" aria-label={t('workspace.filePanel')}>
+          <header>
+            <h2>{t('workspace.files')}</h2>
+            <IconButton icon="close" label={t('workspace.closeFiles')} onClick={onClose} />
+          </header>
+          <div className="file-dock-tools">
+            <IconButton
+              icon="back"
+              label={t('workspace.parent')}
+              disabled={!parent}
+              onClick={() => void list(parent)}
+            />
+            <button
+              type="button"
+              className="file-dock-location"
+              title={folder && t('workspace.openInSystem', { path: folder })}
+              disabled={!session || !folder}
+              onClick={openInSystem}
+            >
+              {/* Cut at its beginning: the end says where one is. */}
+              <bdi>{shownFolder}</bdi>
+            </button>
+            <IconButton
+              icon="refresh"
+              label={t('workspace.refresh')}
+              disabled={!session || isLoading}
+              onClick={() => void list(folder)}
+            />
+          </div>
+          <section className="file-dock-list" aria-label={t('workspace.taskFiles')} aria-busy={isLoading}>
+            {!session && (
+              <WorkspaceEmptyState title={t('workspace.noTask')} description={t('workspace.waitingDescription')} />
+            )}
+            {session && isLoading && items.length === 0 && <p className="note">{t('workspace.loading')}</p>}
+            {error !== undefined && (
+              <p className="alert" role="alert">
+                {error || t('workspace.loadFailed')}
+              </p>
+            )}
+            {items.map((item) => (
+              <WorkspaceFileRow key={item.path} item={item} onOpen={openItem} />
+            ))}
+            {session && !isLoading && error === undefined && folder !== undefined && items.length === 0 && (
+              <WorkspaceEmptyState
+                title={t('workspace.emptyDirectory')}
+                description={t('workspace.emptyDirectoryDescription')}
+              />
+            )}
+          </section>
+          <footer>
+            {copied ? (
+              <span role="status">{t('workspace.copiedPath', copied)}</span>
+            ) : (
+              <>
+                <span>{t('workspace.sharedFiles')}</span>
+                <code>{session ? session.workspaceId?.slice(-8) : 'NO SESSION'}</code>
+              </>
+            )}
+          </footer>
+        </aside>
+      )}
+      {session &&
+        // In an order that raising doesn't change: a card moved in the page would lose the pointer that drags it.
+        [...cards]
+          .sort((one, other) => (one.path < other.path ? -1 : 1))
+          .map((item) => (
+            <FilePreviewCard
+              key={item.path}
+              item={item}
+              sessionId={session.id}
+              stackIndex={cards.indexOf(item)}
+              initialOffset={cards.indexOf(item)}
+              onActivate={() => {
+                if (cards.at(-1) !== item) raise(item);
+              }}
+              onClose={() => setCards((former) => former.filter(({ path }) => path !== item.path))}
+            />
+          ))}
+    </>
+  );
+}

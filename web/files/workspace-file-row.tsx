@@ -1,0 +1,26 @@
+import { classifyFile, formatFileSize } from '../shared/files.ts';
+import { Icon } from '../shared/icon.tsx';
+import type { WorkspaceFileEntry } from './file-preview-card.tsx';
+
+export function WorkspaceFileRow({
+  item,
+  onOpen,
+}: {
+  item: WorkspaceFileEntry;
+  onOpen: (item: WorkspaceFileEntry) => void;
+}) {
+  const { icon, label, kind } = classifyFile(item);
+  return (
+    <button
+      type="button"
+      className="file-row"
+      data-kind={kind}
+      title={`${label}：${item.path}`}
+      onClick={() => onOpen(item)}
+    >
+      <Icon name={icon} />
+      <span>{item.name}</span>
+      {!item.isDirectory && <small>{formatFileSize(item.size)}</small>}
+    </button>
+  );
+}
