@@ -2,6 +2,7 @@ import type { PlatformOverview, SkillFilePreview, ToolDiagnostic } from '../../c
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
+import { MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
 import type { CapabilityEntry, NamedAsset } from './capability-catalog.ts';
 import { StatusChip } from './status-chip.tsx';
 import type { ModuleActions } from './use-module-actions.ts';
@@ -115,12 +116,6 @@ function AssetItem({ asset: { id, name, configured, error } }: { asset: NamedAss
   );
 }
 
-const MODULE_TYPES = {
-  module: 'settings.module.package',
-  capability: 'settings.module.plugin',
-  domain: 'settings.module.domain',
-} as const;
-
 function TechnicalDetails({ entry }: { entry: CapabilityEntry }) {
   const { t } = useTranslation();
   const asset = entry.moduleAssets.find(({ id }) => id === entry.assetId);
@@ -134,7 +129,7 @@ function TechnicalDetails({ entry }: { entry: CapabilityEntry }) {
           <code>{entry.moduleId}</code>
         </dd>
         <dt>{t('capability.moduleType')}</dt>
-        <dd>{t(MODULE_TYPES[entry.moduleType])}</dd>
+        <dd>{t(MODULE_TYPE_LABELS[entry.moduleType])}</dd>
         <dt>{t('capability.origin')}</dt>
         <dd>{t(`settings.module.origin.${entry.moduleOrigin}`)}</dd>
         {asset && (

@@ -37,7 +37,9 @@ export function ContextMenu({
     window.addEventListener(
       'pointerdown',
       ({ target }) => {
-        if (target instanceof Node && !menu.current?.contains(target)) close.current();
+        if (!(target instanceof Element) || menu.current?.contains(target)) return;
+        // A button that shows that its menu is open closes it by itself.
+        if (!target.closest('[aria-haspopup="menu"][aria-expanded="true"]')) close.current();
       },
       { capture: true, signal: end.signal },
     );
