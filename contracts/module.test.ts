@@ -103,6 +103,6 @@ test.each([
 });
 
 test('only a name of one folder may become one', () => {
-  const names = ['1.0.0-beta+build', '../other/1.0.0', 'a/b', 'a\\b', '..', '.', 'C:', '1.0 ', ''];
+  const names = ['1.0.0-beta+build', '../other/1.0.0', 'a/b', 'a\\b', '..', '.', '.imports', 'C:', '1.0 ', ''];
   expect(names.filter(isDirectoryName)).toEqual(['1.0.0-beta+build']);
 });

@@ -126,11 +126,11 @@ const LOCALIZED_FAULT = fault(
 );
 
 /**
- * Whether the text is the name of a single directory on every system: ids and versions of packages become folders of the
- * modules directory.
+ * Whether the text is the name of a single, visible directory on every system: ids and versions of packages become folders
+ * of the modules directory.
  */
 export function isDirectoryName(name: string): boolean {
-  return /^[^\\/:*?"<>|\0-\x1f]*[^\\/:*?"<>|\0-\x1f\s.]$/.test(name);
+  return /^(?!\.)[^\\/:*?"<>|\0-\x1f]*[^\\/:*?"<>|\0-\x1f\s.]$/.test(name);
 }
 
 export function parseModuleManifest(input: unknown): ModuleManifest | undefined {
