@@ -1,0 +1,48 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
+import type { Deletion, PendingDeletion } from './use-deletion.ts';
+
+export function DeletionDialog({ deletion }: { deletion: Deletion }) {
+  const { t } = useTranslation();
+  const { pending, error, isBusy } = deletion;
+  if (!pending) return null;
+  const { workspace, record, input } = pending;
+  const texts = textsOf(pending);
+  return (
+    <ConfirmationDialog
+      open
+      title={t(texts.title)}
+      description={t(texts.description, { name: record?.name ?? workspace.name })}
+      confirmLabel={t('workspaceFlow.confirmDelete')}
+      isBusy={isBusy}
+      onOpenChange={(isOpen) => !isOpen && deletion.cancel()}
+      onConfirm={() => void deletion.confirm()}
+    >
+      <code>{workspace.path}</code>
+      <label className="check">
+        <input
+          type="checkbox"
+          checked={input.stopCurrent === true}
+          disabled={isBusy}
+          onChange={({ target }) => deletion.setStopCurrent(target.checked)}
+        />
+        {t('workspaceFlow.stopBeforeDelete')}
+      </label>
+      {error && (
+        <p className="alert" role="alert">
+          {error}
+        </p>
+      )}
+    </ConfirmationDialog>
+  );
+}
+
+function textsOf({ workspace, record }: PendingDeletion) {
+  if (record) {
+    return { title: 'workspaceFlow.deleteConversation', description: 'workspaceFlow.deleteConversationCopy' } as const;
+  }
+  if (workspace.availability === 'isolated') {
+    return { title: 'workspaceFlow.deleteIsolated', description: 'workspaceFlow.deleteIsolatedCopy' } as const;
+  }
+  return { title: 'workspaceFlow.deleteWorkspace', description: 'workspaceFlow.deleteWorkspaceCopy' } as const;
+}
