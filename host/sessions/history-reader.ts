@@ -38,9 +38,29 @@ export function sessionFileReadyForNameAppend(file: string): boolean {
   }
 }
 
-/** The time of a message in the one form by which times are compared; empty when it has none. */
+/** The time of a message in the one form in which it is kept and compared; empty when it has none. */
 export function messageTime(timestamp: unknown): string {
-  if (typeof timestamp !== 'number' && typeof timestamp !== 'string') return '';
-  const time = new Date(timestamp);
-  return Number.isNaN(time.getTime()) ? '' : time.toISOString();
+  return isoTime(milliseconds(timestamp));
+}
+
+/** The latest time among the messages of a history; empty without any. */
+export function latestMessageTime(entries: readonly JsonRecord[]): string {
+  let latest = Number.NEGATIVE_INFINITY;
+  for (const entry of entries) {
+    const message = asRecord(entry.message);
+    if (message?.role !== 'user' && message?.role !== 'assistant') continue;
+    const time = milliseconds(message.timestamp ?? entry.timestamp);
+    if (time > latest) latest = time;
+  }
+  return isoTime(latest);
+}
+
+/** Agents write numbers, and earlier ones wrote dates. */
+function milliseconds(timestamp: unknown): number {
+  const isTime = typeof timestamp === 'number' || typeof timestamp === 'string';
+  return isTime ? new Date(timestamp).getTime() : Number.NaN;
+}
+
+function isoTime(time: number): string {
+  return Number.isFinite(time) ? new Date(time).toISOString() : '';
 }

@@ -254,18 +254,6 @@ export class SessionEvents {
   }
 }
 
-/** The latest time among the messages of a history; empty without any. */
-export function latestMessageTime(entries: readonly JsonRecord[]): string {
-  let latest = '';
-  for (const entry of entries) {
-    const message = asRecord(entry.message);
-    if (message?.role !== 'user' && message?.role !== 'assistant') continue;
-    const time = messageTime(message.timestamp ?? entry.timestamp);
-    if (time > latest) latest = time;
-  }
-  return latest;
-}
-
 function parseRecord(line: string): JsonRecord | undefined {
   try {
     return asRecord(JSON.parse(line));
