@@ -1,0 +1,102 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { ARCHIVE_IMPORT_TTL_MS, ModuleArchives } from './module-archives.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'orbanquel-archives-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+const modulesDir = join(root, 'modules');
+mkdirSync(modulesDir);
+let time = 0;
+const archives = new ModuleArchives(modulesDir, () => time);
+
+const WRITE_ZIP = `
+import json, sys, zipfile
+with zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED) as archive:
+    for name, content, mode in json.load(sys.stdin):
+        entry = zipfile.ZipInfo(name)
+        entry.external_attr = mode << 16
+        archive.writestr(entry, content, zipfile.ZIP_DEFLATED)
+`;
+
+type ZipEntry = [name: string, content: string, mode?: number];
+
+function zip(...entries: ZipEntry[]): string {
+  const file = join(root, 'modules.ZIP');
+  const input = JSON.stringify(entries.map(([name, content, mode = 0o100644]) => [name, content, mode]));
+  execFileSync('python3', ['-W', 'ignore', '-c', WRITE_ZIP, file], { input });
+  return file;
+}
+
+function manifest(id: string, changes: object = {}): ZipEntry {
+  const members = {
+    manifestVersion: 2,
+    id,
+    name: id,
+    version: '1',
+    type: 'module',
+    platformVersion: '>=3',
+    ...changes,
+  };
+  return [`${id}/1/manifest.json`, JSON.stringify({ dependencies: [], ...members })];
+}
+
+test('a preview tells what each package is, and only what was chosen is installed', async () => {
+  const archive = zip(
+    manifest('roads', { entrypoints: { skills: ['a.md'] } }),
+    ['roads/1/a.md', '# A'],
+    ['roads/1/.DS_Store', 'left behind'],
+    manifest('maps'),
+    manifest('core'),
+    ['renamed/1/manifest.json', manifest('other')[1]],
+    ['README.md', 'for people'],
+  );
+  const { importId, modules } = await archives.inspectArchive(archive, new Set(['core']));
+  expect(modules.map(({ id, status, skills, message }) => [id, status, skills, message])).toEqual([
+    ['roads', 'ready', 1, undefined],
+    ['maps', 'ready', 0, undefined],
+    ['core', 'conflict', 0, 'Module id conflicts with an existing built-in or external module: core'],
+    ['renamed', 'invalid', 0, 'Archive path must match manifest: renamed/1'],
+  ]);
+  await expect(archives.installArchive(importId, [{ id: 'core', version: '1' }])).rejects.toThrow(
+    'Module is not available for installation: core@1',
+  );
+  const selection = [{ id: 'roads', version: '1' }];
+  expect(await archives.installArchive(importId, selection)).toMatchObject([{ id: 'roads', name: 'roads' }]);
+  expect(readdirSync(join(modulesDir, 'roads', '1'))).toEqual(['a.md', 'manifest.json']);
+  expect(existsSync(join(modulesDir, 'maps'))).toBe(false);
+});
+
+test('of several packages all are installed or none, and a preview serves once and not for ever', async () => {
+  const archive = zip(manifest('good'), manifest('bad', { entrypoints: { skills: ['missing.md'] } }));
+  const selections = ['good', 'bad'].map((id) => ({ id, version: '1' }));
+  const { importId } = await archives.inspectArchive(archive, new Set());
+  await expect(archives.installArchive(importId, selections)).rejects.toThrow('Skill is missing: missing.md');
+  expect(readdirSync(modulesDir).sort()).toEqual(['.imports', 'roads']);
+  const expired = 'Module archive preview has expired. Drop the archive again.';
+  await expect(archives.installArchive(importId, selections)).rejects.toThrow(expired);
+
+  const { importId: next } = await archives.inspectArchive(archive, new Set());
+  time += ARCHIVE_IMPORT_TTL_MS;
+  await expect(archives.installArchive(next, selections.slice(0, 1))).rejects.toThrow(expired);
+  expect(readdirSync(join(modulesDir, '.imports'))).toEqual([]);
+});
+
+test.each<[string, ZipEntry[]]>([
+  ['compression ratio is too high: a/1/zeros', [['a/1/zeros', '0'.repeat(1_000_000)]]],
+  ['invalid relative path: a/1/../../../x', [['a/1/../../../x', '']]],
+  ['cannot be symbolic links: a/1/link', [['a/1/link', '/etc', 0o120777]]],
+  [
+    'Duplicate ZIP entry: a/1/x',
+    [
+      ['a/1/x', ''],
+      ['a/1/x', ''],
+    ],
+  ],
+  ['No Module packages found', [['manifest.json', '{}']]],
+])('an archive is refused before anything is unpacked: %s', async (message, entries) => {
+  await expect(archives.inspectArchive(zip(...entries), new Set())).rejects.toThrow(message);
+  expect(readdirSync(join(modulesDir, '.imports'))).toEqual([]);
+});

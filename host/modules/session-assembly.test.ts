@@ -1,0 +1,65 @@
+import { appendFileSync, cpSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll, expect, test } from 'vitest';
+import { parseResolvedSessionPlanStructured } from '../../contracts/session-plan.ts';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { AssetResolver } from '../asset-resolver.ts';
+import { ModuleRegistry } from './module-registry.ts';
+import { SessionAssembler } from './session-assembly.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'orbanquel-plans-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+const workspace = join(root, 'workspace');
+mkdirSync(workspace);
+
+const PACKAGES = ['capabilities/web-bridge', 'capabilities/citation', 'official/urban-rail-vitality', 'official/cli'];
+
+/** The real packages as an application at this place has them. */
+function application(directory: string): SessionAssembler {
+  const sources = PACKAGES.map((path) => ({
+    manifestPath: join(directory, 'modules', path, 'manifest.json'),
+    origin: 'builtin' as const,
+  }));
+  const registry = new ModuleRegistry('3.24.0').load(sources);
+  expect(registry.errors).toEqual([]);
+  return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
+}
+
+test('a plan holds wherever the application goes, and only while its files are there and its data is untouched', async () => {
+  const [before, after] = [join(root, 'before'), join(root, 'after')];
+  for (const path of PACKAGES) {
+    const from = fileURLToPath(new URL(`../../modules/${path}`, import.meta.url));
+    cpSync(from, join(before, 'modules', path), { recursive: true });
+  }
+  const profile = defaultSessionProfile([{ id: 'com.orbanquel.urban-rail-vitality', version: '1.0.0' }]);
+  const plan = await application(before).assemble('com.orbanquel.cli', workspace, profile);
+  expect(plan.modules.map(({ id }) => id.replace('com.orbanquel.', ''))).toEqual([
+    'web-bridge',
+    'citation',
+    'cli',
+    'urban-rail-vitality',
+  ]);
+  expect(parseResolvedSessionPlanStructured(plan).value).toEqual(plan);
+  expect(await application(before).verify(plan)).toEqual(plan);
+
+  renameSync(before, after);
+  const moved = application(after);
+  expect(await moved.verify(plan)).toEqual(JSON.parse(JSON.stringify(plan).replaceAll(before, after)));
+  await expect(moved.verify(plan, root)).rejects.toMatchObject({ code: 'workspace_mismatch', status: 409 });
+
+  const current = await moved.verify(plan);
+  const module = join(after, 'modules', 'official', 'urban-rail-vitality');
+  appendFileSync(join(module, 'demo', 'data', 'demo_poi.csv'), 'one more\n');
+  await expect(moved.verify(plan)).rejects.toMatchObject({
+    code: 'asset_integrity_mismatch',
+    message: 'Asset integrity mismatch: demo_poi.csv',
+  });
+  rmSync(join(module, 'skills'), { recursive: true });
+  await expect(moved.verify(current)).rejects.toMatchObject({
+    code: 'module_entrypoint_missing',
+    status: 409,
+    details: [{ moduleId: 'com.orbanquel.urban-rail-vitality' }],
+  });
+});
