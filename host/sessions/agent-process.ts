@@ -115,7 +115,7 @@ export class AgentProcess {
     }
     this.exit = { status: String(signal ?? code), error };
     // What it left behind in its group would go on working in the workspace.
-    signalProcessTree(this.child, 'SIGKILL');
+    if (hostPlatform.detached) signalProcessTree(this.child, 'SIGKILL');
     this.logError(this.errors.take());
     const isFailure = error !== undefined || (!isStopping() && code !== 0);
     logHostEvent(isFailure ? 'error' : 'info', 'pi_exited', {

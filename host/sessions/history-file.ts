@@ -128,7 +128,7 @@ export class HistoryFile {
   private endWith(line: string): void {
     const row = asRecord(parseLine(line));
     this.tail = row ? 'row' : line.trim() === '' ? 'none' : 'torn';
-    this.rows = row ? [...this.whole, row] : this.whole;
+    this.rows = [...this.whole, ...(row ? [row] : [])];
   }
 }
 

@@ -46,7 +46,7 @@ export class SessionEvents {
 
   private handleResponse(response: PiResponse): void {
     const { session } = this;
-    session.transport.resolve(response);
+    this.attempt('answer', () => session.transport.resolve(response));
     this.attempt('response', () => this.applyResponse(response));
     session.manager.broadcast({ type: 'event', sessionId: session.id, event: response });
   }

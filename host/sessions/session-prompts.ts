@@ -48,7 +48,7 @@ export function loadProjectPrompt(settings: PromptSettings, directory: string, p
   return renderProjectPrompt(settings, readFileSync(file, 'utf8'), directory, plan);
 }
 
-export function renderProjectPrompt(
+function renderProjectPrompt(
   { appRoot, pythonCommand }: PromptSettings,
   template: string,
   directory: string,
