@@ -1,0 +1,53 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { publishGeodata } from './geodata.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'orbanquel-geodata-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+const workspace = join(root, 'workspace');
+mkdirSync(workspace);
+
+function write(path: string, ...coordinates: number[][]): void {
+  const features = coordinates.map((position, index) => ({
+    type: 'Feature',
+    id: index,
+    properties: { name: 'A' },
+    geometry: { type: 'Point', coordinates: position },
+  }));
+  writeFileSync(join(workspace, path), JSON.stringify({ type: 'FeatureCollection', features }));
+}
+
+test('published data has an id of its own content, and is mended when it was damaged since', async () => {
+  write('stations.geojson', [121, 30], [121.5, 29]);
+  const { resource, fields, hasUniqueIds } = await publishGeodata(workspace, 'stations.geojson', 'Stations');
+  expect({ ...resource, fields, hasUniqueIds }).toMatchObject({
+    featureCount: 2,
+    bounds: [121, 29, 121.5, 30],
+    title: 'Stations',
+    fields: ['name'],
+    hasUniqueIds: true,
+  });
+  const folder = join(workspace, '.brelk', 'geo-resources');
+  writeFileSync(join(folder, resource.resourceId, 'data.geojson'), 'edited');
+  expect((await publishGeodata(workspace, 'stations.geojson')).resource.resourceId).toBe(resource.resourceId);
+  expect(readFileSync(join(folder, resource.resourceId, 'data.geojson'), 'utf8')).toContain('121.5');
+  expect(readdirSync(folder)).toEqual([resource.resourceId]);
+});
+
+test('only a file of the workspace with longitudes and latitudes is published', async () => {
+  write('projected.geojson', [656_136, 3_306_688]);
+  write('../private.geojson', [121, 30]);
+  symlinkSync(join(root, 'private.geojson'), join(workspace, 'link.geojson'));
+  writeFileSync(join(workspace, 'other.json'), '{"type": "FeatureCollection"}');
+  const refusals = {
+    'projected.geojson': 'Not in WGS84',
+    '../private.geojson': 'Not a file of the workspace',
+    'link.geojson': 'Not a file of the workspace',
+    'other.json': 'Not a valid GeoJSON FeatureCollection',
+  };
+  for (const [path, message] of Object.entries(refusals)) {
+    await expect(publishGeodata(workspace, path)).rejects.toThrow(message);
+  }
+});

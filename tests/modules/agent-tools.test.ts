@@ -1,0 +1,107 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { OverviewModule } from '../../contracts/platform-overview.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { openConversation, succeed, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+
+let server: ModelServer;
+let host: TestHost;
+beforeAll(async () => {
+  server = await startModelServer([]);
+  host = await startHost();
+  useModel(host, server.baseUrl);
+  await host.isReady();
+});
+afterAll(() => server.close());
+
+const GEO = 'com.orbanquel.geo';
+const STATION = {
+  type: 'Feature',
+  id: 's1',
+  properties: { name: 'A' },
+  geometry: { type: 'Point', coordinates: [121, 30] },
+};
+const SCENE = {
+  view: { mode: 'camera', center: [121, 30], zoom: 10 },
+  basemap: { id: 'light' },
+  sources: [{ id: 'stations', type: 'geojson-inline', data: { type: 'FeatureCollection', features: [STATION] } }],
+  layers: [],
+  metadata: { title: 'Stations' },
+};
+
+function toolNames(): string[] {
+  return server.requests.at(-1)?.tools?.map(({ function: { name } }) => name) ?? [];
+}
+
+test('the agent finds its tools, asks the user and shows a map, and the host sees all of it', async () => {
+  const talk = await openConversation(host);
+  writeFileSync(join(talk.directory, 'stations.geojson'), JSON.stringify(SCENE.sources[0]?.data));
+  const map = {
+    name: 'present_visualization',
+    arguments: { visualizationId: 'stations', operation: 'replace', scene: SCENE },
+  };
+  server.play([
+    { toolCalls: [{ name: 'manage_capabilities', arguments: { action: 'discover', query: '在地图上展示站点' } }] },
+    { toolCalls: [{ name: 'manage_capabilities', arguments: { action: 'enable', moduleId: GEO } }] },
+    {
+      toolCalls: [
+        { name: 'publish_geodata', arguments: { path: 'stations.geojson' } },
+        {
+          name: 'brelk_ask_user',
+          arguments: { question: 'Which?', options: [{ label: 'A', description: 'the first' }] },
+        },
+        map,
+        map,
+      ],
+    },
+    { text: 'Done.' },
+  ]);
+  await talk.say('Show the stations');
+  const dialog = await eventually('the question', () => talk.events().find(({ method }) => method === 'select'));
+  expect(dialog).toMatchObject({ message: 'Which?', options: ['A — the first'] });
+  await talk.rpc({ type: 'extension_ui_response', id: dialog.id, value: 'A — the first' });
+  await talk.settled();
+
+  const results = talk.events().filter(({ type }) => type === 'tool_execution_end');
+  const details = results.map(({ result }) => (result as JsonRecord).details);
+  expect(details).toMatchObject([
+    { action: 'discover', modules: [{ moduleId: GEO }, {}] },
+    { action: 'enable', moduleId: GEO },
+    { kind: 'brelk-geo-resource', resource: { featureCount: 1, bounds: [121, 30, 121, 30] } },
+    { status: 'answered', answer: 'A' },
+    { visualization: { revision: 1 }, canvas: { viewId: 'geo:stations', operation: 'present' } },
+    { visualization: { revision: 2 }, canvas: { viewId: 'geo:stations', operation: 'update' } },
+  ]);
+  const { resource } = details[2] as { resource: { resourceId: string } };
+  const published = join(talk.directory, '.brelk', 'geo-resources', resource.resourceId, 'manifest.json');
+  expect(JSON.parse(readFileSync(published, 'utf8'))).toEqual(resource);
+
+  const { modules } = (await succeed(host, 'GET', `${talk.path}/overview`)) as { modules: OverviewModule[] };
+  const verdicts = modules.flatMap(({ toolDiagnostics = [] }) => toolDiagnostics);
+  const reasons = Object.fromEntries(verdicts.map(({ piName, reason }) => [piName, reason]));
+  expect(reasons).toMatchObject({
+    manage_capabilities: 'observed_and_executed',
+    brelk_ask_user: 'observed_and_executed',
+    present_visualization: 'observed_and_executed',
+    publish_geodata: 'observed_and_executed',
+    request_geo_input: 'host_not_verified',
+    canvas_present: 'host_not_verified',
+    cad_draw: 'inactive',
+    urban_list_datasets: 'not_selected',
+  });
+
+  // Another process of the same conversation has the same tools, and hears of a new model without a new start.
+  await succeed(host, 'POST', `${talk.path}/close`, {});
+  const again = await openConversation(host, talk);
+  useModel(host, server.baseUrl, { id: 'newer' });
+  expect(await again.rpc({ type: 'set_model', provider: 'test', modelId: 'newer' })).toMatchObject({ success: true });
+  server.play([{ text: 'Still here.' }]);
+  await again.say('And now?');
+  await again.settled();
+  expect(server.requests.at(-1)?.model).toBe('newer');
+  expect(toolNames()).toContain('publish_geodata');
+  expect(toolNames()).not.toContain('cad_draw');
+});

@@ -1,0 +1,108 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { startModelServer } from '../model-server/model-server.ts';
+import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
+import { startHost, type TestHost } from '../support/host.ts';
+
+const profileWith = (id: string) => defaultSessionProfile([{ id, version: '1.0.0' }]);
+
+function writeModule(directory: string): void {
+  const manifest = { manifestVersion: 2, id: 'audit', name: 'Audit', version: '1.0.0', type: 'module' };
+  const entrypoints = { skills: ['SKILL.md'] };
+  mkdirSync(directory);
+  writeFileSync(join(directory, 'SKILL.md'), '---\nname: audit\ndescription: Audits\n---\n# Audit\n');
+  writeFileSync(
+    join(directory, 'manifest.json'),
+    JSON.stringify({ ...manifest, platformVersion: '>=3 <4', dependencies: [], entrypoints }),
+  );
+}
+
+function command(host: TestHost, type: string, members: JsonRecord = {}) {
+  return succeed(host, 'POST', '/api/rpc', { type, ...members });
+}
+
+test('a module made in a conversation is installed when the user agrees, and serves the next one', async () => {
+  const server = await startModelServer([]);
+  const host = await startHost({ isDesktop: true });
+  let isAccepted = false;
+  const questions: JsonRecord[] = [];
+  host.process.on('message', (message: JsonRecord) => {
+    if (message.type !== 'orbanquel-module-trust-request') return;
+    questions.push(message.request as JsonRecord);
+    host.process.send({ type: 'orbanquel-module-trust-response', id: message.id, accepted: isAccepted });
+  });
+  useModel(host, server.baseUrl);
+  await host.isReady();
+
+  const talk = await openConversation(
+    host,
+    await createConversation(host, { profile: profileWith('com.orbanquel.module-authoring') }),
+  );
+  writeModule(join(talk.directory, 'audit'));
+  const call = (action: string) => ({ name: 'brelk_module_package', arguments: { packagePath: 'audit', action } });
+  const enable = { action: 'enable', moduleId: 'com.orbanquel.module-authoring' };
+  server.play([
+    { toolCalls: [{ name: 'manage_capabilities', arguments: enable }, call('inspect'), call('install')] },
+    { text: 'You refused.' },
+    { toolCalls: [call('install')] },
+    { text: 'Installed.' },
+  ]);
+  await talk.say('Make a module');
+  await talk.settled();
+  isAccepted = true;
+  await talk.say('Try again');
+  await talk.settled(2);
+  const [, ...results] = talk.events().flatMap(({ type, result }) => (type === 'tool_execution_end' ? [result] : []));
+  expect(results).toMatchObject([
+    { details: { action: 'inspect', id: 'audit', codeExecuted: false } },
+    {
+      details: { kind: 'brelk-module-package-error', error: { code: 'module_package_failed', commit: 'not_started' } },
+    },
+    { details: { action: 'install', id: 'audit', installed: true } },
+  ]);
+  expect(questions).toMatchObject([{ id: 'audit' }, { id: 'audit', entrypoints: ['SKILL.md'] }]);
+
+  const { modules } = await succeed(host, 'GET', '/api/platform/session-options');
+  expect(modules[0]).toMatchObject({ id: 'audit', origin: 'installed', selectedByDefault: true });
+  const next = await openConversation(host, await createConversation(host, { profile: profileWith('audit') }));
+  server.play([{ text: 'Ready.' }]);
+  await next.say('Audit');
+  await next.settled();
+  expect(server.requests.at(-1)?.messages[0]?.content).toContain('audit: Audits');
+
+  const removal = { moduleId: 'audit' };
+  expect(await command(host, 'uninstall_module', removal)).toMatchObject({
+    success: false,
+    error: 'Close active tasks that use this module before uninstalling it',
+  });
+  await succeed(host, 'POST', `${next.path}/close`, {});
+  const { data } = await command(host, 'uninstall_module', removal);
+  expect(data.overview.modules.map(({ id }: JsonRecord) => id)).not.toContain('audit');
+  await server.close();
+});
+
+test('without the desktop application nothing is installed, and a module without a grant starts no agent', async () => {
+  const host = await startHost();
+  await host.isReady();
+  writeModule(join(host.home, 'audit'));
+  expect(await command(host, 'install_module', { sourcePath: join(host.home, 'audit') })).toMatchObject({
+    error: 'Module installation is only available in the desktop app',
+  });
+  await host.stop();
+
+  const server = await startModelServer([]);
+  const other = await startHost({
+    home: host.home,
+    env: { BRELK_MODULE_MANIFESTS: join(host.home, 'audit', 'manifest.json') },
+  });
+  useModel(other, server.baseUrl);
+  await other.isReady();
+  const conversation = await createConversation(other, { profile: profileWith('audit') });
+  const answer = await other.request(`/api/conversations/${conversation.id}/activate`, { method: 'POST', body: {} });
+  expect(await answer.text()).toContain('Module code trust was not accepted: audit@1.0.0');
+  expect(await succeed(other, 'GET', '/api/health')).toMatchObject({ liveSessionCount: 0 });
+  await server.close();
+});
