@@ -1,5 +1,8 @@
-import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
-import type { DesktopBridge, DesktopUpdates, UpdateState } from '../../contracts/desktop-bridge.ts';
+import { type ComponentType, createElement, type ReactNode } from 'react';
+import type { DesktopBridge } from '../../contracts/desktop-bridge.ts';
+import { SoftwareUpdateSection } from '../desktop/software-update-section.tsx';
+import { UpdateNotice } from '../desktop/update-notice.tsx';
+import { WindowControls } from '../desktop/window-controls.tsx';
 
 declare global {
   interface Window {
@@ -7,40 +10,16 @@ declare global {
   }
 }
 
-/** The views that only the desktop application has something to show in. */
+/** The views that only the desktop application has something to show in; in a browser they are empty. */
 export const desktopAdapter: {
   readonly windowControls: ReactNode;
   readonly softwareUpdate: ReactNode;
-  readonly UpdateNotice: ComponentType<{ onOpen: () => void }> | null;
+  readonly UpdateNotice: ComponentType<{ onOpen: () => void }>;
   /** Whether views offer to open the host's folders in the system's file manager. */
   readonly nativeActions: boolean;
-} = { windowControls: null, softwareUpdate: null, UpdateNotice: null, nativeActions: true };
-
-export function desktopUpdateBridge(): DesktopUpdates | undefined {
-  return window.orbanquelDesktop?.update;
-}
-
-export function useDesktopUpdateState(): UpdateState | undefined {
-  const [state, setState] = useState<UpdateState>();
-  useEffect(() => {
-    const updates = desktopUpdateBridge();
-    if (!updates) return;
-    // A push is newer than the answer to the question asked before it.
-    let isAnswerWanted = true;
-    const unsubscribe = updates.subscribe((pushed) => {
-      isAnswerWanted = false;
-      setState(pushed);
-    });
-    updates.getState().then(
-      (answered) => {
-        if (isAnswerWanted) setState(answered);
-      },
-      () => undefined,
-    );
-    return () => {
-      isAnswerWanted = false;
-      unsubscribe();
-    };
-  }, []);
-  return state;
-}
+} = {
+  windowControls: createElement(WindowControls),
+  softwareUpdate: createElement(SoftwareUpdateSection),
+  UpdateNotice,
+  nativeActions: true,
+};

@@ -4,6 +4,12 @@ import { BUILTIN_MODULE_PRESENTATIONS } from './builtin-module-presentations.ts'
 
 /** How views name and describe a module, its skills and its assets in the page's language. */
 
+export const MODULE_TYPE_LABELS = {
+  module: 'settings.module.package',
+  capability: 'settings.module.plugin',
+  domain: 'settings.module.domain',
+} as const;
+
 interface PresentedModule {
   readonly id: string;
   readonly name: string;

@@ -16,12 +16,15 @@ export function ContextMenu({
   label,
   x,
   y,
+  height = HEIGHT,
   items,
   onClose,
 }: {
   label: string;
   x: number;
   y: number;
+  /** Of a menu that is known to be short. */
+  height?: number;
   items: readonly MenuItem[];
   onClose: () => void;
 }) {
@@ -74,7 +77,7 @@ export function ContextMenu({
       tabIndex={-1}
       style={{
         left: Math.max(0, Math.min(x, window.innerWidth - WIDTH)),
-        top: Math.max(0, Math.min(y, window.innerHeight - HEIGHT)),
+        top: Math.max(0, Math.min(y, window.innerHeight - height)),
       }}
       onKeyDown={moveFocus}
     >

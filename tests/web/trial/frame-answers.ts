@@ -239,7 +239,7 @@ const later = <Answer>(answer: Answer, ms = 30) =>
 
 /** `?trouble=<command>` makes a command fail. */
 const trouble = new URLSearchParams(location.search).get('trouble');
-function answering<Arguments extends unknown[], Answer>(name: string, answer: (...args: Arguments) => Answer) {
+export function answering<Arguments extends unknown[], Answer>(name: string, answer: (...args: Arguments) => Answer) {
   return async (...args: Arguments) => {
     if (trouble === name) throw { code: 'http_error', message: `The host could not carry out ${name}.` };
     return later(answer(...args));

@@ -8,6 +8,7 @@ import {
 import { DocumentOpenerContext } from '../../../web/shared/openers.ts';
 import { SessionSidebar, type SidebarActions } from '../../../web/sidebar/session-sidebar.tsx';
 import { manyWorkspaces, sessionStore, WORKSPACES, workspace } from './frame-answers.ts';
+import { usePresses } from './presses.ts';
 
 /** The pieces of the workbench's frame. */
 export const FRAME_PIECES: Record<string, ComponentType> = {
@@ -101,25 +102,6 @@ const actions = Object.fromEntries(
     (...args: unknown[]) => console.log(name, JSON.stringify(args)),
   ]),
 ) as unknown as SidebarActions;
-
-/** Presses one button after the other, each by one of its names, as soon as it is there. */
-function usePresses(names: readonly string[] = []) {
-  useEffect(() => {
-    const waiting = [...names];
-    const timer = setInterval(() => {
-      const buttons = [...document.querySelectorAll<HTMLElement>('button, [role="menuitem"]')];
-      const wanted = waiting.slice(0, 2);
-      const button = buttons.find(({ ariaLabel, textContent }) =>
-        wanted.some((name) => ariaLabel === name || textContent?.startsWith(name)),
-      );
-      if (!button) return;
-      waiting.splice(0, 2);
-      button.click();
-      if (waiting.length === 0) clearInterval(timer);
-    }, 50);
-    return () => clearInterval(timer);
-  }, [names]);
-}
 
 function Sidebar({
   workspaces = WORKSPACES,

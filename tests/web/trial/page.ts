@@ -1,5 +1,7 @@
 import type { CitationDetail, CitationEnvelope, Evidence, SourceVersion } from '../../../contracts/citation.ts';
-import { frameCommands, sessionStore } from './frame-answers.ts';
+import { createStore } from '../../../web/runtime/create-store.ts';
+import { sessionStore } from './frame-answers.ts';
+import { settingsCommands } from './settings-answers.ts';
 
 /** Stands in for the page's kernel on trial pages: answers from here, without a host. */
 
@@ -56,10 +58,13 @@ const pages: CitationEnvelope = {
 };
 
 export const browserKernel = {
-  stores: { session: { ...sessionStore, liveSessionId: () => 'live' } },
+  stores: {
+    session: { ...sessionStore, liveSessionId: () => 'live' },
+    runtime: createStore({ health: { dataState: 'ready' } }),
+  },
   dispatch: (action: object) => console.log(JSON.stringify(action)),
   commands: {
-    ...frameCommands,
+    ...settingsCommands,
     citation: {
       list: async () => pages,
       detail: async (_: string, id: string): Promise<CitationDetail> => {
@@ -71,3 +76,5 @@ export const browserKernel = {
     extensionUi: { respond: async () => undefined },
   },
 };
+
+export const probeHostHealth = async () => undefined;

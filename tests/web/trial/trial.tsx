@@ -13,6 +13,7 @@ import { ListboxSelect } from '../../../web/shared/listbox-select.tsx';
 import { ConfirmationDialog, ModalDialog } from '../../../web/shared/modal-dialog.tsx';
 import { useCitationOpener } from '../../../web/shared/openers.ts';
 import { FRAME_PIECES } from './frame-pieces.tsx';
+import { SETTINGS_PIECES } from './settings-pieces.tsx';
 
 /** Shows one piece of the workbench alone: `?piece=controls&theme=dark&language=en-US`. */
 const PIECES: Record<string, ComponentType> = {
@@ -53,6 +54,7 @@ const PIECES: Record<string, ComponentType> = {
   icons: Icons,
   growing: Growing,
   ...FRAME_PIECES,
+  ...SETTINGS_PIECES,
 };
 
 const query = new URLSearchParams(location.search);

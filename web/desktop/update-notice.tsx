@@ -1,0 +1,30 @@
+import { useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { useDesktopUpdateState } from './updates.ts';
+
+const NOTICES = {
+  available: 'update.noticeAvailable',
+  'manual-available': 'update.noticeAvailable',
+  downloaded: 'update.noticeReady',
+} as const;
+
+/** Tells of a new version over the page, once for each step that waits for the user. */
+export function UpdateNotice({ onOpen }: { onOpen: () => void }) {
+  const { t } = useTranslation();
+  const state = useDesktopUpdateState();
+  const [dismissed, setDismissed] = useState('');
+  const { phase, latestVersion: version } = state ?? {};
+  const notice = Object.entries(NOTICES).find(([announced]) => announced === phase)?.[1];
+  const occasion = `${version}:${phase}`;
+  if (!notice || !version || dismissed === occasion) return null;
+  return (
+    <div className="update-notice" role="status">
+      <span>{t(notice, { version })}</span>
+      <Button variant="outline" onClick={onOpen}>
+        {t('update.view')}
+      </Button>
+      <IconButton icon="close" label={t('update.later')} onClick={() => setDismissed(occasion)} />
+    </div>
+  );
+}

@@ -1,0 +1,201 @@
+import { useEffect, useState } from 'react';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../contracts/workspace-migration.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel, probeHostHealth } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { desktopAdapter } from '../shared/desktop.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { randomUuid } from '../shared/identity.ts';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { JsonText } from './json-text.tsx';
+import { SourceReport, type SourceReportAnswer } from './source-report.tsx';
+import { type RuntimeDiagnostics, WorkspaceRuntime } from './workspace-runtime.tsx';
+
+interface DiagnosticsProps {
+  readonly onOpenChange: (open: boolean) => void;
+  /** Without one, everything that was found. */
+  readonly workspace: WorkspaceIndexEntry | undefined;
+}
+
+type StatusAnswer = MigrationStatus & { readonly inventory: MigrationInventory | null };
+
+/**
+ * What the host knows of data from earlier versions and of the agent that holds a workspace, and the ways out where
+ * either stands still. It works also while the host refuses everything else.
+ */
+export function MigrationDiagnosticsDialog({ open, ...props }: DiagnosticsProps & { open: boolean }) {
+  return open ? <Diagnostics key={props.workspace?.id} {...props} /> : null;
+}
+
+function Diagnostics({ onOpenChange, workspace }: DiagnosticsProps) {
+  const { t } = useTranslation();
+  const [status, setStatus] = useState<StatusAnswer>();
+  const [runtime, setRuntime] = useState<RuntimeDiagnostics>();
+  const [report, setReport] = useState<SourceReportAnswer>();
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const { session, platform } = browserKernel.commands;
+  const path = workspace && `/api/workspaces/${encodeURIComponent(workspace.id)}`;
+
+  useEffect(() => {
+    void attempt(load);
+  }, []);
+
+  async function attempt(work: () => Promise<unknown>) {
+    setBusy(true);
+    setError('');
+    try {
+      await work();
+    } catch (cause) {
+      setError(failureText(cause));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  async function load() {
+    const answer = await session.migration<StatusAnswer>();
+    setStatus(answer);
+    if (path) setRuntime(await session.migration<RuntimeDiagnostics>(`${path}/runtime-diagnostics`));
+    // The rest of the workbench follows what was just read.
+    await probeHostHealth();
+    if (answer.dataState === 'ready') await session.list();
+  }
+
+  async function readReport({ id }: MigrationItem) {
+    setReport(await session.migration<SourceReportAnswer>(`/api/migration/items/${encodeURIComponent(id)}`));
+  }
+
+  /** A decision counts for what the report says: after a refresh the next one goes by the new report. */
+  const refresh = () =>
+    attempt(async () => {
+      await load();
+      if (report) await readReport(report.item);
+    });
+
+  const post = (address: string, body: JsonRecord) =>
+    attempt(async () => {
+      await session.migration(address, body);
+      await load();
+      setReport(undefined);
+    });
+
+  const { inventory, dataState } = status ?? {};
+  const items = inventory?.items.filter(
+    ({ id, workspaceId }) => !workspace || workspaceId === workspace.id || id === workspace.migrationItemId,
+  );
+  const title = t(workspace ? 'workspaceFlow.diagnostics' : 'workspaceFlow.storageDiagnostics');
+  return (
+    <ModalDialog
+      open
+      onOpenChange={onOpenChange}
+      className="modal-dialog-wide diagnostics"
+      title={workspace ? `${workspace.name} · ${title}` : title}
+      footer={
+        <>
+          {desktopAdapter.nativeActions && (
+            <Button variant="quiet" disabled={isBusy} onClick={() => void attempt(() => platform.openLogsDirectory())}>
+              {t('settings.openLogs')}
+            </Button>
+          )}
+          <Button variant="quiet" disabled={isBusy} onClick={() => void refresh()}>
+            {t('workspaceFlow.refresh')}
+          </Button>
+          <Button disabled={isBusy} onClick={() => void post('/api/migration/resume', {})}>
+            {t('workspaceFlow.resumeInventory')}
+          </Button>
+        </>
+      }
+    >
+      <p>
+        {t('workspaceFlow.globalIndex')}：<b>{dataState ?? t('workspaceFlow.reading')}</b>。
+        {t('workspaceFlow.localFailureHelp')}
+      </p>
+      {status && <JsonText value={statusRecord(status)} />}
+      {error && (
+        <p className="alert" role="alert">
+          {error}
+        </p>
+      )}
+      {!inventory && (status || error) && <p>{t('workspaceFlow.indexRepairHelp')}</p>}
+      {items && items.length > 0 && (
+        <ul className="settings-card">
+          {items.map((item) => (
+            <SourceItem
+              key={item.id}
+              item={item}
+              disabled={isBusy || dataState !== 'ready'}
+              onInspect={() => void attempt(() => readReport(item))}
+            />
+          ))}
+        </ul>
+      )}
+      {report && (
+        <SourceReport
+          report={report}
+          isBusy={isBusy}
+          onDecide={(address, decision) =>
+            void post(address, { ...decision, requestId: requestIdFor(JSON.stringify([address, decision])) })
+          }
+        />
+      )}
+      {path && runtime && (
+        <WorkspaceRuntime
+          runtime={runtime}
+          isConversationKnown={workspace.conversations.some(({ record }) => record.id === runtime.conversationId)}
+          isBusy={isBusy}
+          onRecover={(recovery) => void post(`${path}/runtime-recovery`, recovery)}
+          onClose={(conversationId) =>
+            void attempt(async () => {
+              await session.close(conversationId, true);
+              await load();
+            })
+          }
+        />
+      )}
+    </ModalDialog>
+  );
+}
+
+function SourceItem({
+  item: { path, state, stage, revision, error },
+  disabled,
+  onInspect,
+}: {
+  item: MigrationItem;
+  disabled: boolean;
+  onInspect: () => void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <li className="diagnostics-item">
+      <code>{path}</code>
+      <small>
+        {state} · {stage} · revision {revision}
+      </small>
+      {error && (
+        <p className="alert">
+          {error.code}: {error.message}
+        </p>
+      )}
+      <Button variant="quiet" disabled={disabled} onClick={onInspect}>
+        {t('workspaceFlow.inspectReport')}
+      </Button>
+    </li>
+  );
+}
+
+function statusRecord({ phase, pending, blocked, code, message, report }: MigrationStatus): JsonRecord {
+  return { phase, pending, blocked, code, message, report };
+}
+
+const requestIds = new Map<string, string>();
+
+/** The same decision sent again has the same id for as long as the page lives, and counts once. */
+function requestIdFor(decision: string): string {
+  const requestId = requestIds.get(decision) ?? randomUuid();
+  requestIds.set(decision, requestId);
+  return requestId;
+}

@@ -1,0 +1,107 @@
+import { type FormEvent, useId, useState } from 'react';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { formatTokensK } from '../shared/conversation-labels.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { ModalDialog } from '../shared/modal-dialog.tsx';
+import {
+  AbilityFields,
+  ContextWindowField,
+  DisplayNameField,
+  detailsBody,
+  MaximumOutputField,
+  type ModelDetails,
+} from './model-details.tsx';
+import { contextWindowOf, isSet } from './model-groups.ts';
+
+/** Corrects what is known of a model, also of one that its provider brings along. */
+export function ModelEditDialog({
+  provider,
+  model,
+  onClose,
+  onSaved,
+}: {
+  provider: string;
+  /** As the host told of it. */
+  model: JsonRecord;
+  onClose: () => void;
+  onSaved: () => void;
+}) {
+  const { t } = useTranslation();
+  const form = useId();
+  const [details, setDetails] = useState(() => detailsOf(model));
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const modelId = String(model.id || model.model || '');
+  const fields = {
+    details,
+    onChange: (change: Partial<ModelDetails>) => setDetails((former) => ({ ...former, ...change })),
+  };
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (!modelId || isSaving) return;
+    setSaving(true);
+    setError('');
+    try {
+      await browserKernel.commands.platform.updateModel({ provider, modelId, ...detailsBody(details) });
+      onSaved();
+      onClose();
+    } catch (cause) {
+      setError(failureText(cause, t('settings.error.updateModel')));
+      setSaving(false);
+    }
+  }
+
+  return (
+    <ModalDialog
+      open
+      onOpenChange={onClose}
+      title={t('settings.editModel')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={form} disabled={!modelId || isSaving}>
+            {t(isSaving ? 'common.saving' : 'common.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} className="model-form" onSubmit={save}>
+        <div>
+          <span className="field-label">{t('settings.model.id')}</span>
+          <code>
+            {provider}/{modelId}
+          </code>
+        </div>
+        <DisplayNameField {...fields} autoFocus />
+        <ContextWindowField
+          {...fields}
+          aside={<small>{formatTokensK(Number(details.contextWindow)) || t('settings.model.notSet')}</small>}
+        />
+        <MaximumOutputField {...fields} />
+        <AbilityFields {...fields} />
+      </form>
+      {error && (
+        <p className="alert" role="alert">
+          {error}
+        </p>
+      )}
+    </ModalDialog>
+  );
+}
+
+function detailsOf(model: JsonRecord): ModelDetails {
+  const context = contextWindowOf(model);
+  return {
+    name: String(model.name || model.label || ''),
+    contextWindow: typeof context === 'number' && Number.isFinite(context) && context > 0 ? String(context) : '',
+    maxTokens: String(model.maxOutput || ''),
+    reasoning: isSet(model.thinking),
+    images: isSet(model.images),
+  };
+}

@@ -1,0 +1,89 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ProviderSummary } from '../../contracts/model.ts';
+import type { Locale, Translate } from '../i18n/i18n.ts';
+import { formatTokensK } from '../shared/conversation-labels.ts';
+
+/** A connected model as the settings list it. */
+export interface ModelRow {
+  /** What the host told of it; absent when that was no more than its name. */
+  readonly raw?: JsonRecord;
+  readonly provider: string;
+  readonly modelId: string;
+  readonly name: string;
+  /** In thousands of tokens; empty when it isn't known. */
+  readonly context: string;
+  readonly reasoning: boolean;
+  readonly images: boolean;
+}
+
+export interface ProviderGroup {
+  readonly id: string;
+  readonly name: string;
+  readonly summary?: ProviderSummary;
+  readonly models: readonly ModelRow[];
+}
+
+export type AbilityFilter = 'all' | 'reasoning' | 'images';
+
+export function normalizeModelEntry(entry: unknown, t: Translate): ModelRow {
+  const raw = asRecord(entry);
+  if (!raw) {
+    const text = String(entry);
+    const slash = text.indexOf('/');
+    const modelId = slash > 0 ? text.slice(slash + 1) : text;
+    const provider = slash > 0 ? text.slice(0, slash) : t('settings.model.unknownProvider');
+    return { provider, modelId, name: modelId, context: '', reasoning: false, images: false };
+  }
+  const { provider, id, model, name, label, thinking, images } = raw;
+  return {
+    raw,
+    provider: String(provider || t('settings.model.unknownProvider')),
+    modelId: String(id || model || name || ''),
+    name: String(name || label || id || model || t('settings.model.unnamed')),
+    context: formatTokensK(contextWindowOf(raw)),
+    reasoning: isSet(thinking),
+    images: isSet(images),
+  };
+}
+
+/** Earlier versions wrote the same number under other names. */
+export function contextWindowOf({ contextWindow, context, context_window }: JsonRecord): unknown {
+  return contextWindow ?? context ?? context_window;
+}
+
+export function isSet(flag: unknown): boolean {
+  return flag === true || flag === 'true';
+}
+
+export function providerGroups(
+  rows: readonly ModelRow[],
+  summaries: readonly ProviderSummary[],
+  language: Locale,
+): ProviderGroup[] {
+  return [...new Set(rows.map(({ provider }) => provider))]
+    .map((id) => {
+      const summary = summaries.find((candidate) => candidate.id === id);
+      const models = rows.filter(({ provider }) => provider === id);
+      return { id, name: summary?.name || id, models, ...(summary && { summary }) };
+    })
+    .sort((one, other) => one.name.localeCompare(other.name, language));
+}
+
+/** The groups with what matches of them. The name of a provider stands for all its models. */
+export function matchingGroups(
+  groups: readonly ProviderGroup[],
+  search: string,
+  ability: AbilityFilter,
+): ProviderGroup[] {
+  const wanted = search.trim().toLocaleLowerCase();
+  return groups
+    .map((group) => ({
+      ...group,
+      models: group.models.filter(
+        (model) =>
+          (ability === 'all' || model[ability]) &&
+          `${group.name} ${group.id} ${model.name}`.toLocaleLowerCase().includes(wanted),
+      ),
+    }))
+    .filter(({ models }) => models.length > 0);
+}

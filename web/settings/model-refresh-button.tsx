@@ -1,0 +1,61 @@
+import { useState } from 'react';
+import type { AvailableModel } from '../../contracts/model.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { Icon } from '../shared/icon.tsx';
+
+/**
+ * Looks for new models at every provider. One that can't be asked is told of below the button; the others' models come
+ * all the same.
+ */
+export function ModelRefreshButton({
+  sessionId,
+  ...refresh
+}: {
+  /** The agent of this conversation learns of the new models too. */
+  sessionId: string | undefined;
+  disabled: boolean;
+  onModels: (models: AvailableModel[]) => void | Promise<void>;
+  onBusy?: (isBusy: boolean) => void;
+}) {
+  // The message of one conversation must not stand below another.
+  return <RefreshButton key={sessionId} sessionId={sessionId} {...refresh} />;
+}
+
+function RefreshButton({ sessionId, disabled, onModels, onBusy }: Parameters<typeof ModelRefreshButton>[0]) {
+  const { t } = useTranslation();
+  const [isRunning, setRunning] = useState(false);
+  const [message, setMessage] = useState('');
+
+  async function refresh() {
+    setRunning(true);
+    onBusy?.(true);
+    setMessage('');
+    try {
+      const { models, errors } = await browserKernel.commands.platform.refreshModels(sessionId);
+      await onModels(models);
+      setMessage(errors.map(({ provider, message }) => (provider ? `${provider}: ${message}` : message)).join('\n'));
+    } catch (cause) {
+      setMessage(failureText(cause, t('model.error.list')));
+    } finally {
+      setRunning(false);
+      onBusy?.(false);
+    }
+  }
+
+  return (
+    <div className="model-refresh">
+      <Button variant="outline" disabled={disabled || isRunning} onClick={() => void refresh()}>
+        <Icon name="refresh" />
+        {t(isRunning ? 'model.refreshing' : 'model.refresh')}
+      </Button>
+      {message && (
+        <p className="alert" role="alert">
+          {message}
+        </p>
+      )}
+    </div>
+  );
+}

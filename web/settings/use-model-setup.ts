@@ -1,0 +1,221 @@
+import { useEffect, useRef, useState } from 'react';
+import type { ProviderSummary } from '../../contracts/model.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import type { DiscoveredModels } from '../runtime/platform-commands.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { LOCAL_MODEL_SERVICE_URLS } from '../shared/models.ts';
+import { detailsBody, type ModelDetails, NO_DETAILS } from './model-details.tsx';
+
+export type SetupMode = 'provider' | 'local' | 'custom';
+export type LocalPreset = keyof typeof LOCAL_MODEL_SERVICE_URLS;
+
+/** What stands in the fields of all three ways to connect a model. */
+export interface SetupDraft extends ModelDetails {
+  readonly provider: string;
+  readonly modelId: string;
+  readonly api: string;
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  readonly preset: LocalPreset;
+}
+
+const EMPTY_FIELDS = { ...NO_DETAILS, provider: '', modelId: '', baseUrl: '', apiKey: '' };
+const EMPTY_DRAFT: SetupDraft = { ...EMPTY_FIELDS, api: 'openai-responses', preset: 'other' };
+const KNOWN_SERVICES = ['ollama', 'lmstudio'] as const;
+
+export type ModelSetup = ReturnType<typeof useModelSetup>;
+
+/** The state behind the dialog that connects models. `onConfigured` gets the name of what was connected. */
+export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => void) {
+  const { t } = useTranslation();
+  const { platform } = browserKernel.commands;
+  const [mode, setMode] = useState<SetupMode>('provider');
+  const [draft, setDraft] = useState(EMPTY_DRAFT);
+  const [providers, setProviders] = useState<readonly ProviderSummary[]>([]);
+  const [isLoading, setLoading] = useState(false);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const [found, setFound] = useState<DiscoveredModels>();
+  const [isDetecting, setDetecting] = useState(false);
+  /** Rises with whatever makes the answer of an earlier detection meaningless. */
+  const detection = useRef(0);
+
+  const change = (changes: Partial<SetupDraft>) => setDraft((former) => ({ ...former, ...changes }));
+  const typedProvider = providers.find(({ id }) => id === draft.provider.trim().toLowerCase());
+
+  useEffect(() => {
+    forgetDetection();
+    if (!isOpen) return;
+    setMode('provider');
+    change({ apiKey: '' });
+    return loadProviders();
+  }, [isOpen]);
+
+  function loadProviders(): () => void {
+    let isWanted = true;
+    setError('');
+    setLoading(true);
+    platform
+      .getModelProviders()
+      .then((all) => {
+        if (!isWanted) return;
+        const listed = all.filter(({ authMethods }) => authMethods.includes('api_key'));
+        setProviders(listed);
+        setDraft((former) => {
+          const isKept = listed.some(({ id }) => id === former.provider);
+          return { ...former, provider: isKept ? former.provider : (listed[0]?.id ?? '') };
+        });
+      })
+      .catch((cause) => {
+        if (isWanted) setError(failureText(cause, t('model.error.providers')));
+      })
+      .finally(() => {
+        if (isWanted) setLoading(false);
+      });
+    return () => {
+      isWanted = false;
+    };
+  }
+
+  function forgetDetection() {
+    detection.current += 1;
+    setFound(undefined);
+    setDetecting(false);
+  }
+
+  function resetDetection() {
+    forgetDetection();
+    change({ modelId: '' });
+    setError('');
+  }
+
+  /** Runs one detection; what it gives counts only while nothing has been changed or asked since. */
+  async function detecting(look: () => Promise<Partial<SetupDraft> & { found?: DiscoveredModels }>) {
+    resetDetection();
+    const mine = detection.current;
+    setDetecting(true);
+    const answer = await look().catch((cause) => failureText(cause, t('model.local.error')));
+    if (detection.current !== mine) return;
+    setDetecting(false);
+    if (typeof answer === 'string') {
+      setError(answer);
+      return;
+    }
+    const { found: discovered, ...changes } = answer;
+    if (!discovered) return;
+    setFound(discovered);
+    change({ ...changes, baseUrl: discovered.baseUrl, modelId: discovered.models[0]?.id ?? '' });
+  }
+
+  function detect({ baseUrl, apiKey }: Pick<SetupDraft, 'baseUrl' | 'apiKey'> = draft) {
+    const key = apiKey.trim() ? { apiKey } : {};
+    void detecting(async () => ({ found: await platform.discoverLocalModels({ baseUrl, ...key }) }));
+  }
+
+  /** Looks where services listen unless somebody has changed it. To find none is no failure. */
+  function searchLocalServices() {
+    void detecting(async () => {
+      const answers = await Promise.all(
+        KNOWN_SERVICES.map((preset) =>
+          platform.discoverLocalModels({ baseUrl: LOCAL_MODEL_SERVICE_URLS[preset] }).then(
+            (service) => [{ preset, found: service }],
+            () => [],
+          ),
+        ),
+      );
+      const services = answers.flat();
+      return services.find((service) => service.found.models.length > 0) ?? services[0] ?? {};
+    });
+  }
+
+  function switchMode(next: SetupMode) {
+    if (next === mode) return;
+    resetDetection();
+    setMode(next);
+    const isLocalInvolved = next === 'local' || mode === 'local';
+    const { provider: _provider, modelId: _modelId, ...fields } = EMPTY_FIELDS;
+    change({
+      ...(isLocalInvolved && { ...fields, preset: 'other' }),
+      provider: next === 'provider' ? (providers[0]?.id ?? '') : '',
+    });
+    if (next === 'local') searchLocalServices();
+  }
+
+  async function save() {
+    setSaving(true);
+    setError('');
+    try {
+      if (mode === 'provider') {
+        const { name, id } = await platform.connectModelProvider(draft.provider, draft.apiKey);
+        change({ apiKey: '' });
+        onConfigured(name || id);
+      } else {
+        const { provider, api, modelId, baseUrl, apiKey } = draft;
+        // A custom service has no field for the maximum output: what stood in another one's is none of it.
+        const details = mode === 'custom' ? { ...draft, maxTokens: '' } : draft;
+        const body = { modelId, baseUrl, ...detailsBody(details), ...(apiKey.trim() && { apiKey }) };
+        const { reference } = await (mode === 'local'
+          ? platform.addLocalModel(body)
+          : platform.addModel({ ...body, provider, api }));
+        change(EMPTY_FIELDS);
+        onConfigured(reference);
+      }
+    } catch (cause) {
+      setError(failureText(cause, t(mode === 'provider' ? 'model.error.connect' : 'model.error.add')));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  /** The key of the typed provider is known already. */
+  const hasCredential = mode === 'custom' && typedProvider?.custom === true && typedProvider.connected;
+  return {
+    mode,
+    switchMode,
+    draft,
+    change,
+    providers,
+    isLoading,
+    reloadProviders: () => void loadProviders(),
+    isSaving,
+    error,
+    hasCredential,
+    isComplete: !isSaving && !isLoading && !isDetecting && isComplete(mode, draft, found, hasCredential),
+    save,
+    found,
+    isDetecting,
+    detect,
+    choosePreset(preset: LocalPreset) {
+      const baseUrl = LOCAL_MODEL_SERVICE_URLS[preset];
+      resetDetection();
+      change({ preset, baseUrl });
+      if (baseUrl) detect({ ...draft, baseUrl });
+    },
+    changeService(changes: Partial<Pick<SetupDraft, 'baseUrl' | 'apiKey'>>) {
+      resetDetection();
+      change(changes.baseUrl === undefined ? changes : { ...changes, preset: 'other' });
+    },
+    /** The address and the protocol of a service that the user has set up before come with its name. */
+    typeProvider(provider: string) {
+      const known = providers.find(({ id, custom }) => custom && id === provider.trim().toLowerCase());
+      change({
+        provider,
+        ...(known?.baseUrl && { baseUrl: known.baseUrl }),
+        ...(known?.api && { api: known.api }),
+      });
+    },
+  };
+}
+
+function isComplete(
+  mode: SetupMode,
+  { provider, apiKey, modelId, baseUrl }: SetupDraft,
+  found: DiscoveredModels | undefined,
+  hasCredential: boolean,
+): boolean {
+  if (mode === 'local') return found?.models.some(({ id }) => id === modelId) === true;
+  const hasKey = apiKey.trim() !== '';
+  if (!provider.trim()) return false;
+  return mode === 'provider' ? hasKey : Boolean(modelId.trim() && baseUrl.trim() && (hasKey || hasCredential));
+}

@@ -1,0 +1,81 @@
+import { useEffect, useState } from 'react';
+import type { AvailableModel, ProviderSummary } from '../../contracts/model.ts';
+import type { PlatformOverview } from '../../contracts/platform-overview.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { useStoreSelector } from '../shared/use-store.ts';
+import { type Operations, useOperations } from './use-operations.ts';
+
+export interface SettingsData {
+  readonly operations: Operations;
+  readonly login: { readonly configured: boolean; readonly enabled: boolean };
+  setLoginEnabled(enabled: boolean): void;
+  /** The last one that arrived, if any did. */
+  readonly overview: PlatformOverview | undefined;
+  setOverview(overview: PlatformOverview): void;
+  readonly isOverviewLoading: boolean;
+  readonly models: readonly AvailableModel[];
+  setModels(models: readonly AvailableModel[]): void;
+  readonly providers: readonly ProviderSummary[];
+  setProviders(providers: readonly ProviderSummary[]): void;
+  readonly areModelsLoading: boolean;
+}
+
+/**
+ * What the settings page shows of the host. Each answer is shown as it comes, whatever becomes of the others; all are
+ * read again when another conversation comes into view, and when the host's data has become ready.
+ */
+export function useSettingsData(session: ConversationView | undefined): SettingsData {
+  const { t } = useTranslation();
+  const operations = useOperations();
+  const [login, setLogin] = useState({ configured: false, enabled: false });
+  const [overview, setOverview] = useState<PlatformOverview>();
+  const [models, setModels] = useState<readonly AvailableModel[]>([]);
+  const [providers, setProviders] = useState<readonly ProviderSummary[]>([]);
+  const [isOverviewLoading, setOverviewLoading] = useState(true);
+  const [areModelsLoading, setModelsLoading] = useState(true);
+  const dataState = useStoreSelector(browserKernel.stores.runtime, ({ health }) => health?.dataState);
+  const { setError } = operations;
+  const sessionId = session?.id;
+
+  useEffect(() => {
+    const { platform } = browserKernel.commands;
+    let isShown = true;
+    async function read<Answer>(request: Promise<Answer>, take: (answer: Answer) => void): Promise<void> {
+      try {
+        const answer = await request;
+        if (isShown) take(answer);
+      } catch (cause) {
+        if (isShown) setError(failureText(cause, t('settings.error.partial')));
+      }
+    }
+    setError('');
+    setOverviewLoading(true);
+    setModelsLoading(true);
+    void read(platform.getAuth(), setLogin);
+    void read(platform.getOverview(), setOverview).then(() => isShown && setOverviewLoading(false));
+    void Promise.all([
+      read(platform.getAvailableModels(sessionId), setModels),
+      read(platform.getModelProviders(), setProviders),
+    ]).then(() => isShown && setModelsLoading(false));
+    return () => {
+      isShown = false;
+    };
+  }, [sessionId, dataState, setError]);
+
+  return {
+    operations,
+    login,
+    setLoginEnabled: (enabled) => setLogin((former) => ({ ...former, enabled })),
+    overview,
+    setOverview,
+    isOverviewLoading,
+    models,
+    setModels,
+    providers,
+    setProviders,
+    areModelsLoading,
+  };
+}
