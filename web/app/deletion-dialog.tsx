@@ -19,7 +19,7 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
       onConfirm={() => void deletion.confirm()}
     >
       <code>{workspace.path}</code>
-      <label className="check">
+      <label className="check-field">
         <input
           type="checkbox"
           checked={input.stopCurrent === true}
