@@ -1,4 +1,5 @@
 import { asRecord, type JsonRecord } from './common.ts';
+import { contentText } from './content-text.ts';
 import type { ContractDiagnostic, ParseResult } from './diagnostic.ts';
 import {
   complete,
@@ -290,16 +291,10 @@ export function restoreCanvasContextMessage(entry: JsonRecord): JsonRecord {
   const message = asRecord(entry.message);
   if (message?.role !== 'user' || Object.hasOwn(message, 'canvasContextIds')) return entry;
   const { content } = message;
-  const canvasContextIds = attachedContextIds(messageText(content));
+  const canvasContextIds = attachedContextIds(contentText(content));
   if (canvasContextIds.length === 0) return entry;
   const restored = Array.isArray(content) ? content.map(stripTextBlock) : stripCanvasContextPrompt(String(content));
   return { ...entry, message: { ...message, content: restored, canvasContextIds } };
-}
-
-function messageText(content: unknown): string {
-  if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
-  const blocks = content.map(asRecord).filter((block) => block?.type === 'text');
-  return blocks.map((block) => (typeof block?.text === 'string' ? block.text : '')).join('\n');
 }
 
 function attachedContextIds(message: string): string[] {

@@ -1,4 +1,5 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { contentText } from '../../contracts/content-text.ts';
 
 /** How a conversation is named after what was said in it. */
 
@@ -13,10 +14,7 @@ export function isGenericSessionName(name: string): boolean {
 
 /** A short title for a message; nothing when there are no words in it. */
 export function titleFromMessageContent(content: unknown): string | undefined {
-  if (typeof content === 'string') return titleOf(content);
-  if (!Array.isArray(content)) return undefined;
-  const blocks = content.map(asRecord).filter((block) => block?.type === 'text');
-  return titleOf(blocks.map((block) => (typeof block?.text === 'string' ? block.text : '')).join('\n'));
+  return titleOf(contentText(content));
 }
 
 function titleOf(text: string): string | undefined {
