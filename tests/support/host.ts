@@ -94,10 +94,16 @@ export async function startHost(options: HostOptions = {}): Promise<TestHost> {
   };
 }
 
-/** For a host that may refuse to start: nothing is awaited but what the test asks for. */
-export function launchHost(options: HostOptions = {}) {
-  const home = options.home ?? mkdtempSync(join(tmpdir(), 'orbanquel-host-'));
+/** Removed at the end of the test file, and so is every process that was started with its environment. */
+export function createHome(): string {
+  const home = mkdtempSync(join(tmpdir(), 'orbanquel-host-'));
   homes.add(home);
+  for (const name of ['data', 'coordination', 'agent']) mkdirSync(join(home, name), { recursive: true });
+  return home;
+}
+
+/** For a program that finds all its data in this home; `changes` as in `HostOptions.env`. */
+export function homeEnvironment(home: string, changes: HostOptions['env'] = {}): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = {
     ...withoutHostVariables(process.env),
     HOME: home,
@@ -105,11 +111,16 @@ export function launchHost(options: HostOptions = {}) {
     BRELK_RUNTIME_COORDINATION_DIR: join(home, 'coordination'),
     PI_CODING_AGENT_DIR: join(home, 'agent'),
     [MARKER]: RUN_ID,
-    ...(options.isDesktop && DESKTOP_ENVIRONMENT),
-    ...options.env,
+    ...changes,
   };
   for (const name of Object.keys(environment)) if (environment[name] === undefined) delete environment[name];
-  for (const name of ['data', 'coordination', 'agent']) mkdirSync(join(home, name), { recursive: true });
+  return environment;
+}
+
+/** For a host that may refuse to start: nothing is awaited but what the test asks for. */
+export function launchHost(options: HostOptions = {}) {
+  const home = options.home ?? createHome();
+  const environment = homeEnvironment(home, { ...(options.isDesktop && DESKTOP_ENVIRONMENT), ...options.env });
 
   // The host ends by itself when this process is killed.
   const parameters = ['--port', '0', '--ready-json', '--parent-pid', String(process.pid)];

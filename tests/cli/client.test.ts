@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type ModelServer, type Script, startModelServer } from '../model-server/model-server.ts';
+import { useModel } from '../support/conversations.ts';
+import { createHome, eventually, homeEnvironment, processesLeft } from '../support/host.ts';
+
+const CLIENT = fileURLToPath(new URL('../../bin/orbanquel', import.meta.url));
+const ENDLESS = { text: 'On and on. ', piecesPerSecond: 50, isEndless: true };
+
+let server: ModelServer;
+let home: string;
+
+beforeAll(async () => {
+  server = await startModelServer([]);
+  home = createHome();
+  useModel({ home }, server.baseUrl);
+});
+afterAll(() => server.close());
+
+/** Runs the client as a shell does: in a process group of its own, to which Ctrl-C goes. */
+function startClient(
+  parameters: string[],
+  { script = [], env = {} }: { script?: Script; env?: NodeJS.ProcessEnv } = {},
+) {
+  server.play(script);
+  const child = spawn(process.execPath, [CLIENT, ...parameters], {
+    cwd: home,
+    env: homeEnvironment(home, env),
+    detached: true,
+  });
+  const output = { stdout: '', stderr: '' };
+  child.stdout.setEncoding('utf8').on('data', (text) => {
+    output.stdout += text;
+  });
+  child.stderr.setEncoding('utf8').on('data', (text) => {
+    output.stderr += text;
+  });
+  const ended = new Promise<{ status: number | null; stdout: string; stderr: string }>((resolve) => {
+    child.on('close', (status) => resolve({ status, ...output }));
+  });
+  return {
+    output,
+    ended,
+    type: (line: string) => child.stdin.write(`${line}\n`),
+    endInput: () => child.stdin.end(),
+    pressCtrlC: () => process.kill(-(child.pid ?? Number.NaN), 'SIGINT'),
+  };
+}
+
+test('a script gets the answer, the events as they come, or the reason why there is none', async () => {
+  const plain = await startClient(['-p', 'How many?'], { script: [{ text: 'Twelve.' }] }).ended;
+  expect(plain).toMatchObject({ status: 0, stdout: 'Twelve.\n' });
+
+  const streaming = startClient(['-p', '--jsonl', 'How many?'], { script: [ENDLESS] });
+  await eventually('an event of the answer', () => streaming.output.stdout.includes('"text_delta"'));
+  streaming.pressCtrlC();
+  const { status, stdout, stderr } = await streaming.ended;
+  const lines = stdout
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+  expect([status, stderr, lines.at(-1)]).toEqual([0, '', expect.objectContaining({ type: 'result' })]);
+
+  const script = [{ status: 401, error: 'Incorrect API key provided: sk-1234567890' }];
+  const refused = await startClient(['-p', '--json', 'How many?'], { script }).ended;
+  expect(refused).toMatchObject({ status: 1, stdout: '' });
+  expect(refused.stderr).toMatch(/^orbanquel: .*401.*Incorrect API key/);
+  expect(refused.stderr).not.toContain('sk-1234567890');
+});
+
+test('nothing of a run that was broken off is taken for the next one', async () => {
+  const client = startClient([], {
+    script: [ENDLESS, { text: 'Second.' }, { status: 400, error: 'Too bad' }],
+    env: { ORBANQUEL_AGENT_RESPONSE_TIMEOUT_SECONDS: '3' },
+  });
+  for (const line of ['first', 'second', '', 'third', '/modules']) client.type(line);
+  client.endInput();
+  const { status, stdout, stderr } = await client.ended;
+  expect(stdout).toMatch(/^你> (On and on. )+.*\n你> Second\.\n你> 你> 你> \(none\)\n你> \n$/);
+  expect(stderr).toMatch(/\n\nAgent response timed out\n.*Too bad\n$/);
+  expect(status).toBe(0);
+});
+
+test('Ctrl-C stops the agent first, then the client, and leaves nothing behind', async () => {
+  const client = startClient([], { script: [ENDLESS] });
+  client.type('Begin');
+  await eventually('an answer', () => client.output.stdout.includes('On and on'));
+  client.pressCtrlC();
+  await eventually('the next prompt', () => client.output.stdout.endsWith('你> '));
+  client.pressCtrlC();
+  expect(await client.ended).toMatchObject({ status: 130 });
+  expect(processesLeft()).toEqual([]);
+});
+
+test('lists the modules that can be chosen', async () => {
+  const { stdout } = await startClient(['modules', 'list', '--json']).ended;
+  const { modules } = JSON.parse(stdout) as { modules: { id: string }[] };
+  expect(modules).toHaveLength(14);
+});
