@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
@@ -52,7 +52,8 @@ export class ModuleInstaller {
     if (basename(manifestPath) !== 'manifest.json' || !isFile(manifestPath)) {
       throw new Failure('A module source must be a directory containing manifest.json');
     }
-    const packageRoot = dirname(manifestPath);
+    // Copied through a link, the package itself would become one.
+    const packageRoot = realpathSync(dirname(manifestPath));
     const manifest = readManifest(manifestPath);
     await validateModulePackage(packageRoot, manifest);
     assertInstallable(this.modulesDir, manifest);

@@ -14,7 +14,7 @@ export interface HostToolOptions {
   contractFile: string;
   /** Below `/api/internal/`. */
   route: string;
-  /** Runs before the call and may add members to its input, or end it with a failure. */
+  /** Runs before the call and gives members to add to its input, or the failure that ends it. */
   prepare?: (call: ToolCall, send: SendToHost) => Promise<HostAnswer>;
   /** Members of the details beside those of the answer. */
   details?: (answer: JsonRecord) => JsonRecord;
@@ -31,8 +31,15 @@ export function registerHostTool(host: ExtensionHost, service: ToolService, opti
     const send: SendToHost = (route, input) => callHost(service, route, envelope(contract, call, input), call.signal);
     const prepared = (await options.prepare?.(call, send)) ?? { ok: true, body: {} };
     const answer = prepared.ok ? await send(options.route, { ...call.input, ...prepared.body }) : prepared;
-    return answer.ok ? success(contract, answer.body, options) : failed(service, call, answer.failure);
+    if (answer.ok) return success(contract, answer.body, options);
+    // What was reserved can still be asked for when the connection broke.
+    const operation = prepared.ok ? operationOf(prepared.body) : {};
+    return failed(service, call, { ...operation, ...answer.failure });
   });
+}
+
+function operationOf({ operationId }: JsonRecord): Pick<HostFailure, 'operationId'> {
+  return typeof operationId === 'string' ? { operationId } : {};
 }
 
 function envelope({ contractVersion }: ToolInterfaceContract, { id }: ToolCall, input: JsonRecord): JsonRecord {

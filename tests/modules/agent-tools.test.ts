@@ -68,7 +68,7 @@ test('the agent finds its tools, asks the user and shows a map, and the host see
   const results = talk.events().filter(({ type }) => type === 'tool_execution_end');
   const details = results.map(({ result }) => (result as JsonRecord).details);
   expect(details).toMatchObject([
-    { action: 'discover', modules: [{ moduleId: GEO }, {}] },
+    { action: 'discover', modules: [{ moduleId: GEO }] },
     { action: 'enable', moduleId: GEO },
     { kind: 'brelk-geo-resource', resource: { featureCount: 1, bounds: [121, 30, 121, 30] } },
     { status: 'answered', answer: 'A' },

@@ -13,12 +13,9 @@ const activate: ActivateExtension = (host) => {
     contractFile: 'tool-contract.json',
     route: 'spatial/analyze',
     /** Reserves the operation, so that its id is known should the connection break during the long call. */
-    async prepare({ input, progress }, send) {
+    async prepare({ input }, send) {
       const reserved = await send('spatial/prepare', input);
-      if (!reserved.ok) return reserved;
-      const { operationId } = reserved.body;
-      progress({ content: [{ type: 'text', text: `operationId: ${operationId}` }] });
-      return { ok: true, body: { operationId } };
+      return reserved.ok ? { ok: true, body: { operationId: reserved.body.operationId } } : reserved;
     },
   });
   registerHostTool(host, SERVICE, { contractFile: 'execution-contract.json', route: 'spatial/execution' });

@@ -37,9 +37,10 @@ const activate: ActivateExtension = (host) => {
 
   const actions: Record<string, (input: { query?: string; moduleId?: string }) => object> = {
     discover({ query = '' }) {
-      const found = findModules(modules, query);
-      // Nothing found may also mean another language or another word.
-      return { modules: (found.length > 0 ? found : modules).map(summary) };
+      const useful = modules.filter((module) => module.skills.length > 0 || toolsOf(module).length > 0);
+      const found = findModules(useful, query);
+      // Nothing found may also mean another word for it.
+      return { modules: (found.length > 0 ? found : useful).map(summary) };
     },
     inspect({ moduleId }) {
       const module = moduleOf(modules, moduleId);
