@@ -78,15 +78,18 @@ class TerminalSession {
     const { model, modules, directory, sessionId } = conversation;
     const reader = new LineReader(() => this.interrupt());
     this.reader = reader;
-    for (let line = await reader.next(); line !== undefined; line = await reader.next()) {
-      const text = line.trim();
-      if (text === '/exit') break;
-      if (text === '/abort') await rpc(this.host, { type: 'abort', sessionId });
-      else if (text === '/modules') console.log(modules.map(selectionLabel).join('\n') || '(none)');
-      else if (text === '/status') console.log(`Model: ${model}\nWorkspace: ${directory}`);
-      else if (text) await this.say(conversation, text).catch((error) => console.error(messageOf(error)));
+    try {
+      for (let line = await reader.next(); line !== undefined; line = await reader.next()) {
+        const text = line.trim();
+        if (text === '/exit') break;
+        if (text === '/abort') await rpc(this.host, { type: 'abort', sessionId });
+        else if (text === '/modules') console.log(modules.map(selectionLabel).join('\n') || '(none)');
+        else if (text === '/status') console.log(`Model: ${model}\nWorkspace: ${directory}`);
+        else if (text) await this.say(conversation, text).catch((error) => console.error(messageOf(error)));
+      }
+    } finally {
+      reader.close();
     }
-    reader.close();
   }
 
   private async say({ sessionId }: CliConversation, text: string): Promise<void> {
