@@ -95,8 +95,7 @@ export async function startHost(options: HostOptions = {}): Promise<TestHost> {
 }
 
 /** Removed at the end of the test file, and so is every process that was started with its environment. */
-export function createHome(): string {
-  const home = mkdtempSync(join(tmpdir(), 'orbanquel-host-'));
+export function createHome(home: string = mkdtempSync(join(tmpdir(), 'orbanquel-host-'))): string {
   homes.add(home);
   for (const name of ['data', 'coordination', 'agent']) mkdirSync(join(home, name), { recursive: true });
   return home;
@@ -119,7 +118,7 @@ export function homeEnvironment(home: string, changes: HostOptions['env'] = {}):
 
 /** For a host that may refuse to start: nothing is awaited but what the test asks for. */
 export function launchHost(options: HostOptions = {}) {
-  const home = options.home ?? createHome();
+  const home = createHome(options.home);
   const environment = homeEnvironment(home, { ...(options.isDesktop && DESKTOP_ENVIRONMENT), ...options.env });
 
   // The host ends by itself when this process is killed.
