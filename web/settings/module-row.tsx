@@ -84,7 +84,8 @@ function Contributions({ module: { skills, extensions, nativeRuntimes, assets } 
   );
 }
 
-function moduleStatus({ enabled, assets }: OverviewModule, activeKinds: ReadonlySet<ModuleAsset['kind']>) {
+/** What the user has to know of a module first. */
+export function moduleStatus({ enabled, assets }: OverviewModule, activeKinds: ReadonlySet<ModuleAsset['kind']>) {
   if (!enabled) return 'disabled';
   if (assets.some(({ active }) => active)) return 'active';
   const unconfigured = assets.filter(({ configured }) => !configured);
