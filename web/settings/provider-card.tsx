@@ -1,4 +1,5 @@
 import { type MouseEvent, useState } from 'react';
+import { StatusChip } from '../capabilities/status-chip.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from '../shared/button.tsx';
 import { ContextMenu } from '../sidebar/context-menu.tsx';
@@ -33,16 +34,16 @@ export function ProviderCard({ group, ...actions }: ModelActions & { group: Prov
             {t(source)} · {t(credential)}
           </p>
         </div>
-        <span className="status-chip" data-state="ready">
-          {t('settings.providerConnected')}
-        </span>
-        <small>{t('settings.modelCount', { count: models.length })}</small>
-        {(summary?.custom || summary?.credentialStored) && (
-          <ProviderMenu
-            removal={{ kind: summary.custom ? 'deleteProvider' : 'disconnectProvider', provider: id, name }}
-            {...actions}
-          />
-        )}
+        <div className="provider-state">
+          <StatusChip state="ready">{t('settings.providerConnected')}</StatusChip>
+          <small>{t('settings.modelCount', { count: models.length })}</small>
+          {(summary?.custom || summary?.credentialStored) && (
+            <ProviderMenu
+              removal={{ kind: summary.custom ? 'deleteProvider' : 'disconnectProvider', provider: id, name }}
+              {...actions}
+            />
+          )}
+        </div>
       </header>
       <ul>
         {models.map((model) => (
