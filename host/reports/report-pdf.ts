@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Browser, LaunchOptions } from 'playwright-core';
 import { askDesktopShell, type DesktopMessageChannel, desktopMessageChannel } from '../desktop-messages.ts';
+import { childEnvironment } from '../util/child-environment.ts';
 import { documentHtml } from './print-document.ts';
 
 /** Prints a report to an A4 PDF: in the desktop shell when it started this host, else in an installed browser. */
@@ -30,7 +31,15 @@ async function printInDesktopShell(channel: DesktopMessageChannel, title: string
 
 async function printInBrowser(html: string): Promise<Uint8Array> {
   const { chromium } = await import('playwright-core');
-  const browser = await chromium.launch({ ...installedBrowser(), timeout: PRINT_TIMEOUT_MS });
+  const browser = await chromium.launch({
+    ...installedBrowser(),
+    timeout: PRINT_TIMEOUT_MS,
+    env: childEnvironment(),
+    // The host stops in its own order; the library would end the process as soon as its browser is gone.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  });
   let timer: NodeJS.Timeout | undefined;
   try {
     return await Promise.race([

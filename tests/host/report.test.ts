@@ -1,9 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startHost } from '../support/host.ts';
+import { programFile } from '../../scripts/programs.mjs';
+import { createHome, eventually, processesLeft, startHost } from '../support/host.ts';
 
 test('prints a report that neither runs scripts nor reaches the network, and hands it out once', async () => {
   const seen: (string | undefined)[] = [];
@@ -32,4 +35,30 @@ test('prints a report that neither runs scripts nor reaches the network, and han
   expect(seen).toEqual([]);
   expect((await host.request(url)).status).toBe(404);
   listener.close();
+  await host.stop();
+});
+
+test('the browser gets no credentials, and does not keep the host from stopping in order', async () => {
+  const home = createHome();
+  const browser = join(home, 'browser');
+  const seen = join(home, 'seen');
+  // Holds how often the password stands in the environment.
+  const note = `env | grep -c secret-pass > '${seen}.part'\nmv '${seen}.part' '${seen}'`;
+  writeFileSync(browser, `#!/bin/sh\n${note}\nexec '${programFile('browser')}' "$@"\n`);
+  chmodSync(browser, 0o755);
+  const host = await startHost({
+    home,
+    env: { BRELK_BROWSER_CHANNEL: browser, BRELK_USER: 'li', BRELK_PASS: 'secret-pass' },
+  });
+  await host.isReady();
+  const headers = { Authorization: `Basic ${Buffer.from('li:secret-pass').toString('base64')}` };
+  const answer = host
+    .request('/api/reports/pdf', { method: 'POST', headers, body: { title: 'A', html: 'B' } })
+    .catch(() => {});
+  await eventually('the browser starts', () => existsSync(seen));
+  expect(readFileSync(seen, 'utf8')).toBe('0\n');
+  host.process.kill('SIGINT');
+  expect(await host.ended()).toBe(0);
+  await answer;
+  await eventually('the browser is gone', () => processesLeft().length === 0);
 });
