@@ -54,11 +54,13 @@ test('the browser gets no credentials, and does not keep the host from stopping 
   const headers = { Authorization: `Basic ${Buffer.from('li:secret-pass').toString('base64')}` };
   const answer = host
     .request('/api/reports/pdf', { method: 'POST', headers, body: { title: 'A', html: 'B' } })
-    .catch(() => {});
+    .then(({ status }) => status)
+    .catch(() => 'cut');
   await eventually('the browser starts', () => existsSync(seen));
   expect(readFileSync(seen, 'utf8')).toBe('0\n');
   host.process.kill('SIGINT');
   expect(await host.ended()).toBe(0);
-  await answer;
+  // The host gives work that has begun a moment to end; a failure would mean that the signal hit the browser.
+  expect([200, 'cut']).toContain(await answer);
   await eventually('the browser is gone', () => processesLeft().length === 0);
 });
