@@ -1,12 +1,13 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
-import type { Deletion, PendingDeletion } from './use-deletion.ts';
+import { useStore } from '../shared/use-store.ts';
+import type { Deletion, PendingDeletion } from './deletion.ts';
 
 export function DeletionDialog({ deletion }: { deletion: Deletion }) {
   const { t } = useTranslation();
-  const { pending, error, isBusy } = deletion;
+  const pending = useStore(deletion.pending);
   if (!pending) return null;
-  const { workspace, record, input } = pending;
+  const { workspace, record, input, isBusy, error } = pending;
   const texts = textsOf(pending);
   return (
     <ConfirmationDialog
