@@ -13,7 +13,6 @@ import type { AnswerSink } from './wire/protocol.ts';
 const SHORTEST_PAUSE_MS = 40;
 /** Keeps the updates of a very long answer below some 2.5 million characters a second. */
 const CHARACTERS_A_MS = 2_500;
-const LONGEST_CALL_ID = 200;
 
 /** Where the pieces go that wait for the next update: a text, a reasoning, or one tool call's arguments. */
 type Channel = 'text_delta' | 'thinking_delta' | number;
@@ -21,7 +20,6 @@ type Channel = 'text_delta' | 'thinking_delta' | number;
 export class AnswerBuilder implements AnswerSink {
   readonly message: AssistantMessage;
   private readonly announce: (event: JsonRecord) => void;
-  private readonly claimCallId: (wanted: string | undefined) => string;
   /** The tool calls by the index that the server gives them, each with the JSON text of its arguments. */
   private readonly calls = new Map<number, { part: ToolCallPart; argumentText: string }>();
   private pending: { channel: Channel; delta: string } | undefined;
@@ -29,15 +27,9 @@ export class AnswerBuilder implements AnswerSink {
   private length = 0;
   private hasBegun = false;
 
-  /** `claimCallId` gives a call its id: the wanted one, or another when that is taken or unfit. */
-  constructor(
-    message: AssistantMessage,
-    announce: (event: JsonRecord) => void,
-    claimCallId: (wanted: string | undefined) => string,
-  ) {
+  constructor(message: AssistantMessage, announce: (event: JsonRecord) => void) {
     this.message = message;
     this.announce = announce;
-    this.claimCallId = claimCallId;
   }
 
   /** Announces the start of the message, unless its first piece has done so. */
@@ -70,9 +62,8 @@ export class AnswerBuilder implements AnswerSink {
     if (!call) {
       this.flush();
       this.begin();
-      const id = this.claimCallId(delta.id);
-      const part: ToolCallPart = { type: 'toolCall', id, name: delta.name ?? '', arguments: {} };
-      if (delta.id !== undefined && delta.id !== id && !this.hasServerId(delta.id)) part.serverId = delta.id;
+      const part: ToolCallPart = { type: 'toolCall', id: newCallId(), name: delta.name ?? '', arguments: {} };
+      if (delta.id !== undefined && !this.hasServerId(delta.id)) part.serverId = delta.id;
       call = { part, argumentText: '' };
       this.calls.set(index, call);
       this.message.content.push(part);
@@ -128,7 +119,7 @@ export class AnswerBuilder implements AnswerSink {
   }
 
   private hasServerId(id: string): boolean {
-    return [...this.calls.values()].some(({ part }) => (part.serverId ?? part.id) === id);
+    return [...this.calls.values()].some(({ part }) => part.serverId === id);
   }
 
   private callMembers(part: ToolCallPart): JsonRecord {
@@ -140,20 +131,12 @@ export class AnswerBuilder implements AnswerSink {
   }
 }
 
-/** Hands out the ids of tool calls. Hosts replay or refuse a call whose id they have seen, and servers repeat theirs. */
-export class CallIds {
-  private readonly used: Set<string>;
-
-  constructor(used: Iterable<string>) {
-    this.used = new Set(used);
-  }
-
-  claim(wanted: string | undefined): string {
-    const isFree = wanted !== undefined && wanted.length <= LONGEST_CALL_ID && !this.used.has(wanted);
-    const id = isFree ? wanted : `call_${randomUUID()}`;
-    this.used.add(id);
-    return id;
-  }
+/**
+ * The host replays or refuses a call whose id it has seen, and model servers repeat theirs. Some servers take no more than
+ * 40 characters back.
+ */
+function newCallId(): string {
+  return `call_${randomUUID().replaceAll('-', '')}`;
 }
 
 /** Tools without arguments are called with an empty text by some servers. */

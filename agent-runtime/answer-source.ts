@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../contracts/common.ts';
-import { AnswerBuilder, CallIds } from './answer-builder.ts';
+import { AnswerBuilder } from './answer-builder.ts';
 import { planCompaction, summarise } from './compaction.ts';
 import type { History } from './history.ts';
 import type { MessageLog } from './message-log.ts';
-import { type AssistantMessage, messageOf, type StopReason, toolCallsOf, type Usage } from './messages.ts';
-import type { UsableModel } from './model-catalogue.ts';
+import type { AssistantMessage, StopReason, Usage } from './messages.ts';
+import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { type Compaction, contextMessages, contextTokens, estimateTokens } from './model-context.ts';
 import type { ModelSelection } from './model-selection.ts';
 import type { Answer, ToolRunner } from './tool-runner.ts';
@@ -18,7 +18,6 @@ const MAX_RETRIES = 3;
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
 const COMPACT_AT_SHARE = 0.8;
-const SHORTEST_OUTPUT_LIMIT = 1_000;
 
 export interface AnswerParts {
   history: History;
@@ -38,15 +37,12 @@ export class AnswerSource {
   isCompacting = false;
   autoCompaction = true;
   private readonly parts: AnswerParts;
-  private readonly callIds: CallIds;
   /** The answer that is coming in, and the model that gives it or gave the last one. */
   private answering: AnswerBuilder | undefined;
   private model: UsableModel | undefined;
 
   constructor(parts: AnswerParts) {
     this.parts = parts;
-    const answers = parts.history.entries.map(messageOf).filter((message) => message?.role === 'assistant');
-    this.callIds = new CallIds(answers.flatMap((message) => toolCallsOf(message).map((call) => call.id)));
   }
 
   /** Throws with the reason when there is no model to ask. */
@@ -132,7 +128,7 @@ export class AnswerSource {
       if (event.type === 'message_start') begins();
       this.parts.announce(event);
     };
-    return new AnswerBuilder(message, announce, (wanted) => this.callIds.claim(wanted));
+    return new AnswerBuilder(message, announce);
   }
 
   private storeAnswer(
@@ -165,19 +161,13 @@ export class AnswerSource {
     return {
       model: model.record,
       apiKey: model.apiKey,
-      outputLimit: this.outputLimit(model),
+      outputLimit: outputLimitOf(model, this.contextTokens()),
       thinkingLevel: this.parts.models.level,
       system: this.parts.systemPrompt(),
       messages: contextMessages(this.parts.history.entries, (part) => this.parts.log.pictureData(part), seesPictures),
       tools: this.activeTools(),
       signal,
     };
-  }
-
-  /** Some servers refuse a request whose longest answer would not fit into what is left of the window. */
-  private outputLimit({ record, outputLimit }: UsableModel): number | undefined {
-    const left = record.contextWindow - this.contextTokens() - SHORTEST_OUTPUT_LIMIT;
-    return outputLimit === undefined ? undefined : Math.min(outputLimit, Math.max(SHORTEST_OUTPUT_LIMIT, left));
   }
 
   private activeTools(): ModelRequest['tools'] {
@@ -196,8 +186,7 @@ export class AnswerSource {
   private async compactWhenFull(signal: AbortSignal): Promise<boolean> {
     const window = this.nextModel().record.contextWindow;
     if (signal.aborted || !this.autoCompaction || this.contextTokens() < window * COMPACT_AT_SHARE) return false;
-    await this.tryToCompact(signal, window);
-    return true;
+    return this.tryToCompact(signal, window);
   }
 
   /** A context that can't be made shorter is sent as it is: the server's own answer says best what is wrong. */
@@ -221,7 +210,7 @@ export class AnswerSource {
     this.isCompacting = true;
     announce({ type: 'compaction_start' });
     try {
-      const summary = await summarise(plan.transcript, this.nextModel(), signal);
+      const summary = await summarise(plan, this.nextModel(), signal);
       const compaction: Compaction = { summary, firstKeptId: plan.firstKeptId, tokensBefore };
       history.append('compaction', { ...compaction });
       result = { estimatedTokensAfter: this.contextTokens() };

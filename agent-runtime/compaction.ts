@@ -1,6 +1,6 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { type Message, messageOf, partsOf } from './messages.ts';
-import type { UsableModel } from './model-catalogue.ts';
+import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { entryTokens, estimateTokens, sinceCompaction } from './model-context.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 
@@ -10,6 +10,8 @@ export interface CompactionPlan {
   firstKeptId: string;
   /** What the model is asked to summarise. */
   transcript: string;
+  /** The user's latest message, when it does not stay: a long task must not drift with every summary of it. */
+  task: string | undefined;
 }
 
 /** The part of the window that recent rows may keep for themselves. */
@@ -38,7 +40,13 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
     lines.unshift(line);
   }
   if (summary !== undefined) lines.unshift(`Summary of what came before:\n${summary}`);
-  return { firstKeptId: first.id, transcript: lines.join('\n\n') };
+  const lastQuestion = entries.findLast((entry) => messageOf(entry)?.role === 'user');
+  const task = lastQuestion && !kept.includes(lastQuestion, firstKept) ? messageOf(lastQuestion) : undefined;
+  return {
+    firstKeptId: first.id,
+    transcript: lines.join('\n\n'),
+    task: task && shorten(textOf(task), Math.min(LONGEST_MESSAGE, contextWindow * KEPT_SHARE)),
+  };
 }
 
 /**
@@ -62,12 +70,16 @@ function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): numbe
   return entries.findLastIndex((entry) => messageOf(entry)?.role === 'user');
 }
 
-export async function summarise(transcript: string, model: UsableModel, signal: AbortSignal): Promise<string> {
+export async function summarise(
+  { transcript, task }: CompactionPlan,
+  model: UsableModel,
+  signal: AbortSignal,
+): Promise<string> {
   let summary = '';
   const request: ModelRequest = {
     model: model.record,
     apiKey: model.apiKey,
-    outputLimit: model.outputLimit,
+    outputLimit: outputLimitOf(model, estimateTokens(COMPACTION_PROMPT + transcript)),
     thinkingLevel: 'off',
     system: COMPACTION_PROMPT,
     messages: [{ role: 'user', content: transcript, timestamp: 0 }],
@@ -82,7 +94,7 @@ export async function summarise(transcript: string, model: UsableModel, signal: 
     toolCall: () => {},
   });
   if (summary.trim() === '') throw new Error('The model gave no summary');
-  return summary;
+  return task === undefined ? summary : `${summary}\n\nThe user's latest message, word for word:\n\n${task}`;
 }
 
 function transcriptLine(message: Message): string {

@@ -53,7 +53,8 @@ export function startConversation(parameters: readonly string[]): void {
     options = parseCommandLine(parameters);
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);
-    process.exit(1);
+    process.exitCode = 1;
+    return;
   }
 
   const started = build(options, output);

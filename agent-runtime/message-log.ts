@@ -6,7 +6,7 @@ import { INTERRUPTED, openToolCalls } from './model-context.ts';
 import { failedOutput } from './toolbox.ts';
 import { limitOutput } from './tools/output-limit.ts';
 
-/** Characters of Base64 in one message; rows and events must stay small. */
+/** Bytes of Base64 in one message, and of its details; rows and events must stay small. */
 const LONGEST_PICTURES = 1024 * 1024;
 const LONGEST_DETAILS = 2 * 1024 * 1024;
 
@@ -73,7 +73,7 @@ export class MessageLog {
   /** The output in the form in which it can be stored and sent. */
   fitOutput(output: ToolOutput): ToolOutput {
     const content = this.withSmallPictures(limitOutput(output.content));
-    if (output.details !== undefined && (JSON.stringify(output.details)?.length ?? 0) > LONGEST_DETAILS) {
+    if (output.details !== undefined && Buffer.byteLength(JSON.stringify(output.details) ?? '') > LONGEST_DETAILS) {
       return { ...failedOutput('The result is too large to be passed on'), content };
     }
     return { ...output, content };

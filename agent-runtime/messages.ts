@@ -40,7 +40,7 @@ export interface ToolCallPart {
   id: string;
   name: string;
   arguments: JsonRecord;
-  /** The server's own id of the call, where it could not serve as `id`. */
+  /** The server's own id of the call, unless it gave none or the same to another call of the answer. */
   serverId?: string;
 }
 

@@ -42,6 +42,7 @@ export interface UsableModel extends ProvidedModel {
 
 const DEFAULT_CONTEXT_WINDOW = 128_000;
 const DEFAULT_MAX_TOKENS = 16_384;
+const SHORTEST_OUTPUT_LIMIT = 1_000;
 
 export function catalogueFiles(agentDirectory: string): CatalogueFiles {
   return {
@@ -140,6 +141,12 @@ export class ModelCatalogue {
 /** What a model can be asked for, from the least thinking to the most. */
 export function thinkingLevelsOf({ record, protocol }: UsableModel): ThinkingLevel[] {
   return record.reasoning ? ['off', ...protocol.thinkingLevels] : ['off'];
+}
+
+/** Some servers refuse a request whose longest answer would not fit into what it leaves of the window. */
+export function outputLimitOf({ record, outputLimit }: UsableModel, requestTokens: number): number | undefined {
+  const left = record.contextWindow - requestTokens - SHORTEST_OUTPUT_LIMIT;
+  return outputLimit === undefined ? undefined : Math.min(outputLimit, Math.max(SHORTEST_OUTPUT_LIMIT, left));
 }
 
 function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 
 /**
  * The commands of the agent, each with everything that it starts in a group of its own. What a command leaves running in
- * the background goes on after the command, but never longer than this process: `stopAll` ends every group.
+ * the background goes on after the command, but never longer than this process: `stopAllGroups` ends every group, and a
+ * watcher does when this process is killed.
  */
 
 const KILL_AFTER_MS = 1_000;
@@ -11,7 +12,11 @@ const CHECK_INTERVAL_MS = 5_000;
 
 const isWindows = process.platform === 'win32';
 const groups = new Set<number>();
-let _check: NodeJS.Timeout | undefined;
+let isChecking = false;
+
+/** Each line names all groups of now. The system ends the input together with this process, however that one dies. */
+const WATCHER_SCRIPT = 'while read -r line; do groups=$line; done; for group in $groups; do kill -9 -"$group"; done';
+let watcher: ChildProcess | undefined;
 
 export function startGroup(command: string, parameters: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
   const child = spawn(command, parameters, {
@@ -21,8 +26,10 @@ export function startGroup(command: string, parameters: string[], options: { cwd
     windowsHide: true,
   });
   if (child.pid !== undefined) groups.add(child.pid);
+  tellWatcher();
   // Ids of groups are used again one day, so a group that has ended is soon forgotten.
-  _check ??= setInterval(forgetEnded, CHECK_INTERVAL_MS).unref();
+  if (!isChecking) setInterval(forgetEnded, CHECK_INTERVAL_MS).unref();
+  isChecking = true;
   return child;
 }
 
@@ -47,7 +54,30 @@ export async function stopAllGroups(): Promise<void> {
 }
 
 function forgetEnded(): void {
-  for (const pid of groups) if (!isRunning(pid)) groups.delete(pid);
+  const ended = [...groups].filter((pid) => !isRunning(pid));
+  for (const pid of ended) groups.delete(pid);
+  if (ended.length > 0) tellWatcher();
+}
+
+function tellWatcher(): void {
+  // There, whoever kills this process takes its whole tree.
+  if (isWindows) return;
+  if (!watcher || watcher.exitCode !== null || watcher.signalCode !== null) watcher = startWatcher();
+  watcher.stdin?.write(`${[...groups].join(' ')}\n`);
+}
+
+/** In a group of its own, or it would be killed together with this process. */
+function startWatcher(): ChildProcess {
+  const shell = spawn('/bin/sh', ['-c', WATCHER_SCRIPT], {
+    cwd: '/',
+    env: {},
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  shell.on('error', (error) => console.error('Commands are not watched:', error.message));
+  shell.stdin.on('error', () => {});
+  shell.unref();
+  return shell;
 }
 
 function isRunning(pid: number): boolean {

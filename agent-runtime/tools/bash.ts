@@ -10,6 +10,8 @@ const PROGRESS_CHARACTERS = 8_000;
 /** What still holds the output when the command has ended is background work; it gets this long to finish its words. */
 const QUIET_MS = 150;
 const LAST_WORDS_MS = 1_000;
+/** Timers can't wait any longer, and models that think in milliseconds come near it. */
+const LONGEST_LIMIT_MS = 2 ** 31 - 1;
 
 /** The passwords of the host and the tokens of its services: what a command prints goes to the model's server. */
 const SECRET_NAMES = /^BRELK_(\w+_TOKEN|USER|PASS|COOKIE_SECRET)$/i;
@@ -47,15 +49,19 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
   let lastOutputAt = Date.now();
 
   const report = setInterval(() => {
-    if (lastOutputAt > Date.now() - 2 * PROGRESS_INTERVAL_MS) progress(textOutput(output.end(PROGRESS_CHARACTERS)));
+    if (lastOutputAt > Date.now() - 2 * PROGRESS_INTERVAL_MS)
+      progress(textOutput(asShown(output.end(PROGRESS_CHARACTERS))));
   }, PROGRESS_INTERVAL_MS);
   const limit =
     seconds === undefined
       ? undefined
-      : setTimeout(() => {
-          hasTimedOut = true;
-          stopGroup(child);
-        }, seconds * 1_000);
+      : setTimeout(
+          () => {
+            hasTimedOut = true;
+            stopGroup(child);
+          },
+          Math.min(seconds * 1_000, LONGEST_LIMIT_MS),
+        );
   const stop = () => stopGroup(child);
   signal.addEventListener('abort', stop);
   if (signal.aborted) stop();
@@ -89,7 +95,7 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
           : typeof ending === 'number'
             ? `Exit code ${ending}`
             : `Ended by ${ending}`;
-    const text = [output.toString().trimEnd(), outcome && `[${outcome}]`].filter(Boolean).join('\n\n');
+    const text = [asShown(output.toString()).trimEnd(), outcome && `[${outcome}]`].filter(Boolean).join('\n\n');
     return { ...textOutput(text || '[No output]'), ...(outcome ? { isError: true } : {}) };
   } finally {
     clearInterval(report);
@@ -98,6 +104,11 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
     // Background work may go on writing; with its output closed it would fail.
     for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
   }
+}
+
+/** A terminal shows only the last state of a line that a progress display writes again and again. */
+function asShown(output: string): string {
+  return output.replace(/^[^\n]*\r(?=[^\r\n])/gm, '');
 }
 
 function commandEnvironment(): NodeJS.ProcessEnv {

@@ -23,36 +23,50 @@ export function editTool(cwd: string): ToolDefinition {
       if (encodingOf(bytes) !== 'utf-8') throw new Error(`${path} is not a UTF-8 text. Change it with a script.`);
       const text = bytes.toString('utf8');
       const { start, end } = findOnce(text, String(input.oldText));
-      const newText = hasWindowsLineEnds(text) ? withWindowsLineEnds(String(input.newText)) : String(input.newText);
-      saveFile(path, text.slice(0, start) + newText + text.slice(end));
+      const newText = String(input.newText);
+      const fitting = hasWindowsLineEnds(text, start) ? plain(newText).replaceAll('\n', '\r\n') : newText;
+      saveFile(path, text.slice(0, start) + fitting + text.slice(end));
       return textOutput(`Changed ${path} at line ${lineAt(text, start)}`);
     },
   };
 }
 
-/** Models write plain line ends whatever the file has. */
-function findOnce(text: string, wanted: string): { start: number; end: number } {
-  const candidates = hasWindowsLineEnds(text) ? [wanted, withWindowsLineEnds(wanted)] : [wanted];
-  const found = candidates.find((candidate) => text.includes(candidate));
-  if (found === undefined) throw new Error(`oldText does not stand in the file.${similarPlace(text, wanted)}`);
-  const start = text.indexOf(found);
+/** Models write plain line ends whatever the file has, so these are no part of the comparison. */
+function findOnce(text: string, oldText: string): { start: number; end: number } {
+  const searched = plain(text);
+  const wanted = plain(oldText);
+  const start = searched.indexOf(wanted);
+  if (start < 0) throw new Error(`oldText does not stand in the file.${similarPlace(searched, wanted)}`);
   const lines: number[] = [];
-  for (let place = start; place >= 0 && lines.length < 10; place = text.indexOf(found, place + 1)) {
-    lines.push(lineAt(text, place));
+  for (let place = start; place >= 0 && lines.length < 10; place = searched.indexOf(wanted, place + 1)) {
+    lines.push(lineAt(searched, place));
   }
   if (lines.length > 1) {
     throw new Error(
       `oldText stands in the file more than once, at lines ${lines.join(', ')}. Take in more of its surroundings.`,
     );
   }
-  return { start, end: start + found.length };
+  return { start: positionIn(text, start), end: positionIn(text, start + wanted.length) };
+}
+
+/** Where the text itself has what stands at `plainPosition` once its line ends are plain. */
+function positionIn(text: string, plainPosition: number): number {
+  let position = plainPosition;
+  for (
+    let lineEnd = text.indexOf('\r\n');
+    lineEnd >= 0 && lineEnd < position;
+    lineEnd = text.indexOf('\r\n', lineEnd + 2)
+  ) {
+    position += 1;
+  }
+  return position;
 }
 
 /** Where the same lines stand with other blanks: the usual reason why a piece is not found. */
 function similarPlace(text: string, wanted: string): string {
-  const lines = text.split(/\r?\n/);
+  const lines = text.split('\n');
   const bare = lines.map(withoutBlanks);
-  const wantedLines = wanted.split(/\r?\n/).map(withoutBlanks);
+  const wantedLines = wanted.split('\n').map(withoutBlanks);
   while (wantedLines.at(-1) === '') wantedLines.pop();
   while (wantedLines[0] === '') wantedLines.shift();
   if (wantedLines.length === 0) return '';
@@ -66,12 +80,14 @@ function withoutBlanks(line: string): string {
   return line.replace(/\s+/g, '');
 }
 
-function hasWindowsLineEnds(text: string): boolean {
-  return text.includes('\r\n') && !/(^|[^\r])\n/.test(text);
+/** Whether the line at the position ends that way, or the one before when it is the last. */
+function hasWindowsLineEnds(text: string, position: number): boolean {
+  const next = text.indexOf('\n', position);
+  return text[(next < 0 ? text.lastIndexOf('\n') : next) - 1] === '\r';
 }
 
-function withWindowsLineEnds(text: string): string {
-  return text.replace(/\r?\n/g, '\r\n');
+function plain(text: string): string {
+  return text.replaceAll('\r\n', '\n');
 }
 
 function lineAt(text: string, position: number): number {

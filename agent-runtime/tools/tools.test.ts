@@ -77,8 +77,11 @@ describe('edit', () => {
     return { ...result, after: readFileSync(join(folder, 'edited'), 'utf8') };
   };
 
-  it('replaces a piece that stands there once, in the file’s own line ends', async () => {
-    expect(await edit('a\r\nb\r\nc\r\n', 'a\nb', '$&\nx')).toMatchObject({ isError: false, after: '$&\r\nx\r\nc\r\n' });
+  it.each([
+    ['a\r\nb\r\nc\r\n', 'a\nb', '$&\nx', '$&\r\nx\r\nc\r\n'],
+    ['mixed\nab\r\nc\r\nd', 'b\nc\n', 'x\ny\n', 'mixed\nax\r\ny\r\nd'],
+  ])('replaces a piece that stands there once, in the file’s own line ends: %j', async (before, old, text, after) => {
+    expect(await edit(before, old, text)).toMatchObject({ isError: false, after });
   });
 
   it.each([
@@ -113,6 +116,7 @@ describe('bash', () => {
     ['silence', { command: 'true' }, false, '[No output]'],
     ['begin and end of much output', { command: 'seq 100000' }, false, /^1\n2\n.*characters omitted …\].*\n100000$/s],
     ['the time limit', { command: 'echo a; sleep 60', timeout: 0.2 }, true, 'a\n\n[Stopped after 0.2 s]'],
+    ['a progress line as it ended', { command: "printf '1 %%\\r50 %%\\r99 %%\\r\\ndone'" }, false, '99 %\r\ndone'],
     ['a command that leaves work behind', { command: 'sleep 2 & yes >&2 & sleep 0.1; kill %2' }, false, /y$/],
   ])('gives %s', async (_what, input, isError, expected) => {
     const result = await call('bash', input);

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type ModelServer, startModelServer } from '../../tests/model-server/model-server.ts';
-import { AnswerBuilder, CallIds } from '../answer-builder.ts';
+import { AnswerBuilder } from '../answer-builder.ts';
 import type { AssistantMessage, Message } from '../messages.ts';
 import { chatCompletions } from './chat-completions.ts';
 
@@ -12,12 +12,7 @@ afterAll(() => server.close());
 
 async function ask(messages: Message[]): Promise<AssistantMessage> {
   const answer = assistant([]);
-  const ids = new CallIds(['call_0']);
-  const builder = new AnswerBuilder(
-    answer,
-    () => {},
-    (wanted) => ids.claim(wanted),
-  );
+  const builder = new AnswerBuilder(answer, () => {});
   const model = { baseUrl: server.baseUrl, id: 'm', provider: 'p', api: 'openai-completions', name: 'm' };
   const limits = { contextWindow: 1_000, maxTokens: 100, reasoning: true, input: ['text', 'image'] };
   const end = await chatCompletions.ask(
@@ -59,8 +54,8 @@ it('tells tool calls apart, however the server numbers them', async () => {
   expect(await ask([{ role: 'user', content: 'Go', timestamp: 1 }])).toMatchObject({
     stopReason: 'tool_use',
     content: [
-      { id: expect.stringMatching(/^call_.{36}$/), serverId: 'call_0', name: 'one', arguments: { a: 1 } },
-      { id: 'call_1', name: 'two', arguments: {} },
+      { id: expect.stringMatching(/^call_.{32}$/), serverId: 'call_0', name: 'one', arguments: { a: 1 } },
+      { serverId: 'call_1', name: 'two', arguments: {} },
       { name: 'three' },
       { name: 'four' },
     ],
@@ -107,6 +102,24 @@ it('sends a conversation in the order that servers insist on', async () => {
         { type: 'text', text: 'Pictures from read:' },
         { type: 'image_url', image_url: { url } },
       ],
+    },
+  ]);
+});
+
+it('leaves out of the history what this server would refuse again with every request', async () => {
+  const call = { type: 'toolCall' as const, id: 'own', serverId: 'of-the-server', name: 'bash<|end|>', arguments: {} };
+  const thinking = { type: 'thinking' as const, thinking: 'Hm.', field: 'reasoning' };
+  server.play([{ text: 'Yes.' }]);
+  await ask([
+    { role: 'user', content: 'cut in half: \ud83d', timestamp: 1 },
+    { ...assistant([thinking, call]), provider: 'another' },
+  ]);
+  expect(server.requests.at(-1)?.messages.slice(1)).toEqual([
+    { role: 'user', content: 'cut in half: \ufffd' },
+    {
+      role: 'assistant',
+      content: null,
+      tool_calls: [{ id: 'own', type: 'function', function: { name: 'bash_end_', arguments: '{}' } }],
     },
   ]);
 });

@@ -4,7 +4,6 @@ import {
   type AssistantMessage,
   type Message,
   partsOf,
-  type ToolCallPart,
   type ToolResultMessage,
   toolCallsOf,
   type Usage,
@@ -18,6 +17,10 @@ export const chatCompletions: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
   ask,
 };
+
+/** The names that every server takes for a tool. Models invent others, and those stay in the history. */
+const UNFIT_FOR_NAMES = /[^\w-]+/g;
+const LONGEST_NAME = 64;
 
 /** Servers give their reasoning one of these names. */
 const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
@@ -102,7 +105,7 @@ function requestBody({ model, outputLimit, thinkingLevel, system, messages, tool
   const limitName = model.baseUrl.startsWith('https://api.openai.com/') ? 'max_completion_tokens' : 'max_tokens';
   return {
     model: model.id,
-    messages: [{ role: 'system', content: system }, ...requestMessages(messages)],
+    messages: [{ role: 'system', content: system }, ...requestMessages(messages, model.provider)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     ...(outputLimit === undefined ? {} : { [limitName]: outputLimit }),
     ...(thinkingLevel === 'off' ? {} : { reasoning_effort: thinkingLevel }),
@@ -115,14 +118,16 @@ function requestBody({ model, outputLimit, thinkingLevel, system, messages, tool
  * Tool results can hold text only, so their pictures follow in a message of the user; and many local models insist that
  * user and assistant take turns, so neighbouring messages of the user become one.
  */
-function requestMessages(messages: Message[]): JsonRecord[] {
+function requestMessages(messages: Message[], provider: string): JsonRecord[] {
   const lastUserMessage = messages.findLastIndex((message) => message.role === 'user');
+  // Each provider has its own idea of an id and refuses those of others.
   const serverIds = new Map(
     messages
-      .filter((message) => message.role === 'assistant')
-      .flatMap(toolCallsOf)
-      .map((call) => [call.id, serverId(call)]),
+      .filter((message) => message.role === 'assistant' && message.provider === provider)
+      .flatMap((message) => toolCallsOf(message as AssistantMessage))
+      .map((call) => [call.id, call.serverId]),
   );
+  const serverId = (callId: string) => serverIds.get(callId) ?? callId;
   const result: JsonRecord[] = [];
   let userParts: (TextPart | ImagePart)[] = [];
   const endUserMessage = () => {
@@ -134,11 +139,11 @@ function requestMessages(messages: Message[]): JsonRecord[] {
       userParts.push(...partsOf(message));
     } else if (message.role === 'assistant') {
       endUserMessage();
-      result.push(assistantMessage(message, index > lastUserMessage));
+      result.push(assistantMessage(message, serverId, index > lastUserMessage && message.provider === provider));
     } else {
       result.push({
         role: 'tool',
-        tool_call_id: serverIds.get(message.toolCallId) ?? message.toolCallId,
+        tool_call_id: serverId(message.toolCallId),
         content: textParts(message),
       });
       userParts.push(...picturesOf(message));
@@ -149,30 +154,33 @@ function requestMessages(messages: Message[]): JsonRecord[] {
 }
 
 /** Some servers want the reasoning behind a tool call back until the task is done, and refuse it afterwards. */
-function assistantMessage(message: AssistantMessage, isCurrentTask: boolean): JsonRecord {
+function assistantMessage(
+  message: AssistantMessage,
+  serverId: (callId: string) => string,
+  withReasoning: boolean,
+): JsonRecord {
   const calls = toolCallsOf(message);
   const thinking = message.content.filter((part) => part.type === 'thinking');
   const field = thinking[0]?.field;
   return {
     role: 'assistant',
     content: message.content.map((part) => (part.type === 'text' ? part.text : '')).join('') || null,
-    ...(isCurrentTask && calls.length > 0 && field !== undefined
+    ...(withReasoning && calls.length > 0 && field !== undefined
       ? { [field]: thinking.map((part) => part.thinking).join('') }
       : {}),
     ...(calls.length === 0
       ? {}
       : {
           tool_calls: calls.map((call) => ({
-            id: serverId(call),
+            id: serverId(call.id),
             type: 'function',
-            function: { name: call.name, arguments: JSON.stringify(call.arguments) },
+            function: {
+              name: call.name.replace(UNFIT_FOR_NAMES, '_').slice(0, LONGEST_NAME) || 'unnamed',
+              arguments: JSON.stringify(call.arguments),
+            },
           })),
         }),
   };
-}
-
-function serverId(call: ToolCallPart): string {
-  return call.serverId ?? call.id;
 }
 
 function textParts(message: ToolResultMessage): string {

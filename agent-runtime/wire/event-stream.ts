@@ -45,7 +45,10 @@ export async function* postForEvents(request: EventStreamRequest): AsyncGenerato
 
 function post(options: EventStreamRequest): Promise<IncomingMessage> {
   const { url, apiKey, body, signal } = options;
-  const text = Buffer.from(JSON.stringify(body));
+  // Half a character, where a long text was cut, is refused by many servers, and would be again with every request.
+  const text = Buffer.from(
+    JSON.stringify(body, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value)),
+  );
   const headers = {
     accept: 'text/event-stream',
     'content-type': 'application/json',

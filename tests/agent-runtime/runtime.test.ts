@@ -25,6 +25,7 @@ beforeEach(() => {
 afterAll(() => server.close());
 
 const bash = (command: string, id?: string) => ({ ...(id ? { id } : {}), name: 'bash', arguments: { command } });
+const processNamedIn = (update: Line) => Number(/\d+/.exec(JSON.stringify(update.partialResult))?.[0]);
 const types = (lines: Line[]) => lines.map(({ type }) => type);
 const userTexts = (messages: TestMessage[]) =>
   messages.filter(({ role }) => role === 'user').map(({ content }) => content);
@@ -72,9 +73,8 @@ describe('start and end', () => {
       const agent = startAgent({ baseUrl: server.baseUrl });
       server.play([{ text: 'Working.', toolCalls: [bash('sleep 600 & echo $!; sleep 601')] }]);
       await agent.request({ type: 'prompt', message: 'first' });
-      const update = await agent.event('tool_execution_update');
+      const pid = processNamedIn(await agent.event('tool_execution_update'));
       await agent.request({ type: 'follow_up', message: 'second' });
-      const pid = Number(/\d+/.exec(JSON.stringify(update.partialResult))?.[0]);
       expect(processExited(pid)).toBe(false);
 
       const endedAt = performance.now();
@@ -89,13 +89,14 @@ describe('start and end', () => {
     },
   );
 
-  it('cuts off a row that a crash has left half, and goes on behind it', async () => {
+  it('leaves no command behind when it is killed, cuts off a row that was left half, and goes on behind it', async () => {
     const first = startAgent({ baseUrl: server.baseUrl });
-    server.play([{ toolCalls: [bash('sleep 3')] }]);
+    server.play([{ toolCalls: [bash('echo $$; sleep 600')] }]);
     await first.request({ type: 'prompt', message: 'one' });
-    await first.event('tool_execution_start');
+    const pid = processNamedIn(await first.event('tool_execution_update'));
     first.child.kill('SIGKILL');
     await first.exited;
+    await eventually('the command ends too', () => processExited(pid), 1_000);
     appendFileSync(first.historyFile, '{"type":"message","id":"half","mess');
 
     const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder });
@@ -191,8 +192,7 @@ describe('runs', () => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     server.play([{ toolCalls: [bash("bash -c 'trap : TERM; echo $$; sleep 600; sleep 600'"), bash('echo never')] }]);
     await agent.request({ type: 'prompt', message: 'a' });
-    const update = await agent.event('tool_execution_update');
-    const pid = Number(/\d+/.exec(JSON.stringify(update.partialResult))?.[0]);
+    const pid = processNamedIn(await agent.event('tool_execution_update'));
     await agent.request({ type: 'follow_up', message: 'b' });
     await agent.request({ type: 'steer', message: 'c' });
     expect(await agent.request({ type: 'get_state' })).toMatchObject({
@@ -293,6 +293,16 @@ describe('runs', () => {
     await agent.run('Thank you.');
     expect(await agent.request({ type: 'compact' })).toMatchObject({ success: true });
     expectOneChain(agent.history());
+  });
+
+  it('keeps the task word for word when a long run outgrows the window', async () => {
+    const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 4_000, maxTokens: 3_000 } });
+    server.play([{ toolCalls: [bash('seq 3000')] }, { text: 'Many numbers.' }, { text: 'Done.' }]);
+    await agent.run('Count, but never say 7.');
+    const [, summary, next] = server.requests;
+    expect(summary?.max_tokens).toBeLessThan(3_000);
+    expect(next?.messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool']);
+    expect(next?.messages[1]?.content).toMatch(/Many numbers\..*word for word:\n\nCount, but never say 7\.$/s);
   });
 
   it('shows large pictures to the model and keeps them out of the history', async () => {
