@@ -14,22 +14,22 @@ const activate: ActivateExtension = (host) => {
   let published = '';
   let isWaiting = false;
 
-  /** Several changes at once, as when tools are switched on, become one row: each one carries every tool. */
   const publish = () => {
-    if (isWaiting) return;
-    isWaiting = true;
-    setImmediate(() => {
-      isWaiting = false;
-      const state = { model: host.model(), thinkingLevel: host.thinkingLevel(), tools: host.tools().map(describe) };
-      const text = JSON.stringify(state);
-      if (text === published) return;
-      published = text;
-      revision = (revision ?? host.branch().reduce((highest, entry) => Math.max(highest, revisionOf(entry)), 0)) + 1;
-      host.appendCustom(PI_WEB_BRIDGE_ENTRY, { schemaVersion: BRIDGE_ENVELOPE_SCHEMA_VERSION, revision, ...state });
-    });
+    isWaiting = false;
+    const state = { model: host.model(), thinkingLevel: host.thinkingLevel(), tools: host.tools().map(describe) };
+    const text = JSON.stringify(state);
+    if (text === published) return;
+    published = text;
+    revision = (revision ?? host.branch().reduce((highest, entry) => Math.max(highest, revisionOf(entry)), 0)) + 1;
+    host.appendCustom(PI_WEB_BRIDGE_ENTRY, { schemaVersion: BRIDGE_ENVELOPE_SCHEMA_VERSION, revision, ...state });
   };
+  // At once: the host reads the history with the first answer and must find the row of this start in it.
   host.onStart(publish);
-  host.onChange(publish);
+  host.onChange(() => {
+    // Several changes at once, as when tools are switched on, become one row: each one carries every tool.
+    if (!isWaiting) setImmediate(publish);
+    isWaiting = true;
+  });
 
   host.registerCommand(RELOAD_MODELS_COMMAND, {
     description: 'Reads the models again after their settings have changed',
