@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../../../../contracts/common.ts';
 import type { ActivateExtension, ToolOutput } from '../../../../contracts/extension.ts';
 import { registerHostTool } from '../../../shared/host-tool.ts';
 import { readContract, registerTool } from '../../../shared/tool-contract.ts';
@@ -30,9 +31,11 @@ const activate: ActivateExtension = (host) => {
     return result({ ...resource, ...findings }, { kind: publish.output.detailsKind, resource });
   });
 
-  registerHostTool(host, SERVICE, { contractFile: 'inspect-contract.json', route: 'geo/inspect' });
-  registerHostTool(host, SERVICE, { contractFile: 'request-contract.json', route: 'geo/request' });
-  registerHostTool(host, SERVICE, { contractFile: 'screenshot-contract.json', route: 'geo/screenshot' });
+  for (const name of ['inspect', 'request', 'screenshot']) {
+    // Readers of a history look for the user's answer at the top of the text.
+    const text = ({ result }: JsonRecord) => result;
+    registerHostTool(host, SERVICE, { contractFile: `${name}-contract.json`, route: `geo/${name}`, text });
+  }
 };
 
 function result(answer: object, details: object): ToolOutput {

@@ -1,3 +1,4 @@
+import { asRecord, type JsonRecord } from '../../../../contracts/common.ts';
 import type { ActivateExtension } from '../../../../contracts/extension.ts';
 import { registerHostTool } from '../../../shared/host-tool.ts';
 
@@ -9,11 +10,20 @@ const SERVICE = {
 };
 
 const activate: ActivateExtension = (host) => {
-  const offer = (contractFile: string, route: string) =>
-    registerHostTool(host, SERVICE, { contractFile, route: `urban-rail-vitality/${route}` });
-  offer('tool-contract.json', 'datasets');
-  offer('run-contract.json', 'prepare');
-  offer('query-contract.json', 'query');
+  registerHostTool(host, SERVICE, { contractFile: 'tool-contract.json', route: 'urban-rail-vitality/datasets' });
+  registerHostTool(host, SERVICE, { contractFile: 'run-contract.json', route: 'urban-rail-vitality/prepare' });
+  registerHostTool(host, SERVICE, {
+    contractFile: 'query-contract.json',
+    route: 'urban-rail-vitality/query',
+    details: withoutMap,
+    text: withoutMap,
+  });
 };
+
+/** The map lies in the results folder as a file; in a tool result it would push everything else out of the model's sight. */
+function withoutMap(answer: JsonRecord): JsonRecord {
+  const { mapLayers: _, ...run } = asRecord(answer.run) ?? {};
+  return { ...answer, run };
+}
 
 export default activate;
