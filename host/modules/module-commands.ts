@@ -43,7 +43,11 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
 
   const removeInstalled = async (modules: readonly InstalledModule[]): Promise<void> => {
     for (const { path } of modules) await rm(path, { recursive: true, force: true }).catch(() => {});
-    platform.reloadModules();
+    try {
+      platform.reloadModules();
+    } catch {
+      // The user must hear of the failure that led here.
+    }
   };
 
   return {
