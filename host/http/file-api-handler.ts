@@ -1,8 +1,7 @@
-import { createReadStream, type Dirent, existsSync } from 'node:fs';
+import { type Dirent, existsSync } from 'node:fs';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, extname, join, resolve } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { failureCode } from '../util/failure.ts';
 import { openNativeTarget } from '../util/host-platform.ts';
 import { isWithin } from '../util/path.ts';
@@ -134,13 +133,11 @@ async function fileSize(path: string): Promise<number | undefined> {
   return info?.isFile() ? info.size : undefined;
 }
 
-export async function servePreview(res: ServerResponse, path: string): Promise<void> {
+export async function servePreview(req: IncomingMessage, res: ServerResponse, path: string): Promise<void> {
   const type = PREVIEW_TYPES.get(extname(path).toLowerCase());
   if (!type) return writeJson(res, 415, { error: 'Not a previewable image' });
-  if ((await fileSize(path)) === undefined) return writeJson(res, 404, { error: 'Not a file' });
-  res.writeHead(200, { 'Content-Type': type, 'Cache-Control': 'private, no-store', ...resourceSecurityHeaders(type) });
-  // The head is out: from here on only a cut connection tells of a failure, and the pipeline cuts it.
-  await pipeline(createReadStream(path), res).catch(() => {});
+  const headers = { 'Content-Type': type, 'Cache-Control': 'private, no-store', ...resourceSecurityHeaders(type) };
+  await sendFile(req, res, path, headers).catch(() => writeJson(res, 404, { error: 'Not a file' }));
 }
 
 /** The bytes of a file or of one range of it, to be shown in place or kept. */

@@ -32,7 +32,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
     if (path.startsWith('/api/')) return handleApiRoute(req, res, url);
     // An address of earlier versions, of which bookmarks may still exist.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');
-    return serveWebClientFile(res, webDirectory, req.url ?? '/');
+    return serveWebClientFile(req, res, webDirectory);
   }
 
   return (req: IncomingMessage, res: ServerResponse): void => {

@@ -1,9 +1,12 @@
-import { type FileHandle, open, stat } from 'node:fs/promises';
+import { constants, fstatSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { Failure } from '../util/failure.ts';
 
 const BLOCK_BYTES = 64 * 1024;
+/** Opening a pipe would otherwise wait for somebody to write into it. Windows has no such files. */
+const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 const RANGE = /^bytes=(\d*)-(\d*)$/;
 
 /**
@@ -17,9 +20,11 @@ export async function sendFile(
   path: string,
   headers: Record<string, string>,
 ): Promise<void> {
-  const file = await openFile(path);
+  const file = await open(path, READ_AT_ONCE);
   try {
-    const { size } = await file.stat();
+    const info = fstatSync(file.fd);
+    if (!info.isFile()) throw new Failure('Not a file', { status: 404 });
+    const { size } = info;
     const common = { 'Accept-Ranges': 'bytes', ...headers };
     const requested = req.headers.range;
     const range = requested ? byteRange(requested, size) : { start: 0, end: size - 1 };
@@ -48,12 +53,6 @@ export function byteRange(header: string, size: number): { start: number; end: n
   const start = first === '' ? Math.max(0, size - Number(last)) : Number(first);
   const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1);
   return start < size && start <= end ? { start, end } : undefined;
-}
-
-async function openFile(path: string): Promise<FileHandle> {
-  // Opening a pipe would wait for somebody to write into it.
-  if (!(await stat(path)).isFile()) throw new Failure('Not a file', { status: 404 });
-  return open(path);
 }
 
 async function sendBytes(res: ServerResponse, file: FileHandle, start: number, length: number): Promise<void> {

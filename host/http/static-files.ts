@@ -1,11 +1,7 @@
-import { fstatSync } from 'node:fs';
-import { open } from 'node:fs/promises';
-import type { ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, posix } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { isWithin } from '../util/path.ts';
-
-const BLOCK_BYTES = 64 * 1024;
+import { sendFile } from './send-file.ts';
 
 export const MIME_TYPES = new Map([
   ['.html', 'text/html'],
@@ -29,8 +25,8 @@ export const MIME_TYPES = new Map([
  * Streams one file of the workbench. A path without an extension is one of the workbench's own pages and gets its
  * index; nothing outside `directory` is ever read.
  */
-export async function serveWebClientFile(res: ServerResponse, directory: string, target: string): Promise<void> {
-  const requested = decode(target.split('?', 1)[0] ?? '');
+export async function serveWebClientFile(req: IncomingMessage, res: ServerResponse, directory: string): Promise<void> {
+  const requested = decode((req.url ?? '/').split('?', 1)[0] ?? '');
   if (requested === undefined) return writeText(res, 400, 'Bad Request');
   if (requested.split('/').includes('..')) return writeText(res, 403, 'Forbidden');
   const path = decode(posix.extname(requested) ? requested : '/index.html');
@@ -38,25 +34,9 @@ export async function serveWebClientFile(res: ServerResponse, directory: string,
   const file = join(directory, path);
   if (!isWithin(directory, file)) return writeText(res, 403, 'Forbidden');
 
-  const handle = await open(file).catch(() => undefined);
-  if (!handle) return writeText(res, 404, 'Not Found');
-  try {
-    const status = fstatSync(handle.fd);
-    if (!status.isFile()) return writeText(res, 404, 'Not Found');
-    res.setHeader('Content-Type', MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream');
-    if (status.size > BLOCK_BYTES) {
-      await pipeline(handle.createReadStream({ autoClose: false }), res);
-    } else {
-      // Most files fit into one block, and a stream costs more than all the rest of their answer.
-      const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafe(status.size), 0, status.size, 0);
-      res.end(buffer.subarray(0, bytesRead));
-    }
-  } catch {
-    // The client went away, or the disk failed after the head was sent: either way only the cut connection is left.
-    res.destroy();
-  } finally {
-    await handle.close();
-  }
+  const type = MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream';
+  // A failure comes before the answer has begun: there is no such file.
+  await sendFile(req, res, file, { 'Content-Type': type }).catch(() => writeText(res, 404, 'Not Found'));
 }
 
 export function writeText(res: ServerResponse, status: number, text: string): void {

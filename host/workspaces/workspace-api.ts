@@ -111,7 +111,7 @@ function registerFileRoutes(router: ServerRouter): void {
     )
     .get(
       conversation('/files/preview'),
-      endpoint((call) => servePreview(call.res, requestedFile(call))),
+      endpoint((call) => servePreview(call.req, call.res, requestedFile(call))),
     )
     .get(conversation('/files/raw'), serveRaw)
     .head(conversation('/files/raw'), serveRaw)
