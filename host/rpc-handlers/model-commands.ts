@@ -1,9 +1,8 @@
-import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { discoverLocalModels } from '../sessions/local-models.ts';
 import type { PiModelConfig } from '../sessions/pi-model-config.ts';
 import type { PiModels } from '../sessions/pi-models.ts';
-import type { RpcHandler, RpcHandlerTable } from './rpc-command.ts';
+import { answering, type RpcHandlerTable } from './rpc-command.ts';
 
 /** The commands for models, their providers and keys. Their failures are texts for the user. */
 
@@ -45,18 +44,5 @@ export function createModelRpcHandlers(services: ModelCommandServices): RpcHandl
     update_model: answering(async (command) => ({ model: await config.updatePiModel(command) })),
     delete_model: answering(({ provider = '', modelId = '' }) => config.deletePiModel(provider, modelId)),
     delete_model_provider: answering(({ provider = '' }) => config.deletePiModelProvider(provider)),
-  };
-}
-
-/** Answers with what `run` gives, or with the text of its failure. */
-export function answering(run: (command: RpcCommand) => unknown): RpcHandler {
-  return {
-    async handle(command, reply): Promise<RpcResponse> {
-      try {
-        return reply.success(await run(command));
-      } catch (error) {
-        return reply.failure(errorMessage(error));
-      }
-    },
   };
 }

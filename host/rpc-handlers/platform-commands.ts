@@ -1,5 +1,4 @@
-import { answering } from './model-commands.ts';
-import type { RpcHandlerTable } from './rpc-command.ts';
+import { answering, type RpcHandlerTable } from './rpc-command.ts';
 
 /** The commands for the host itself: its login, what it offers, and its folders on this machine. */
 

@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
+import { errorMessage } from '../http/answers.ts';
 import { Failure } from '../util/failure.ts';
 
 /** How a handler answers: each call builds the whole answer of its command. */
@@ -17,6 +18,19 @@ export interface RpcHandler {
 
 /** The handlers of one group of commands by command type. */
 export type RpcHandlerTable = Record<string, RpcHandler>;
+
+/** Answers with what `run` gives, or with the text of its failure. */
+export function answering(run: (command: RpcCommand) => unknown): RpcHandler {
+  return {
+    async handle(command, reply): Promise<RpcResponse> {
+      try {
+        return reply.success(await run(command));
+      } catch (error) {
+        return reply.failure(errorMessage(error));
+      }
+    },
+  };
+}
 
 /** No command names a path of the host to read or write. */
 const REFUSED = ['filePath', 'outputPath', 'cwd'];
