@@ -2,8 +2,8 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { LocaleProvider } from './i18n/locale-provider.tsx';
 import { startHostConnection } from './runtime/page.ts';
-import { BrandMark } from './shared/brand-mark.tsx';
 import { applyTheme, readTheme } from './shared/theme.ts';
+import { App } from './shell/app.tsx';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
@@ -16,7 +16,7 @@ startHostConnection();
 createRoot(root).render(
   <StrictMode>
     <LocaleProvider>
-      <BrandMark />
+      <App />
     </LocaleProvider>
   </StrictMode>,
 );

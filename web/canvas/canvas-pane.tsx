@@ -1,0 +1,232 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { ErrorBoundary } from '../shared/error-boundary.tsx';
+import { Icon, type IconName } from '../shared/icon.tsx';
+import { rendererFor } from './canvas-renderers.ts';
+import type { CanvasTabState } from './canvas-tabs.ts';
+import type { CanvasRendererProps, CanvasView, DocumentPosition } from './canvas-view.ts';
+import { isLegacyPresentation } from './legacy-presentations.ts';
+
+/** What the user shows the agent of a view: as it stands in the revision that they see. */
+export interface CanvasAttachRequest {
+  readonly viewId: string;
+  readonly revision: number;
+  readonly target?: unknown;
+  readonly selection?: unknown;
+}
+
+interface ReportedContext {
+  readonly revision: number | undefined;
+  readonly target?: unknown;
+  readonly selection?: unknown;
+}
+
+type AttachStatus = CanvasRendererProps['contextStatus'];
+
+const KIND_ICONS: Record<CanvasView['kind'], IconName> = { geo: 'map', video: 'video', cad: 'cad', document: 'file' };
+
+/** The results of a conversation in tabs. A view is drawn when its tab first comes to the front, and then stays as it is. */
+export function CanvasPane({
+  session,
+  views,
+  state,
+  documentPositions,
+  onActivate,
+  onCloseTab,
+  onClose,
+  onShareContext,
+}: {
+  session: ConversationView | null;
+  views: readonly CanvasView[];
+  state: CanvasTabState;
+  documentPositions: Map<string, DocumentPosition>;
+  onActivate: (viewId: string) => void;
+  onCloseTab: (viewId: string) => void;
+  onClose: () => void;
+  onShareContext: (request: CanvasAttachRequest) => Promise<void>;
+}) {
+  const { t } = useTranslation();
+  const tabs = state.tabIds.flatMap((id) => views.find((view) => view.id === id) ?? []);
+  const closed = views.filter(({ id }) => !state.tabIds.includes(id));
+  const active = tabs.find(({ id }) => id === state.activeId);
+  const { status, report, attach, canAttach } = useAttachment(active, onShareContext);
+
+  const [seen, setSeen] = useState<ReadonlySet<string>>(new Set());
+  if (state.open && active && !seen.has(active.id)) setSeen(new Set(seen).add(active.id));
+
+  const attachLabel = { done: 'canvas.contextAttached', error: 'canvas.contextFailed' } as const;
+  return (
+    <aside className="canvas-pane" aria-label={t('canvas.title')}>
+      <header className="canvas-header">
+        <CanvasTabs tabs={tabs} state={state} onActivate={onActivate} onCloseTab={onCloseTab} />
+        {closed.length > 0 && (
+          <span className="canvas-reopen">
+            <Icon name="plus" />
+            <select
+              aria-label={t('canvas.reopen')}
+              title={t('canvas.reopen')}
+              value=""
+              onChange={({ target }) => onActivate(target.value)}
+            >
+              <option value="" disabled>
+                ＋
+              </option>
+              {closed.map(({ id, title }) => (
+                <option key={id} value={id}>
+                  {title}
+                </option>
+              ))}
+            </select>
+          </span>
+        )}
+        {active?.kind !== 'cad' && (
+          <Button variant="outline" disabled={!canAttach} onClick={attach}>
+            {t(status === 'done' || status === 'error' ? attachLabel[status] : 'canvas.attachContext')}
+          </Button>
+        )}
+        <IconButton icon="close" label={t('canvas.hide')} onClick={onClose} />
+      </header>
+      <div className="canvas-body">
+        {session &&
+          tabs.map((view) => (
+            <div
+              key={view.id}
+              id={`canvas-panel-${view.id}`}
+              className="canvas-panel"
+              role="tabpanel"
+              aria-labelledby={`canvas-tab-${view.id}`}
+              hidden={view !== active}
+            >
+              {seen.has(view.id) && (
+                <ErrorBoundary>
+                  <CanvasRenderer
+                    session={session}
+                    view={view}
+                    active={state.open && view === active}
+                    documentPositions={documentPositions}
+                    onContextChange={(target, selection) => report(view, target, selection)}
+                    onAttachContext={attach}
+                    contextStatus={status}
+                  />
+                </ErrorBoundary>
+              )}
+            </div>
+          ))}
+      </div>
+    </aside>
+  );
+}
+
+function CanvasRenderer(props: CanvasRendererProps) {
+  const Renderer = rendererFor(props.view);
+  return Renderer && <Renderer {...props} />;
+}
+
+function CanvasTabs({
+  tabs,
+  state,
+  onActivate,
+  onCloseTab,
+}: {
+  tabs: readonly CanvasView[];
+  state: CanvasTabState;
+  onActivate: (viewId: string) => void;
+  onCloseTab: (viewId: string) => void;
+}) {
+  const { t } = useTranslation();
+  const { activeId, open } = state;
+  const list = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    if (open && activeId) tabOf(list.current, activeId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [open, activeId]);
+
+  function moveByKey(event: KeyboardEvent, index: number) {
+    const next = { ArrowRight: index + 1, ArrowLeft: index - 1, Home: 0, End: -1 }[event.key];
+    const view = next === undefined ? undefined : tabs.at(next % tabs.length);
+    if (!view) return;
+    event.preventDefault();
+    onActivate(view.id);
+    tabOf(list.current, view.id)?.focus();
+  }
+
+  return (
+    <div ref={list} className="canvas-tabs" role="tablist" aria-label={t('canvas.views')}>
+      {tabs.map(({ id, title, kind }, index) => (
+        <span key={id} className="canvas-tab" role="presentation" data-active={id === activeId}>
+          <button
+            type="button"
+            role="tab"
+            id={`canvas-tab-${id}`}
+            aria-controls={`canvas-panel-${id}`}
+            aria-selected={id === activeId}
+            tabIndex={id === activeId ? 0 : -1}
+            title={title}
+            onClick={() => onActivate(id)}
+            onKeyDown={(event) => moveByKey(event, index)}
+          >
+            <Icon name={KIND_ICONS[kind]} />
+            <span>{title}</span>
+          </button>
+          <button
+            type="button"
+            className="canvas-tab-close"
+            aria-label={t('canvas.closeView', { title })}
+            onClick={() => onCloseTab(id)}
+          >
+            <Icon name="close" />
+          </button>
+        </span>
+      ))}
+    </div>
+  );
+}
+
+function tabOf(list: HTMLElement | null, id: string): HTMLElement | null {
+  return list?.querySelector<HTMLElement>(`#${CSS.escape(`canvas-tab-${id}`)}`) ?? null;
+}
+
+/** One attachment at a time. What becomes of it is shown only while the view that it was made of is still in front. */
+function useAttachment(
+  active: CanvasView | undefined,
+  onShareContext: (request: CanvasAttachRequest) => Promise<void>,
+) {
+  const reported = useRef(new Map<string, ReportedContext>());
+  const [status, setStatus] = useState<AttachStatus>('idle');
+  const presentation = active?.canvas && !isLegacyPresentation(active.canvas) ? active.canvas : undefined;
+
+  const inFront = active && `${active.id}:${active.canvas?.revision}`;
+  const front = useRef(inFront);
+  const [shown, setShown] = useState(inFront);
+  if (shown !== inFront) {
+    setShown(inFront);
+    setStatus('idle');
+  }
+  useEffect(() => {
+    front.current = inFront;
+  }, [inFront]);
+
+  const canAttach = presentation !== undefined && status !== 'busy';
+  return {
+    status,
+    canAttach,
+    report({ id, canvas }: CanvasView, target?: unknown, selection?: unknown) {
+      const context = { ...(target !== undefined && { target }), ...(selection !== undefined && { selection }) };
+      reported.current.set(id, { revision: canvas?.revision, ...context });
+    },
+    attach() {
+      if (!active || !canAttach) return;
+      const { revision, target } = presentation;
+      const known = reported.current.get(active.id);
+      const { revision: _, ...context } =
+        known?.revision === revision ? known : { revision, ...(target !== undefined && { target }) };
+      setStatus('busy');
+      const end = (result: AttachStatus) => () => {
+        if (front.current === inFront) setStatus(result);
+      };
+      onShareContext({ viewId: active.id, revision, ...context }).then(end('done'), end('error'));
+    },
+  };
+}

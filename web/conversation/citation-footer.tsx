@@ -1,0 +1,52 @@
+import { CITATION_CONTENT_LABELS } from '../../contracts/citation.ts';
+import { citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { useCitationOpener } from '../shared/openers.ts';
+import type { CitationProjection } from './citation-projection.ts';
+
+/** Under a message: what its numbers stand for. */
+export function CitationFooter({
+  projection,
+  sessionId,
+}: {
+  projection: CitationProjection | undefined;
+  sessionId: string;
+}) {
+  const openCitation = useCitationOpener();
+  if (!projection) return null;
+  const { citations, unavailableIds } = projection;
+  if (citations.length === 0 && unavailableIds.length === 0) return null;
+  return (
+    <details className="citation-footer">
+      <summary>
+        引用依据 {citations.length} 项{unavailableIds.length > 0 && ` · ${unavailableIds.length} 项不可用`}
+      </summary>
+      <ol>
+        {citations.map(({ source, evidence, number }) => {
+          const { evidenceId, locator, contentKind } = evidence;
+          const place = citationLocatorText(locator);
+          return (
+            <li key={evidenceId}>
+              <button
+                type="button"
+                data-citation-card={evidenceId}
+                title={`${source.title} · ${place}`}
+                onClick={() => openCitation(sessionId, [evidenceId])}
+              >
+                <span className="citation-number">{number}</span>
+                <span>{source.title}</span>
+                <small>
+                  {CITATION_CONTENT_LABELS[contentKind]} · {place}
+                </small>
+              </button>
+            </li>
+          );
+        })}
+      </ol>
+      {unavailableIds.length > 0 && (
+        <p className="note" role="status">
+          部分依据不可用或使用旧格式：{unavailableIds.join('、')}
+        </p>
+      )}
+    </details>
+  );
+}

@@ -1,0 +1,123 @@
+import { useEffect, useRef, useState } from 'react';
+import type { CitationEnvelope } from '../../contracts/citation.ts';
+import { citationEvidenceIndex, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { useCitationOpener } from '../shared/openers.ts';
+
+/** What the user types to cite something. */
+const TRIGGER = '/cite';
+const PAGE_SIZE = 200;
+
+interface Candidate {
+  readonly evidenceId: string;
+  readonly title: string;
+  readonly position: string;
+  readonly quote: string | undefined;
+}
+
+export interface CitationInsert {
+  readonly isOpen: boolean;
+  readonly isLoading: boolean;
+  readonly candidates: readonly Candidate[];
+  /** To be told of every change of the draft. */
+  draftChanged(draft: string): void;
+  close(): void;
+  /** The draft with the citation in the place of what was typed. */
+  insert(draft: string, candidate: Candidate): string;
+}
+
+/** Offers the conversation's evidence as soon as the draft asks for it. */
+export function useCitationInsert(
+  sessionId: string,
+  setError: (error: string) => void,
+  onCitationEnvelope: (envelope: CitationEnvelope) => void,
+): CitationInsert {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const [envelope, setEnvelope] = useState<CitationEnvelope | null>();
+  const listing = useRef(new AbortController());
+  useEffect(() => () => listing.current.abort(), []);
+
+  async function open() {
+    listing.current.abort();
+    listing.current = new AbortController();
+    const { signal } = listing.current;
+    setOpen(true);
+    setEnvelope(undefined);
+    setError('');
+    try {
+      const page = await browserKernel.commands.citation.list(sessionId, { offset: 0, signal });
+      if (!signal.aborted) setEnvelope(page);
+    } catch (cause) {
+      if (signal.aborted) return;
+      setEnvelope(null);
+      setError(failureText(cause, t('conversation.citationUnavailable')));
+    }
+  }
+
+  const entries = envelope ? [...citationEvidenceIndex(envelope).values()] : [];
+  return {
+    isOpen,
+    isLoading: envelope === undefined,
+    candidates: entries.map(({ source, evidence }) => ({
+      evidenceId: evidence.evidenceId,
+      title: source.title,
+      position: citationLocatorText(evidence.locator),
+      quote: evidence.text,
+    })),
+    draftChanged(draft) {
+      const isWanted = draft.includes(TRIGGER);
+      if (isWanted && !isOpen) void open();
+      else if (!isWanted) setOpen(false);
+    },
+    close: () => setOpen(false),
+    insert(draft, { evidenceId }) {
+      if (envelope) onCitationEnvelope(envelope);
+      setOpen(false);
+      return draft.replace(TRIGGER, `[[cite:${evidenceId}]]`);
+    },
+  };
+}
+
+export function CitationPicker({
+  sessionId,
+  insert,
+  onChoose,
+}: {
+  sessionId: string;
+  insert: CitationInsert;
+  onChoose: (candidate: Candidate) => void;
+}) {
+  const { t } = useTranslation();
+  const openCitation = useCitationOpener();
+  const { isLoading, candidates, close } = insert;
+  return (
+    <div className="citation-picker" role="listbox" aria-label={t('conversation.chooseCitation')}>
+      <header>
+        <strong>{t('conversation.insertCitation')}</strong>
+        <IconButton icon="close" label={t('conversation.closeCitationPicker')} onClick={close} />
+      </header>
+      {candidates.length === PAGE_SIZE && <p className="note">当前显示前 200 项；其余依据请在引用管理器分页查看。</p>}
+      {candidates.length === 0 && (
+        <p className="note" role="status">
+          {t(isLoading ? 'conversation.loadingCitations' : 'conversation.noInsertableCitation')}
+        </p>
+      )}
+      {candidates.map((candidate) => (
+        <div key={candidate.evidenceId}>
+          <button type="button" role="option" aria-selected="false" onClick={() => onChoose(candidate)}>
+            <b>{candidate.title}</b>
+            <small>{candidate.position}</small>
+            {candidate.quote && <span>{candidate.quote}</span>}
+          </button>
+          <button type="button" className="text-button" onClick={() => openCitation(sessionId, [candidate.evidenceId])}>
+            查看依据
+          </button>
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,142 @@
+import { CITATION_CONTENT_LABELS, type CitationEnvelope, parseCitationEnvelope } from '../../contracts/citation.ts';
+import {
+  type CitationEntry,
+  citationEvidenceIndex,
+  citationIdsInText,
+  citationLocatorText,
+  replaceCitationMarkers,
+} from '../../contracts/citation-compiler.ts';
+import { asRecord } from '../../contracts/common.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { contentParts, type TranscriptEntry, type TranscriptMessage } from '../runtime/transcript.ts';
+
+export type EvidenceIndex = ReadonlyMap<string, CitationEntry>;
+
+export interface NumberedCitation extends CitationEntry {
+  /** Of the source, counted in the message from 1. */
+  readonly number: number;
+}
+
+/** What one message cites. */
+export interface CitationProjection {
+  readonly citations: readonly NumberedCitation[];
+  /** The cited files that the agent has delivered. */
+  readonly artifacts: readonly NumberedCitation[];
+  readonly numbers: ReadonlyMap<string, number>;
+  readonly unavailableIds: readonly string[];
+}
+
+const NO_DELIVERABLES: ReadonlySet<string> = new Set();
+
+/** The message as it is written, with the blocks that the host added for the agent. */
+export function rawMessageText(message: TranscriptMessage): string {
+  if (typeof message.content === 'string') return message.content;
+  const texts = contentParts(message).filter(({ type }) => type === 'text');
+  return texts.map(({ text = '' }) => text).join('\n');
+}
+
+export function projectCitations(
+  evidenceIds: readonly string[],
+  available: EvidenceIndex,
+  deliverables: ReadonlySet<string> = NO_DELIVERABLES,
+): CitationProjection {
+  const sources = new Map<string, number>();
+  const citations = evidenceIds.flatMap((id) => {
+    const entry = available.get(id);
+    if (!entry) return [];
+    const { sourceVersionId } = entry.source;
+    const number = sources.get(sourceVersionId) ?? sources.size + 1;
+    sources.set(sourceVersionId, number);
+    return { ...entry, number };
+  });
+  return {
+    citations,
+    artifacts: citations.filter(({ evidence }) => deliverables.has(evidence.evidenceId)),
+    numbers: new Map(citations.map(({ evidence, number }) => [evidence.evidenceId, number])),
+    unavailableIds: evidenceIds.filter((id) => !available.has(id)),
+  };
+}
+
+/**
+ * The citations of every message. A message knows the conversation's evidence and what tools have registered before it;
+ * `available` is what a message at the end would know.
+ */
+export function citationProjectionsByEntry(
+  entries: readonly TranscriptEntry[],
+  envelope: CitationEnvelope | null,
+): { readonly byEntry: ReadonlyMap<TranscriptEntry, CitationProjection>; readonly available: EvidenceIndex } {
+  const available = envelope ? citationEvidenceIndex(envelope) : new Map<string, CitationEntry>();
+  const deliverables = new Set<string>();
+  const byEntry = new Map<TranscriptEntry, CitationProjection>();
+  for (const entry of entries) {
+    const { message } = entry;
+    if (message?.role === 'toolResult') {
+      const registered = registeredBy(message);
+      for (const [id, citation] of registered.evidence) available.set(id, citation);
+      for (const id of registered.deliverables) deliverables.add(id);
+    } else if (message?.role === 'user' || message?.role === 'assistant') {
+      const ids = citedIds(message);
+      if (ids.length > 0) byEntry.set(entry, projectCitations(ids, available, deliverables));
+    }
+  }
+  return { byEntry, available };
+}
+
+export function citationProjectionForText(text: string, available: EvidenceIndex): CitationProjection | undefined {
+  const ids = citationIdsInText(text);
+  return ids.length > 0 ? projectCitations(ids, available) : undefined;
+}
+
+/** Messages never change, and a long conversation is walked again with every one that arrives. */
+const citedByMessage = new WeakMap<TranscriptMessage, readonly string[]>();
+const registeredByResult = new WeakMap<TranscriptMessage, ReturnType<typeof readRegistered>>();
+
+export function citedIds(message: TranscriptMessage): readonly string[] {
+  const ids = citedByMessage.get(message) ?? citationIdsInText(rawMessageText(message));
+  citedByMessage.set(message, ids);
+  return ids;
+}
+
+function registeredBy(message: TranscriptMessage) {
+  const registered = registeredByResult.get(message) ?? readRegistered(message);
+  registeredByResult.set(message, registered);
+  return registered;
+}
+
+function readRegistered({ details }: TranscriptMessage) {
+  const { citations, deliverableEvidenceIds } = asRecord(details) ?? {};
+  const envelope = citations === undefined ? undefined : parseCitationEnvelope(citations);
+  const ids = Array.isArray(deliverableEvidenceIds) ? deliverableEvidenceIds : [];
+  return {
+    evidence: envelope ? citationEvidenceIndex(envelope) : new Map<string, CitationEntry>(),
+    deliverables: ids.filter((id) => typeof id === 'string'),
+  };
+}
+
+/** A message's text for other programs: numbers for the markers, and below it what they stand for. */
+export function copyTextWithReferences(text: string, projection: CitationProjection | undefined): string {
+  if (!projection) return text;
+  const numbered = replaceCitationMarkers(text, (ids) => {
+    const labels = ids.map((id) => {
+      const number = projection.numbers.get(id);
+      return number === undefined ? '[引用不可用]' : `[${number}]`;
+    });
+    return [...new Set(labels)].join('');
+  });
+  const references = referencesMarkdown(projection);
+  return references ? `${numbered}\n\n${references}` : numbered;
+}
+
+export function referencesMarkdown({ citations }: CitationProjection): string {
+  if (citations.length === 0) return '';
+  const lines: string[] = [];
+  for (const { number, source, evidence } of citations) {
+    const { locator, contentKind, text } = evidence;
+    const quote = text ? `：${text.replace(/\s+/g, ' ')}` : '';
+    const place = `${citationLocatorText(locator)}（${CITATION_CONTENT_LABELS[contentKind]}）${quote}`;
+    // Sources are numbered in the order of their coming, from 1.
+    const line = lines[number - 1];
+    lines[number - 1] = line ? `${line}；${place}` : `${number}. **${source.title}** — ${place}`;
+  }
+  return [i18n.language === 'en-US' ? '## References' : '## 参考文献', '', ...lines].join('\n');
+}

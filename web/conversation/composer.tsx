@@ -1,0 +1,271 @@
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import type { CitationEnvelope } from '../../contracts/citation.ts';
+import { composedKey } from '../i18n/i18n.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { QueuedPrompt } from '../runtime/conversation-store.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { Icon } from '../shared/icon.tsx';
+import { isInputMethodKey } from '../shared/key-guard.ts';
+import { CitationPicker, useCitationInsert } from './citation-picker.tsx';
+import { composerDraftStore } from './composer-drafts.ts';
+import { ContextUsageRing } from './context-usage-ring.tsx';
+import type { AttachmentRecords } from './message-attachment-cards.tsx';
+import { canvasContextStore, mapContextStore } from './message-contexts.ts';
+import { AgentQueue, QueuedPrompts } from './prompt-queues.tsx';
+import { SelectedContent } from './selected-content.tsx';
+import { UploadedFilesLibrary } from './uploaded-files-library.tsx';
+import { useAttachmentUpload } from './use-attachment-upload.ts';
+import { type Submission, sendableId, useSubmission } from './use-submission.ts';
+
+const MAXIMUM_HEIGHT = 200;
+
+export interface ComposerProps {
+  readonly sessionId: string;
+  readonly session: ConversationView | undefined;
+  readonly streaming: boolean;
+  readonly compacting: boolean;
+  readonly queued: readonly QueuedPrompt[];
+  readonly attachments: AttachmentRecords;
+  readonly attachmentError: string;
+  /** A text to be put into the field; a new record each time. */
+  readonly retryDraft: { readonly message: string } | undefined;
+  /** Starts the conversation's agent. */
+  onActivate(conversationId: string): Promise<void>;
+  onReloadAttachments(): void;
+  onCitationEnvelope(envelope: CitationEnvelope): void;
+  onOpenCitationManager(): void;
+}
+
+/** Where the user writes, with everything that goes along or still waits. */
+export function Composer(props: ComposerProps) {
+  const { sessionId, session, streaming, compacting, attachments, retryDraft } = props;
+  const { t } = useTranslation();
+  const [error, setError] = useState('');
+  const field = useRef<HTMLTextAreaElement>(null);
+  const draft = useSyncExternalStore(composerDraftStore.subscribe, () => composerDraftStore.getMessage(sessionId));
+  const maps = useSyncExternalStore(mapContextStore.subscribe, () => mapContextStore.get(sessionId));
+  const canvases = useSyncExternalStore(canvasContextStore.subscribe, () => canvasContextStore.get(sessionId));
+  const upload = useAttachmentUpload(sessionId, setError);
+  const citation = useCitationInsert(sessionId, setError, props.onCitationEnvelope);
+  const { step, submit } = useSubmission({ sessionId, onActivate: props.onActivate, setError });
+
+  const { pending } = upload;
+  const hasContent =
+    draft.trim() !== '' || pending.some((entry) => sendableId(entry)) || maps.length > 0 || canvases.length > 0;
+  const isUploading = pending.some(({ status }) => status === 'uploading');
+  const canSend = session !== undefined && step === null && !compacting && !isUploading && hasContent;
+
+  useLayoutEffect(() => {
+    if (!field.current) return;
+    field.current.style.height = 'auto';
+    field.current.style.height = `${Math.min(MAXIMUM_HEIGHT, field.current.scrollHeight)}px`;
+  }, [draft]);
+
+  useEffect(() => {
+    if (!retryDraft) return;
+    composerDraftStore.setMessage(sessionId, retryDraft.message);
+    field.current?.focus();
+  }, [retryDraft]);
+
+  function send() {
+    if (canSend) void submit(streaming ? 'steer' : 'prompt');
+  }
+
+  function write(next: string) {
+    composerDraftStore.setMessage(sessionId, next);
+    citation.draftChanged(next);
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isInputMethodKey(event.nativeEvent)) return;
+    if (event.key === 'Escape' && citation.isOpen) {
+      event.preventDefault();
+      event.stopPropagation();
+      citation.close();
+    } else if (event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault();
+      send();
+    }
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const { files, items } = event.clipboardData;
+    const pictures = [...items]
+      .filter(({ type }) => type.startsWith('image/'))
+      .flatMap((item) => item.getAsFile() ?? []);
+    const taken = files.length > 0 ? [...files] : pictures;
+    if (taken.length === 0) return;
+    event.preventDefault();
+    void upload.addAttachments(taken, 'clipboard');
+  }
+
+  function onDrop(event: DragEvent) {
+    const { files } = event.dataTransfer;
+    if (files.length === 0) return;
+    event.preventDefault();
+    void upload.addAttachments([...files], 'drop');
+  }
+
+  return (
+    <div className="composer-area">
+      <AgentQueue queue={session?.piQueue} />
+      <QueuedPrompts sessionId={sessionId} queued={props.queued} attachments={attachments} />
+      <UploadedFilesLibrary
+        sessionId={sessionId}
+        attachments={attachments}
+        selectedIds={new Set(pending.flatMap(({ attachment }) => attachment?.id ?? []))}
+        error={props.attachmentError}
+        onReload={props.onReloadAttachments}
+        onReuse={upload.reuseAttachment}
+      />
+      <form
+        className="composer"
+        onSubmit={(event) => {
+          event.preventDefault();
+          send();
+        }}
+        onDragOver={(event) => event.preventDefault()}
+        onDrop={onDrop}
+      >
+        <SelectedContent sessionId={sessionId} upload={upload} maps={maps} canvases={canvases} />
+        <textarea
+          ref={field}
+          rows={1}
+          aria-label={t('conversation.messageInput')}
+          placeholder={t(streaming ? 'conversation.steerPlaceholder' : 'conversation.promptPlaceholder')}
+          value={draft}
+          disabled={compacting}
+          onChange={({ target }) => write(target.value)}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+        />
+        {citation.isOpen && (
+          <CitationPicker
+            sessionId={sessionId}
+            insert={citation}
+            onChoose={(candidate) => {
+              composerDraftStore.setMessage(sessionId, citation.insert(draft, candidate));
+              requestAnimationFrame(() => field.current?.focus());
+            }}
+          />
+        )}
+        <div className="composer-rail">
+          <AttachButton onFiles={(files) => void upload.addAttachments(files, 'picker')} />
+          <IconButton
+            icon="citation"
+            label={t('conversation.openCitationManager')}
+            title={t('conversation.citationManager')}
+            onClick={props.onOpenCitationManager}
+          />
+          {session && <ContextUsageRing session={session} />}
+          {session?.record && <PlanBadge source={session.record.plan?.source ?? 'missing'} />}
+          <StartStep step={step} />
+          <SendControls {...{ sessionId, streaming, compacting, canSend, setError }} />
+        </div>
+      </form>
+      {error && (
+        <p className="alert" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
+  const { t } = useTranslation();
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton icon="plus" label={t('conversation.addAttachment')} onClick={() => input.current?.click()} />
+      <input
+        ref={input}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])]);
+          // The same file can be chosen again.
+          target.value = '';
+        }}
+      />
+    </>
+  );
+}
+
+/** Where the conversation's tools and instructions come from. */
+function PlanBadge({ source }: { source: string }) {
+  const { t } = useTranslation();
+  return (
+    <span className="plan-badge" title={t(composedKey(`workspaceFlow.planSource.${source}`))}>
+      {t('conversation.configuration')}
+    </span>
+  );
+}
+
+function StartStep({ step }: Pick<Submission, 'step'>) {
+  const { t } = useTranslation();
+  if (!step) return null;
+  return (
+    <span className="note" role="status">
+      {t(step === 'activating' ? 'workspaceFlow.activating' : 'conversation.sending')}
+    </span>
+  );
+}
+
+function SendControls({
+  sessionId,
+  streaming,
+  compacting,
+  canSend,
+  setError,
+}: Pick<ComposerProps, 'sessionId' | 'streaming' | 'compacting'> & {
+  canSend: boolean;
+  setError: (error: string) => void;
+}) {
+  const { t } = useTranslation();
+  if (compacting) {
+    return (
+      <span className="send-controls note" role="status">
+        {t('conversation.compacting')}
+      </span>
+    );
+  }
+  if (!streaming) {
+    return (
+      <span className="send-controls">
+        <Button type="submit" className="send-button" aria-label={t('conversation.send')} disabled={!canSend}>
+          <Icon name="send" />
+        </Button>
+      </span>
+    );
+  }
+  function abort() {
+    browserKernel.commands.agent.abort(sessionId).catch((cause: unknown) => {
+      setError(failureText(cause, t('conversation.sendFailed')));
+    });
+  }
+  return (
+    <span className="send-controls">
+      <Button variant="quiet" aria-label={t('conversation.abort')} onClick={abort}>
+        {t('conversation.abortShort')}
+      </Button>
+      <Button type="submit" aria-label={t('conversation.sendSteer')} disabled={!canSend}>
+        <Icon name="send" />
+        {t('conversation.sendSteer')}
+      </Button>
+    </span>
+  );
+}

@@ -1,0 +1,74 @@
+import { memo } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { BrandMark } from '../shared/brand-mark.tsx';
+import { Button } from '../shared/button.tsx';
+import { ConversationThread } from './conversation-thread.tsx';
+
+const CAPABILITIES = ['query', 'map', 'report'] as const;
+
+/** The conversation in view, or the way to one. */
+export const ConversationStage = memo(function ConversationStage({
+  session,
+  loading,
+  onNewSession,
+  onActivate,
+  showThinking,
+  expandThinking,
+}: {
+  session: ConversationView | undefined;
+  loading: boolean;
+  onNewSession: () => void;
+  onActivate: (conversationId: string) => Promise<void>;
+  showThinking: boolean;
+  expandThinking: boolean;
+}) {
+  if (loading) return <Syncing />;
+  if (!session) return <Welcome onNewSession={onNewSession} />;
+  return (
+    <ConversationThread
+      key={session.id}
+      sessionId={session.id}
+      showThinking={showThinking}
+      expandThinking={expandThinking}
+      onActivate={onActivate}
+    />
+  );
+});
+
+function Syncing() {
+  const { t } = useTranslation();
+  return (
+    <div className="stage-syncing" aria-busy="true">
+      <BrandMark />
+      <strong>{t('welcome.syncing')}</strong>
+      <p>{t('welcome.syncingDetail')}</p>
+    </div>
+  );
+}
+
+function Welcome({ onNewSession }: { onNewSession: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <div className="stage-welcome">
+      <BrandMark />
+      <h1>
+        {t('welcome.titleBefore')}
+        <br />
+        <em>{t('welcome.titleEmphasis')}</em>
+        {t('welcome.titleAfter')}
+      </h1>
+      <Button onClick={onNewSession}>
+        {t('welcome.newTask')} <span aria-hidden="true">↗</span>
+      </Button>
+      <ul>
+        {CAPABILITIES.map((name) => (
+          <li key={name}>
+            <b>{t(`welcome.${name}.title`)}</b>
+            {t(`welcome.${name}.detail`)}
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

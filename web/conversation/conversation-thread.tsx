@@ -1,0 +1,282 @@
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
+import { BrandMark } from '../shared/brand-mark.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import {
+  useAttachments,
+  useConversationRecord,
+  useConversationState,
+  useIsCompacting,
+  useToolExecutions,
+} from '../shared/kernel-hooks.ts';
+import { CitationManager } from './citation-manager.tsx';
+import { citationProjectionForText, citationProjectionsByEntry } from './citation-projection.ts';
+import { Composer } from './composer.tsx';
+import { ExecutionGroup } from './execution-group.tsx';
+import type { AttachmentRecords } from './message-attachment-cards.tsx';
+import { AssistantMessage, UserMessage } from './messages.tsx';
+import { collectToolCalls } from './tool-calls.ts';
+import {
+  type GroupedRows,
+  groupTranscriptRows,
+  isReasoningDue,
+  liveRows,
+  transcriptRows,
+  withPendingGroup,
+} from './transcript-rows.ts';
+import { useCitationEvidence } from './use-citation-evidence.ts';
+import { useFollowEnd } from './use-follow-end.ts';
+
+const WORKING_DELAY_MS = 180;
+/** How many rows of a long conversation are drawn at first, and with every look further up. */
+const PAGE_ROWS = 60;
+
+const NO_ATTACHMENTS: AttachmentRecords = {};
+const NO_ENTRIES: ConversationState['snapshotEntries'] = [];
+const NO_QUEUE: LiveOverlay['queued'] = [];
+
+/** One conversation: what was said and done in it, what happens now, and the field to go on. */
+export function ConversationThread({
+  sessionId,
+  showThinking,
+  expandThinking,
+  onActivate,
+}: {
+  sessionId: string;
+  showThinking: boolean;
+  expandThinking: boolean;
+  onActivate: (conversationId: string) => Promise<void>;
+}) {
+  const { t } = useTranslation();
+  const session = useConversationRecord(sessionId);
+  const state = useConversationState(sessionId);
+  const executions = useToolExecutions(sessionId);
+  const isCompacting = useIsCompacting(sessionId);
+  const attachments = useAttachments(sessionId) ?? NO_ATTACHMENTS;
+  const [retryDraft, setRetryDraft] = useState<{ readonly message: string }>();
+  const [isManagerOpen, setManagerOpen] = useState(false);
+  const { error: attachmentError, reload: reloadAttachments } = useAttachmentList(sessionId);
+
+  const entries = state?.snapshotEntries ?? NO_ENTRIES;
+  const live = state?.live;
+  const isActive = live?.active === true;
+  const [envelope, setEnvelope] = useCitationEvidence(sessionId, entries, Boolean(session?.liveSessionId), isActive);
+
+  const toolCalls = useMemo(() => collectToolCalls(entries, executions), [entries, executions]);
+  const citations = useMemo(() => citationProjectionsByEntry(entries, envelope), [entries, envelope]);
+  const settled = useMemo(
+    () => groupTranscriptRows(transcriptRows(entries, toolCalls, citations.byEntry)),
+    [entries, toolCalls, citations],
+  );
+  const grouped = live ? groupTranscriptRows(liveRows(live, entries.length, toolCalls.liveOnly), settled) : settled;
+
+  const isWaiting =
+    live !== undefined && isActive && !live.streamingText && !live.retry && !live.outcome && !isCompacting;
+  const isWorkingShown = useDelayed(isWaiting, WORKING_DELAY_MS);
+  const isPending = !showThinking && isWaiting;
+  const rows = isPending && isWorkingShown ? withPendingGroup(grouped, live.runStartedAt) : grouped.rows;
+  const isBareWorking =
+    showThinking && isWaiting && isWorkingShown && !isReasoningDue(live) && toolCalls.liveOnly.length === 0;
+
+  const viewport = useRef<HTMLDivElement>(null);
+  const { streamingText, streamingThinking } = live ?? {};
+  useFollowEnd(viewport, [
+    isCompacting,
+    entries,
+    streamingText,
+    streamingThinking,
+    toolCalls,
+    isWaiting,
+    isWorkingShown,
+    live?.optimisticPrompt,
+  ]);
+
+  const retry = useCallback(
+    (message: TranscriptMessage) => {
+      const draft =
+        message.stopReason === 'length' ? t('conversation.continueDraft') : promptBefore(sessionId, message);
+      if (draft !== undefined) setRetryDraft({ message: draft });
+    },
+    [sessionId, t],
+  );
+
+  return (
+    <div className="conversation-thread">
+      <div ref={viewport} className="thread-viewport">
+        <div className="thread-rows">
+          {rows.length === 0 && entries.length === 0 && <EmptyThread />}
+          <Rows
+            rows={rows}
+            draw={(row, isLast) => {
+              if (row.kind === 'execution') {
+                return (
+                  <ExecutionGroup
+                    key={row.id}
+                    activities={row.activities}
+                    sessionId={sessionId}
+                    running={isActive}
+                    pending={isPending && isLast}
+                    startedAt={row.startedAt}
+                    showThinking={showThinking}
+                    expandThinking={expandThinking}
+                  />
+                );
+              }
+              const { message, entry, index, streaming, unconfirmedTool } = row;
+              const projection = entry && citations.byEntry.get(entry);
+              const shared = { message, sessionId, resourceLinks: session?.resourceLinks };
+              if (message.role === 'user') {
+                const cited = entry
+                  ? projection
+                  : citationProjectionForText(visibleMessageText(message), citations.available);
+                return <UserMessage key={index} {...shared} attachments={attachments} projection={cited} />;
+              }
+              return (
+                <AssistantMessage
+                  key={index}
+                  {...shared}
+                  projection={projection}
+                  streaming={streaming}
+                  unconfirmedTool={unconfirmedTool}
+                  onRetry={isActive || unconfirmedTool ? undefined : retry}
+                />
+              );
+            }}
+          />
+          {live && <RunStatus live={live} />}
+          {isBareWorking && !live.retry && !live.outcome && (
+            <ExecutionGroup
+              activities={[]}
+              sessionId={sessionId}
+              running
+              pending
+              startedAt={live.runStartedAt}
+              showThinking={false}
+              expandThinking={false}
+            />
+          )}
+          {isCompacting && (
+            <p className="run-status" role="status">
+              <span className="beacon" />
+              {t('conversation.compacting')}
+            </p>
+          )}
+        </div>
+      </div>
+      <Composer
+        onActivate={onActivate}
+        retryDraft={retryDraft}
+        sessionId={sessionId}
+        session={session}
+        streaming={isActive}
+        compacting={isCompacting}
+        queued={live?.queued ?? NO_QUEUE}
+        attachments={attachments}
+        attachmentError={attachmentError}
+        onReloadAttachments={reloadAttachments}
+        onCitationEnvelope={setEnvelope}
+        onOpenCitationManager={() => setManagerOpen(true)}
+      />
+      {isManagerOpen && <CitationManager sessionId={sessionId} onClose={() => setManagerOpen(false)} />}
+    </div>
+  );
+}
+
+type Row = GroupedRows['rows'][number];
+
+/** The latest rows; the earlier ones are drawn as the user comes near them. */
+function Rows({ rows, draw }: { rows: readonly Row[]; draw: (row: Row, isLast: boolean) => React.ReactNode }) {
+  const [count, setCount] = useState(PAGE_ROWS);
+  const start = Math.max(0, rows.length - count);
+  return (
+    <>
+      {start > 0 && <EarlierRows key={start} onSeen={() => setCount(rows.length - start + PAGE_ROWS)} />}
+      {rows.slice(start).map((row, index) => draw(row, start + index === rows.length - 1))}
+    </>
+  );
+}
+
+/** Stands where the drawn rows begin. */
+const EarlierRows = memo(function EarlierRows({ onSeen }: { onSeen: () => void }) {
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!element.current) return;
+    const root = element.current.closest('.thread-viewport');
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onSeen(), {
+      root,
+      rootMargin: '1000px 0px 0px',
+    });
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  return <div ref={element} className="earlier-rows" />;
+});
+
+function EmptyThread() {
+  const { t } = useTranslation();
+  return (
+    <div className="thread-empty">
+      <BrandMark />
+      <h2>{t('conversation.startTitle')}</h2>
+      <p>{t('conversation.startDescription')}</p>
+    </div>
+  );
+}
+
+function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
+  const { t } = useTranslation();
+  if (retry) {
+    const seconds = Math.ceil(retry.delayMs / 1_000);
+    return (
+      <p className="run-status" role="status">
+        <span className="beacon" />
+        {t('conversation.retrying', { attempt: retry.attempt, max: retry.maxAttempts, seconds })}
+      </p>
+    );
+  }
+  if (!outcome) return null;
+  return (
+    <p className="run-status" role="status" data-outcome={outcome.status}>
+      {t(`conversation.${outcome.status}`)}
+    </p>
+  );
+}
+
+/** The files that were uploaded to the conversation's workspace; they come through the session store. */
+function useAttachmentList(sessionId: string) {
+  const { t } = useTranslation();
+  const [error, setError] = useState('');
+  const reload = useCallback(() => {
+    setError('');
+    browserKernel.commands.session.listAttachments(sessionId).catch((cause: unknown) => {
+      setError(failureText(cause, t('conversation.attachmentsUnavailable')));
+    });
+  }, [sessionId]);
+  useEffect(reload, [reload]);
+  return { error, reload };
+}
+
+/** Turns on a while after the flag did, and off with it. */
+function useDelayed(flag: boolean, delay: number): boolean {
+  const [isOn, setOn] = useState(false);
+  useEffect(() => {
+    if (!flag) return;
+    const timer = setTimeout(() => setOn(true), delay);
+    return () => {
+      clearTimeout(timer);
+      setOn(false);
+    };
+  }, [flag, delay]);
+  return flag && isOn;
+}
+
+/** What the user had asked when the answer failed. */
+function promptBefore(sessionId: string, message: TranscriptMessage): string | undefined {
+  const entries = browserKernel.stores.conversation.find(sessionId)?.snapshotEntries ?? [];
+  const answer = entries.findIndex((entry) => entry.message === message);
+  const prompt = entries.slice(0, Math.max(0, answer)).findLast((entry) => entry.message?.role === 'user');
+  return prompt && visibleMessageText(prompt.message);
+}

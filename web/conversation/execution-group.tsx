@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Icon } from '../shared/icon.tsx';
+import { formatSeconds, useElapsedMs } from './elapsed-time.ts';
+import { executionTiming, type ThreadActivity } from './execution-timing.ts';
+import { ThinkingBlock } from './thinking-block.tsx';
+import { ToolCard } from './tool-card.tsx';
+
+/** What the agent did between two messages: one line with its time, and the details for who wants them. */
+export function ExecutionGroup({
+  activities,
+  sessionId,
+  running,
+  pending = false,
+  startedAt = null,
+  showThinking,
+  expandThinking,
+}: {
+  activities: readonly ThreadActivity[];
+  sessionId: string;
+  running: boolean;
+  pending?: boolean;
+  startedAt?: number | null;
+  showThinking: boolean;
+  expandThinking: boolean;
+}) {
+  const [isOpen, setOpen] = useState(false);
+  const [shownBefore, setShownBefore] = useState(showThinking);
+  if (shownBefore !== showThinking) {
+    setShownBefore(showThinking);
+    setOpen(false);
+  }
+  return (
+    <div className="execution-group">
+      {!showThinking && (
+        <WorkingLine
+          activities={activities}
+          running={running}
+          pending={pending}
+          startedAt={startedAt}
+          isOpen={isOpen}
+          onToggle={() => setOpen(!isOpen)}
+        />
+      )}
+      {(showThinking || isOpen) &&
+        activities.map(({ id, thinking, tool }) =>
+          tool ? (
+            <ToolCard key={id} tool={tool} sessionId={sessionId} />
+          ) : (
+            <ThinkingBlock key={id} {...thinking} visible defaultExpanded={expandThinking} />
+          ),
+        )}
+    </div>
+  );
+}
+
+function WorkingLine({
+  activities,
+  running,
+  pending,
+  startedAt,
+  isOpen,
+  onToggle,
+}: {
+  activities: readonly ThreadActivity[];
+  running: boolean;
+  pending: boolean;
+  startedAt: number | null;
+  isOpen: boolean;
+  onToggle: () => void;
+}) {
+  const { t } = useTranslation();
+  const timing = executionTiming(activities, running, pending, startedAt);
+  const elapsed = useElapsedMs(timing.active ? timing.startedAt : null, timing.durationMs);
+  const duration = elapsed === null ? '' : t('conversation.thinkingDuration', { count: formatSeconds(elapsed) });
+  return (
+    <button
+      type="button"
+      className="fold working-line"
+      data-active={timing.active}
+      disabled={activities.length === 0}
+      aria-expanded={isOpen}
+      aria-label={[t('conversation.executionDetails'), 'Working', duration].filter(Boolean).join(' · ')}
+      title={t('conversation.workingTimeHelp')}
+      onClick={onToggle}
+    >
+      <Icon name="chevron" />
+      <span>Working</span>
+      {timing.active && (
+        <span className="working-dots" aria-hidden="true">
+          {' · · ·'}
+        </span>
+      )}
+      {duration && <span>{` · ${duration}`}</span>}
+    </button>
+  );
+}

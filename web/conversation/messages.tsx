@@ -1,0 +1,151 @@
+import { type MouseEvent, memo } from 'react';
+import { messageOutcome, type RunOutcome } from '../../contracts/run-feedback.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
+import { Button } from '../shared/button.tsx';
+import { Icon } from '../shared/icon.tsx';
+import { useCitationOpener } from '../shared/openers.ts';
+import { CitationFooter } from './citation-footer.tsx';
+import { type CitationProjection, copyTextWithReferences } from './citation-projection.ts';
+import type { ResourceLinks } from './markdown.ts';
+import { MarkdownText } from './markdown-text.tsx';
+import { type AttachmentRecords, MessageAttachmentCards } from './message-attachment-cards.tsx';
+import { MessageDeliverables } from './message-deliverables.tsx';
+import { useCopying } from './use-copying.ts';
+
+interface MessageProps {
+  readonly message: TranscriptMessage;
+  readonly sessionId: string;
+  readonly projection: CitationProjection | undefined;
+  readonly resourceLinks: ResourceLinks | undefined;
+}
+
+export const UserMessage = memo(function UserMessage({
+  message,
+  sessionId,
+  attachments,
+  projection,
+  resourceLinks,
+}: MessageProps & { attachments: AttachmentRecords }) {
+  const openCitations = useCitationClicks(sessionId);
+  const text = visibleMessageText(message);
+  const { attachmentIds = [], geoContextIds = [], canvasContextIds = [] } = message;
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the citations inside are buttons.
+    <article className="conversation-message user-message" onClick={openCitations}>
+      <div className="user-bubble">
+        <MessageAttachmentCards sessionId={sessionId} attachmentIds={attachmentIds} attachments={attachments} />
+        <ContextChips name="地图上下文" ids={geoContextIds} />
+        <ContextChips name="Canvas 上下文" ids={canvasContextIds} />
+        <MarkdownText text={text} numbers={projection?.numbers} links={resourceLinks} />
+        <MessageDeliverables projection={projection} sessionId={sessionId} />
+        <CitationFooter projection={projection} sessionId={sessionId} />
+      </div>
+      <CopyMessage text={text} projection={projection} />
+    </article>
+  );
+});
+
+function ContextChips({ name, ids }: { name: string; ids: readonly string[] }) {
+  return ids.map((id) => (
+    <span key={id} className="context-chip">
+      {name} · {id.slice(-8)}
+    </span>
+  ));
+}
+
+export const AssistantMessage = memo(function AssistantMessage({
+  message,
+  sessionId,
+  projection,
+  resourceLinks,
+  streaming = false,
+  unconfirmedTool = false,
+  onRetry,
+}: MessageProps & {
+  streaming?: boolean;
+  /** A tool before it may have done its work without saying so. */
+  unconfirmedTool?: boolean;
+  onRetry?: (message: TranscriptMessage) => void;
+}) {
+  const { t } = useTranslation();
+  const openCitations = useCitationClicks(sessionId);
+  const text = visibleMessageText(message);
+  const outcome = messageOutcome(message);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the citations inside are buttons.
+    <article
+      className="conversation-message assistant-message"
+      data-streaming={streaming || undefined}
+      onClick={openCitations}
+    >
+      {text && <MarkdownText text={text} numbers={projection?.numbers} links={resourceLinks} streaming={streaming} />}
+      {!text && streaming && <span className="streaming-cursor" role="img" aria-label={t('conversation.generating')} />}
+      {!streaming && <MessageDeliverables projection={projection} sessionId={sessionId} />}
+      {outcome && (
+        <OutcomeFeedback
+          outcome={outcome}
+          unconfirmedTool={unconfirmedTool}
+          diagnosticId={`${sessionId.slice(-8)}:${message.timestamp ?? 'history'}`}
+          onRetry={onRetry && (() => onRetry(message))}
+        />
+      )}
+      {!streaming && <CitationFooter projection={projection} sessionId={sessionId} />}
+      {!streaming && text && <CopyMessage text={text} projection={projection} />}
+    </article>
+  );
+});
+
+function OutcomeFeedback({
+  outcome,
+  unconfirmedTool,
+  diagnosticId,
+  onRetry,
+}: {
+  outcome: RunOutcome;
+  unconfirmedTool: boolean;
+  diagnosticId: string;
+  onRetry: (() => void) | undefined;
+}) {
+  const { t } = useTranslation();
+  const reason = outcome.status === 'failed' ? outcome.reason : undefined;
+  return (
+    <div className="outcome" data-status={outcome.status} role={reason ? 'alert' : 'status'}>
+      <strong>{t(`conversation.${outcome.status}`)}</strong>
+      {reason && <p>{t(`conversation.failure.${reason}`)}</p>}
+      {reason && unconfirmedTool && <p>{t('conversation.tool.retryUnconfirmed')}</p>}
+      <small>{t('conversation.diagnostic', { id: diagnosticId })}</small>
+      {reason && onRetry && (
+        <Button variant="outline" onClick={onRetry}>
+          {t(reason === 'output_limit' ? 'conversation.prepareContinue' : 'conversation.prepareRetry')}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function CopyMessage({ text, projection }: { text: string; projection: CitationProjection | undefined }) {
+  const { t } = useTranslation();
+  const { isCopied, copy } = useCopying();
+  return (
+    <button
+      type="button"
+      className="copy-message"
+      aria-label={t('conversation.copyMessage')}
+      onClick={() => copy(copyTextWithReferences(text, projection))}
+    >
+      <Icon name={isCopied ? 'check' : 'copy'} />
+      {t(isCopied ? 'common.copied' : 'common.copy')}
+    </button>
+  );
+}
+
+/** The markers in a message's text are buttons without a will of their own. */
+function useCitationClicks(sessionId: string): (event: MouseEvent) => void {
+  const openCitation = useCitationOpener();
+  return ({ target }) => {
+    const marker = target instanceof Element ? target.closest<HTMLElement>('[data-citation-id]') : null;
+    const { citationId, citationIds } = marker?.dataset ?? {};
+    if (citationId) openCitation(sessionId, citationIds?.split(',') ?? [citationId]);
+  };
+}

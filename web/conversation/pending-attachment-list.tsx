@@ -1,0 +1,49 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import { formatByteSize } from '../shared/files.ts';
+import { Icon } from '../shared/icon.tsx';
+import type { PendingAttachment } from './composer-drafts.ts';
+import { AttachmentSign, classifyAttachment } from './message-attachment-cards.tsx';
+
+export function PendingAttachmentList({
+  sessionId,
+  pending,
+  onRemove,
+}: {
+  sessionId: string;
+  pending: readonly PendingAttachment[];
+  onRemove: (entry: PendingAttachment) => void;
+}) {
+  const { t } = useTranslation();
+  return pending.map((entry) => {
+    const { localId, status, attachment, error = '' } = entry;
+    const name = attachment?.name ?? entry.name;
+    return (
+      <div key={localId} className="selected-card" data-status={status}>
+        <AttachmentSign sessionId={sessionId} record={attachment} />
+        <b title={name}>{name}</b>
+        {status === 'error' ? (
+          <span className="selected-fault">
+            <strong>{t('conversation.attachmentExcluded')}</strong>
+            {error.split('\n').map((line) => (
+              <span key={line}>{line}</span>
+            ))}
+          </span>
+        ) : (
+          <PendingState entry={entry} />
+        )}
+        <button type="button" aria-label={t('conversation.removeAttachment', { name })} onClick={() => onRemove(entry)}>
+          <Icon name="close" />
+        </button>
+      </div>
+    );
+  });
+}
+
+function PendingState({ entry: { status, attachment } }: { entry: PendingAttachment }) {
+  const { t } = useTranslation();
+  if (status === 'uploading') return <small>{t('conversation.uploading')}</small>;
+  const about = attachment
+    ? [classifyAttachment(attachment).label, formatByteSize(attachment.size)]
+    : [t('conversation.ready')];
+  return <small>{[t('conversation.attachmentSelected'), ...about].join(' · ')}</small>;
+}

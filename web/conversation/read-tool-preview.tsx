@@ -1,0 +1,42 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import { filePreviewUrl } from '../shared/addresses.ts';
+import { classifyFile } from '../shared/files.ts';
+import { Icon } from '../shared/icon.tsx';
+import { baseName } from './tool-text.ts';
+import { useFileOpener } from './use-file-opener.tsx';
+
+/** The way from a tool call that read a file to the file itself. */
+export function ReadToolPreview({ sessionId, path }: { sessionId: string; path: string }) {
+  const { t } = useTranslation();
+  const { open, card } = useFileOpener(sessionId);
+  const name = baseName(path);
+  const { preview, icon, label } = classifyFile({ name, path, isDirectory: false });
+  if (!preview) {
+    return (
+      <p className="read-preview note">
+        <Icon name={icon} />
+        {t('conversation.tool.previewUnsupported', { name })}
+      </p>
+    );
+  }
+  return (
+    <>
+      <button
+        type="button"
+        className="read-preview"
+        title={t('conversation.tool.preview', { name })}
+        onClick={() => open({ name, path })}
+      >
+        {preview === 'image' ? (
+          <img loading="lazy" src={filePreviewUrl(sessionId, path)} alt={t('conversation.tool.imageAlt', { name })} />
+        ) : (
+          <>
+            <Icon name={icon} />
+            {t('conversation.tool.previewRead', { type: label, name })}
+          </>
+        )}
+      </button>
+      {card}
+    </>
+  );
+}

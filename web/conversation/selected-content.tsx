@@ -1,0 +1,87 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Icon, type IconName } from '../shared/icon.tsx';
+import {
+  type AttachedCanvasContext,
+  canvasContextStore,
+  type MapContext,
+  mapContextStore,
+} from './message-contexts.ts';
+import { PendingAttachmentList } from './pending-attachment-list.tsx';
+import type { AttachmentUpload } from './use-attachment-upload.ts';
+
+/** Everything that will go with the next message. */
+export function SelectedContent({
+  sessionId,
+  upload: { pending, removeAttachment },
+  maps,
+  canvases,
+}: {
+  sessionId: string;
+  upload: AttachmentUpload;
+  maps: readonly MapContext[];
+  canvases: readonly AttachedCanvasContext[];
+}) {
+  const { t } = useTranslation();
+  const count = pending.length + maps.length + canvases.length;
+  if (count === 0) return null;
+  return (
+    <section className="selected-content" aria-label={t('conversation.selectedContent')}>
+      <p className="visually-hidden">{t('common.itemCount', { count })}</p>
+      <PendingAttachmentList sessionId={sessionId} pending={pending} onRemove={removeAttachment} />
+      {maps.length > 0 && (
+        <fieldset aria-label={t('conversation.geoContexts')}>
+          {maps.map(({ contextId, mode, summary }) => (
+            <ContextCard
+              key={contextId}
+              icon="map"
+              title={summary}
+              about={[t('geo.map'), t(`geo.mode.${mode}`)]}
+              removeLabel={t('conversation.removeGeoContext', { summary })}
+              onRemove={() => mapContextStore.remove(sessionId, contextId)}
+            />
+          ))}
+        </fieldset>
+      )}
+      {canvases.length > 0 && (
+        <fieldset aria-label={t('conversation.canvasContexts')}>
+          {canvases.map(({ contextId, displayTitle, viewId, revision }) => (
+            <ContextCard
+              key={contextId}
+              icon="file"
+              title={displayTitle || viewId}
+              about={[t('canvas.title'), t('conversation.contextRevision', { revision })]}
+              removeLabel={t('conversation.removeCanvasContext')}
+              onRemove={() => canvasContextStore.remove(sessionId, contextId)}
+            />
+          ))}
+        </fieldset>
+      )}
+    </section>
+  );
+}
+
+function ContextCard({
+  icon,
+  title,
+  about,
+  removeLabel,
+  onRemove,
+}: {
+  icon: IconName;
+  title: string;
+  about: readonly string[];
+  removeLabel: string;
+  onRemove: () => void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <div className="selected-card">
+      <Icon name={icon} />
+      <b title={title}>{title}</b>
+      <small>{[...about, t('conversation.attachmentSelected')].join(' · ')}</small>
+      <button type="button" aria-label={removeLabel} onClick={onRemove}>
+        <Icon name="close" />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,161 @@
+import { memo } from 'react';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { MessageKey } from '../i18n/messages.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { filePreviewUrl } from '../shared/addresses.ts';
+import { Icon, type IconName } from '../shared/icon.tsx';
+import { useStoreSelector } from '../shared/use-store.ts';
+import { formatSeconds, useElapsedMs } from './elapsed-time.ts';
+import { ReadToolPreview } from './read-tool-preview.tsx';
+import type { ToolCallView } from './tool-calls.ts';
+import { toolCardOpenState } from './tool-card-state.ts';
+import {
+  displayJson,
+  formatCount,
+  imagePathsInOutput,
+  isReadTool,
+  readToolPath,
+  TOOL_ARGUMENT_PREVIEW_CHARS,
+  TOOL_OUTPUT_PREVIEW_CHARS,
+  type ToolKind,
+  toolKind,
+  toolLabel,
+  toolOutputText,
+  toolSummary,
+  truncateArgs,
+  truncateMiddle,
+  uncertainToolOutcome,
+} from './tool-text.ts';
+import { useCopying } from './use-copying.ts';
+
+type ToolState = ToolCallView['status'] | 'unknown' | 'cancelled';
+
+const STATE_LABELS = {
+  unknown: 'conversation.tool.resultUnknown',
+  cancelled: 'conversation.cancelled',
+  preparing: 'conversation.tool.preparing',
+  running: 'conversation.tool.running',
+  error: 'conversation.tool.failed',
+  completed: 'conversation.tool.completed',
+} as const satisfies Record<ToolState, MessageKey>;
+const KIND_ICONS: Record<ToolKind, IconName> = {
+  command: 'command',
+  task: 'task',
+  map: 'map',
+  file: 'file',
+  write: 'write',
+  tool: 'tool',
+};
+
+/** One tool call on one line; unfolded, with what it took and what it gave. */
+export const ToolCard = memo(function ToolCard({ tool, sessionId }: { tool: ToolCallView; sessionId: string }) {
+  const { t } = useTranslation();
+  const { id, name, args, status, startedAt, durationMs, argumentChars } = tool;
+  const isOpen = useStoreSelector(toolCardStates, () => toolCardOpenState.get(sessionId, id) ?? false);
+  const state = uncertainToolOutcome(tool.result) ?? (tool.isError ? 'error' : status);
+  const summary = toolSummary(args) || name;
+  return (
+    <div className="tool-card" data-state={state}>
+      <button
+        type="button"
+        className="tool-header"
+        data-tool-call-id={id}
+        aria-expanded={isOpen}
+        onClick={() => toolCardOpenState.set(sessionId, id, !isOpen)}
+      >
+        <Icon name="chevron" />
+        <b>{t(toolLabel(name))}</b>
+        <span className="tool-summary" title={summary}>
+          {summary}
+        </span>
+        <em>{t(state === 'preparing' ? 'conversation.tool.preparingShort' : STATE_LABELS[state])}</em>
+        {status === 'preparing' && argumentChars ? (
+          <small>{t('conversation.tool.argumentChars', { count: formatCount(argumentChars) })}</small>
+        ) : null}
+        {(startedAt !== undefined || durationMs !== undefined) && (
+          <ToolDuration startedAt={status === 'running' ? startedAt : undefined} durationMs={durationMs} />
+        )}
+      </button>
+      <span className="tool-kind" data-kind={toolKind(name)} title={t(STATE_LABELS[state])}>
+        <Icon name={KIND_ICONS[toolKind(name)]} />
+      </span>
+      {isOpen && <ToolBody tool={tool} sessionId={sessionId} />}
+    </div>
+  );
+}, isSameCall);
+
+/** Calls are collected anew with every piece that arrives; most of them say the same. */
+function isSameCall(
+  before: { tool: ToolCallView; sessionId: string },
+  after: { tool: ToolCallView; sessionId: string },
+): boolean {
+  const keys = Object.keys(after.tool) as (keyof ToolCallView)[];
+  return before.sessionId === after.sessionId && keys.every((key) => before.tool[key] === after.tool[key]);
+}
+
+const toolCardStates = { get: () => undefined, subscribe: toolCardOpenState.subscribe };
+
+export function ToolDuration({ startedAt, durationMs }: Pick<ToolCallView, 'startedAt' | 'durationMs'>) {
+  const { t } = useTranslation();
+  const elapsed = useElapsedMs(startedAt ?? null, durationMs ?? null);
+  if (elapsed === null) return null;
+  return <small>{t('conversation.thinkingDuration', { count: formatSeconds(elapsed) })}</small>;
+}
+
+function ToolBody({ tool, sessionId }: { tool: ToolCallView; sessionId: string }) {
+  const { t, language } = useTranslation();
+  const { name, args, result, status } = tool;
+  const output = toolOutputText(result, language);
+  const readPath = isReadTool(name) ? readToolPath(args) : '';
+  return (
+    <div className="tool-body">
+      <ToolArguments name={name} args={args} />
+      {output && (
+        <>
+          <div className="tool-output-bar">
+            <span>{t('conversation.tool.output')}</span>
+            <CopyOutput output={output} />
+          </div>
+          <pre>{truncateMiddle(output, TOOL_OUTPUT_PREVIEW_CHARS)}</pre>
+          {imagePathsInOutput(output).map((path) => (
+            <a key={path} href={filePreviewUrl(sessionId, path)} target="_blank" rel="noreferrer">
+              <img
+                loading="lazy"
+                src={filePreviewUrl(sessionId, path)}
+                alt={t('conversation.tool.imagePreview', { name: path.split('/').at(-1) ?? path })}
+              />
+            </a>
+          ))}
+        </>
+      )}
+      {readPath && <ReadToolPreview sessionId={sessionId} path={readPath} />}
+      {!output && !readPath && status === 'running' && <p className="note">{t('conversation.tool.waiting')}</p>}
+    </div>
+  );
+}
+
+function ToolArguments({ name, args }: { name: string; args: JsonRecord }) {
+  const { language } = useTranslation();
+  const removed = args.oldText ?? args.old_text;
+  if (name.toLowerCase() === 'edit' && typeof removed === 'string') {
+    const added = args.newText ?? args.new_text;
+    return (
+      <div className="tool-diff">
+        <pre data-side="removed">{truncateMiddle(removed, TOOL_ARGUMENT_PREVIEW_CHARS)}</pre>
+        <pre data-side="added">{truncateMiddle(String(added ?? ''), TOOL_ARGUMENT_PREVIEW_CHARS)}</pre>
+      </div>
+    );
+  }
+  if (Object.keys(args).length === 0) return null;
+  return <pre>{displayJson(truncateArgs(args), language)}</pre>;
+}
+
+function CopyOutput({ output }: { output: string }) {
+  const { t } = useTranslation();
+  const { isCopied, copy } = useCopying();
+  return (
+    <button type="button" className="text-button" onClick={() => copy(output)}>
+      {t(isCopied ? 'common.copied' : 'common.copy')}
+    </button>
+  );
+}

@@ -1,0 +1,100 @@
+import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button } from '../shared/button.tsx';
+import { formatByteSize } from '../shared/files.ts';
+import { Icon } from '../shared/icon.tsx';
+import { useStoreSelector } from '../shared/use-store.ts';
+import { type AttachmentRecords, classifyAttachment } from './message-attachment-cards.tsx';
+import { useFileOpener } from './use-file-opener.tsx';
+
+/** The files that have been uploaded to the workspace, to be looked at or to go with another message. */
+export function UploadedFilesLibrary({
+  sessionId,
+  attachments,
+  selectedIds,
+  error,
+  onReload,
+  onReuse,
+}: {
+  sessionId: string;
+  attachments: AttachmentRecords;
+  /** Those that go with the next message already. */
+  selectedIds: ReadonlySet<string>;
+  error: string;
+  onReload: () => void;
+  onReuse: (record: AttachmentRecord) => void;
+}) {
+  const { t } = useTranslation();
+  const { open, card } = useFileOpener(sessionId);
+  const ready = Object.values(attachments).filter(({ status }) => status === 'ready');
+  return (
+    <details className="file-library">
+      <summary>
+        <Icon name="chevron" />
+        {t('conversation.uploadedFiles', { count: ready.length })}
+      </summary>
+      <div className="file-library-body">
+        <p className="note">{t('conversation.uploadedFilesHelp')}</p>
+        {error && (
+          <div className="file-library-fault">
+            <p className="alert" role="alert">
+              {error}
+            </p>
+            <Button variant="outline" onClick={onReload}>
+              {t('conversation.reloadAttachments')}
+            </Button>
+          </div>
+        )}
+        {ready.length === 0 && <p className="note">{t('conversation.noUploadedFiles')}</p>}
+        <ul>
+          {ready.map((record) => {
+            const { id, name, relativePath, mimeType, size } = record;
+            const isSelected = selectedIds.has(id);
+            return (
+              <li key={id}>
+                <button
+                  type="button"
+                  className="file-library-name"
+                  aria-label={t('conversation.previewAttachment', { name })}
+                  onClick={() => open({ name, path: relativePath, mimeType })}
+                >
+                  <Icon name={classifyAttachment(record).icon} />
+                  <b>{name}</b>
+                </button>
+                <Button
+                  variant="outline"
+                  aria-label={t('conversation.reuseAttachment', { name })}
+                  disabled={isSelected}
+                  onClick={() => onReuse(record)}
+                >
+                  {t(isSelected ? 'conversation.attachmentSelected' : 'conversation.useAttachment')}
+                </Button>
+                <small>
+                  {formatByteSize(size)} · {t('conversation.attachmentReadable')}
+                </small>
+                <Origin sessionId={sessionId} record={record} />
+                <code>{relativePath}</code>
+              </li>
+            );
+          })}
+        </ul>
+      </div>
+      {card}
+    </details>
+  );
+}
+
+/** The conversation of the same workspace that the file was uploaded in. */
+function Origin({ sessionId, record }: { sessionId: string; record: AttachmentRecord }) {
+  const { t } = useTranslation();
+  const origin = record.sourceConversationId;
+  const name = useStoreSelector(browserKernel.stores.session, ({ workspaces }) => {
+    const siblings = workspaces.find(({ conversations }) =>
+      conversations.some((conversation) => conversation.record.id === sessionId),
+    )?.conversations;
+    return siblings?.find((conversation) => conversation.record.id === origin)?.record.name;
+  });
+  if (typeof origin !== 'string') return <small>{t('conversation.attachmentOriginUnknown')}</small>;
+  return <small title={origin}>{t('conversation.attachmentOrigin', { name: name ?? origin })}</small>;
+}

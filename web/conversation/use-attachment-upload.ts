@@ -1,0 +1,80 @@
+import { useSyncExternalStore } from 'react';
+import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { composerDraftStore, type PendingAttachment } from './composer-drafts.ts';
+
+type UploadSource = AttachmentRecord['source'];
+
+/** What browsers call a picture that was copied without a file. */
+const UNNAMED_PICTURES = ['', 'image.png', 'blob'];
+
+export interface AttachmentUpload {
+  readonly pending: readonly PendingAttachment[];
+  setPending(change: (pending: readonly PendingAttachment[]) => readonly PendingAttachment[]): void;
+  addAttachments(files: readonly File[], source: UploadSource): Promise<void>;
+  removeAttachment(entry: PendingAttachment): void;
+  /** Takes a file that is in the workspace already. */
+  reuseAttachment(record: AttachmentRecord): void;
+}
+
+/** The files that go with the next message, and their way to the host. One that fails says so, and never goes along. */
+export function useAttachmentUpload(conversationId: string, setError: (error: string) => void): AttachmentUpload {
+  const { t } = useTranslation();
+  const pending = useSyncExternalStore(composerDraftStore.subscribe, () =>
+    composerDraftStore.getPending(conversationId),
+  );
+  const setPending: AttachmentUpload['setPending'] = (change) => composerDraftStore.setPending(conversationId, change);
+
+  async function upload(file: File, source: UploadSource) {
+    const localId = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+    const settle = (change: Partial<PendingAttachment>) =>
+      setPending((all) => all.map((entry) => (entry.localId === localId ? { ...entry, ...change } : entry)));
+    setPending((all) => [...all, { localId, name: file.name, status: 'uploading' }]);
+    try {
+      const upload = { sessionId: conversationId, file, source };
+      const attachment = await browserKernel.commands.session.uploadAttachment(upload);
+      settle({ status: 'ready', attachment });
+    } catch (cause) {
+      settle({ status: 'error', error: failureText(cause, t('conversation.uploadFailed')) });
+    }
+  }
+
+  return {
+    pending,
+    setPending,
+    async addAttachments(files, source) {
+      const batch = distinctFiles(files);
+      for (const [index, file] of batch.entries()) await upload(named(file, source, index), source);
+      if (batch.length > 0) setError('');
+    },
+    removeAttachment: ({ localId }) => setPending((all) => all.filter((entry) => entry.localId !== localId)),
+    reuseAttachment(attachment) {
+      const { id, name } = attachment;
+      setPending((all) =>
+        all.some((entry) => entry.attachment?.id === id)
+          ? all
+          : [...all, { localId: id, name, attachment, status: 'ready' }],
+      );
+    },
+  };
+}
+
+function distinctFiles(files: readonly File[]): File[] {
+  const identify = ({ name, size, lastModified, type }: File) => JSON.stringify([name, size, lastModified, type]);
+  return [...new Map(files.map((file) => [identify(file), file])).values()];
+}
+
+function named(file: File, source: UploadSource, index: number): File {
+  if (source !== 'clipboard' || !UNNAMED_PICTURES.includes(file.name)) return file;
+  return new File([file], clipboardFileName(index), { type: file.type || 'image/png' });
+}
+
+export function clipboardFileName(index: number): string {
+  const now = new Date();
+  const digits = (...parts: number[]) => parts.map((part) => String(part).padStart(2, '0')).join('');
+  const date = digits(now.getFullYear(), now.getMonth() + 1, now.getDate());
+  const time = digits(now.getHours(), now.getMinutes(), now.getSeconds());
+  return `clipboard-${date}-${time}-${index + 1}.png`;
+}

@@ -1,0 +1,64 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { CitationEnvelope, Evidence, SourceVersion } from '../../contracts/citation.ts';
+import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import { browserKernel } from '../runtime/page.ts';
+import type { TranscriptEntry } from '../runtime/transcript.ts';
+import { citedIds } from './citation-projection.ts';
+
+const BATCH_SIZE = 200;
+
+/**
+ * The evidence that the conversation's messages cite. It is asked for again when a run ends, since a tool may have registered
+ * more; only a running conversation can answer.
+ */
+export function useCitationEvidence(
+  sessionId: string,
+  entries: readonly TranscriptEntry[],
+  isLive: boolean,
+  isRunning: boolean,
+): [CitationEnvelope | null, (envelope: CitationEnvelope) => void] {
+  const [envelope, setEnvelope] = useState<CitationEnvelope | null>(null);
+  const cited = useMemo(
+    () => [...new Set(entries.flatMap(({ message }) => (isSpoken(message?.role) && message ? citedIds(message) : [])))],
+    [entries],
+  );
+  const wanted = cited.join();
+
+  useEffect(() => {
+    if (!isLive || !wanted) return;
+    const end = new AbortController();
+    loadEvidence(sessionId, wanted.split(','), end.signal).then(
+      (loaded) => {
+        if (!end.signal.aborted) setEnvelope(loaded);
+      },
+      // The markers stay as unavailable as they were.
+      () => undefined,
+    );
+    return () => end.abort();
+  }, [sessionId, wanted, isLive, isRunning]);
+
+  return [envelope, setEnvelope];
+}
+
+function isSpoken(role: string | undefined): boolean {
+  return role === 'user' || role === 'assistant';
+}
+
+async function loadEvidence(sessionId: string, ids: readonly string[], signal: AbortSignal): Promise<CitationEnvelope> {
+  const sources = new Map<string, SourceVersion>();
+  const evidence: Evidence[] = [];
+  for (let start = 0; start < ids.length; start += BATCH_SIZE) {
+    const batch = ids.slice(start, start + BATCH_SIZE);
+    const page = await browserKernel.commands.citation.list(sessionId, { ids: batch, signal });
+    for (const source of page.sources) {
+      if (!sources.has(source.sourceVersionId)) sources.set(source.sourceVersionId, source);
+    }
+    evidence.push(...page.evidence);
+  }
+  return {
+    protocol: CITATION_ENVELOPE_PROTOCOL,
+    version: CITATION_ENVELOPE_VERSION,
+    sources: [...sources.values()],
+    evidence,
+  };
+}

@@ -1,0 +1,41 @@
+import { type ReactNode, useState } from 'react';
+import { type ExternalSource, FilePreviewCard } from '../files/file-preview-card.tsx';
+import type { DocumentOpenRequest } from '../shared/documents.ts';
+import { documentFormatOf } from '../shared/documents.ts';
+import { useDocumentOpener } from '../shared/openers.ts';
+
+export interface OpenedFile {
+  readonly name: string;
+  readonly path: string;
+  readonly mimeType?: string;
+  /** The cited version of the file, and the address that serves it. */
+  readonly source?: DocumentOpenRequest['source'];
+  readonly external?: ExternalSource;
+}
+
+/**
+ * Opens a file that a message names: on the canvas when that can read it, else in a card over the page, one at a time. The
+ * card has to be drawn by the caller.
+ */
+export function useFileOpener(sessionId: string): { open: (file: OpenedFile) => void; card: ReactNode } {
+  const openDocument = useDocumentOpener();
+  const [shown, setShown] = useState<OpenedFile>();
+  return {
+    open(file) {
+      const { name, path, mimeType, source } = file;
+      if (documentFormatOf(path, mimeType)) openDocument({ sessionId, title: name, path, source });
+      else setShown(file);
+    },
+    card: shown && (
+      <FilePreviewCard
+        item={{ name: shown.name, path: shown.path, isDirectory: false }}
+        sessionId={sessionId}
+        stackIndex={0}
+        initialOffset={0}
+        externalSource={shown.external}
+        onActivate={() => undefined}
+        onClose={() => setShown(undefined)}
+      />
+    ),
+  };
+}

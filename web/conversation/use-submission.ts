@@ -1,0 +1,84 @@
+import { useRef, useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { composerDraftStore, type PendingAttachment } from './composer-drafts.ts';
+import { canvasContextStore, mapContextStore } from './message-contexts.ts';
+
+export type SubmissionMode = 'prompt' | 'steer';
+
+const { commands, stores } = browserKernel;
+
+export interface Submission {
+  /** What keeps the message from being on its way, while there is something. */
+  readonly step: 'activating' | 'sending' | null;
+  submit(mode: SubmissionMode): Promise<void>;
+}
+
+/**
+ * Sends what the user has prepared, once, and starts the conversation for it when it doesn't run. What was sent leaves the
+ * field; what failed, or was written meanwhile, stays.
+ */
+export function useSubmission({
+  sessionId,
+  onActivate,
+  setError,
+}: {
+  sessionId: string;
+  onActivate: (conversationId: string) => Promise<void>;
+  setError: (error: string) => void;
+}): Submission {
+  const { t } = useTranslation();
+  const [step, setStep] = useState<Submission['step']>(null);
+  const isInFlight = useRef(false);
+
+  function prepare() {
+    const draft = composerDraftStore.getMessage(sessionId);
+    const attachmentIds = composerDraftStore.getPending(sessionId).flatMap((entry) => sendableId(entry) ?? []);
+    const geoContextIds = mapContextStore.get(sessionId).map(({ contextId }) => contextId);
+    const canvasContextIds = canvasContextStore.get(sessionId).map(({ contextId }) => contextId);
+    const wordless =
+      attachmentIds.length > 0 ? 'attachmentOnly' : geoContextIds.length > 0 ? 'geoContextOnly' : 'canvasContextOnly';
+    const message = draft.trim() || t(`conversation.${wordless}`);
+    return { draft, prompt: { sessionId, message, attachmentIds, geoContextIds, canvasContextIds } };
+  }
+
+  async function deliver(mode: SubmissionMode) {
+    const { draft, prompt } = prepare();
+    let finalMode = mode;
+    if (!stores.session.liveSessionId(sessionId)) {
+      setStep('activating');
+      await onActivate(sessionId);
+      finalMode = 'prompt';
+    }
+    if (stores.session.get().activeSessionId !== sessionId) throw new Error(t('conversation.selectionChanged'));
+    setStep('sending');
+    await (finalMode === 'steer' ? commands.agent.steer(prompt) : commands.agent.sendPrompt(prompt));
+
+    const sent = new Set(prompt.attachmentIds);
+    if (composerDraftStore.getMessage(sessionId) === draft) composerDraftStore.setMessage(sessionId, '');
+    composerDraftStore.setPending(sessionId, (all) => all.filter((entry) => !sent.has(sendableId(entry) ?? '')));
+    for (const id of prompt.geoContextIds) mapContextStore.remove(sessionId, id);
+    for (const id of prompt.canvasContextIds) canvasContextStore.remove(sessionId, id);
+  }
+
+  return {
+    step,
+    async submit(mode) {
+      if (isInFlight.current) return;
+      isInFlight.current = true;
+      setError('');
+      try {
+        await deliver(mode);
+      } catch (cause) {
+        setError(failureText(cause, t('conversation.sendFailed')));
+      }
+      isInFlight.current = false;
+      setStep(null);
+    },
+  };
+}
+
+export function sendableId({ status, attachment }: PendingAttachment): string | undefined {
+  return status === 'ready' ? attachment?.id : undefined;
+}

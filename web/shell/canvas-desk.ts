@@ -1,0 +1,100 @@
+import { CAD_CANVAS_ADAPTER_ID } from '../../contracts/canvas-cad.ts';
+import {
+  applyCanvasPresentation,
+  type CanvasTabState,
+  documentViewFor,
+  EMPTY_CANVAS_TABS,
+  openDocumentTab,
+} from '../canvas/canvas-tabs.ts';
+import type { DocumentPosition } from '../canvas/canvas-view.ts';
+import type { BrowserKernel } from '../runtime/browser-kernel.ts';
+import { createStore } from '../runtime/create-store.ts';
+import { type DocumentOpenRequest, joinWorkspacePath } from '../shared/documents.ts';
+
+export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
+
+/**
+ * Keeps for every open conversation what its canvas shows and how far its documents were read, and puts documents there. Of
+ * several that are opened in a row only the last comes up, and none for a conversation that was left.
+ */
+export function createCanvasDesk({
+  kernel: { stores, commands },
+  onOpened,
+}: {
+  kernel: BrowserKernel;
+  /** A document has come up on the canvas. */
+  onOpened: () => void;
+}) {
+  const tabs = createStore<Readonly<Record<string, CanvasTabState>>>({});
+  const positions = new Map<string, Map<string, DocumentPosition>>();
+  let navigation = 0;
+  let activeId: string | null = null;
+
+  stores.session.subscribe(({ sessions, activeSessionId }) => {
+    if (activeSessionId !== activeId) navigation += 1;
+    activeId = activeSessionId;
+    const isOpen = (id: string) => sessions.some((session) => session.id === id);
+    for (const id of positions.keys()) if (!isOpen(id)) positions.delete(id);
+    const kept = Object.entries(tabs.get()).filter(([id]) => isOpen(id));
+    if (kept.length < Object.keys(tabs.get()).length) tabs.set(Object.fromEntries(kept));
+  });
+
+  function tabsOf(id: string | null | undefined): CanvasTabState {
+    return (id && tabs.get()[id]) || EMPTY_CANVAS_TABS;
+  }
+
+  function change(id: string, update: (state: CanvasTabState) => CanvasTabState): void {
+    const state = tabsOf(id);
+    const next = update(state);
+    if (next !== state) tabs.set((all) => ({ ...all, [id]: next }));
+  }
+
+  async function open(request: DocumentOpenRequest): Promise<void> {
+    const { sessionId, source } = request;
+    const cwd = stores.session.find(sessionId)?.cwd;
+    if (!cwd) return;
+    navigation += 1;
+    const mine = navigation;
+    const isWanted = () => mine === navigation && activeId === sessionId && stores.session.find(sessionId);
+
+    // The host resolves the directory; the agent's own results name files below that.
+    const listing = source ? undefined : await commands.session.listFiles(sessionId).catch(() => undefined);
+    const root = listing?.path ?? cwd;
+    if (!isWanted()) return;
+    if (!source && /\.dxf$/i.test(request.path)) {
+      const path = relativePath(request.path, cwd, root);
+      const resource = { scope: 'session-file', path } as const;
+      const drawing = { adapterId: CAD_CANVAS_ADAPTER_ID, resource, title: request.title };
+      const presentation = await commands.canvas.present(sessionId, drawing);
+      if (!isWanted()) return;
+      change(sessionId, (state) => applyCanvasPresentation(state, presentation));
+    } else {
+      const view = documentViewFor(request, cwd, root);
+      if (!view) return;
+      change(sessionId, (state) => openDocumentTab(state, view));
+    }
+    onOpened();
+  }
+
+  return {
+    tabs,
+    tabsOf,
+    change,
+    /** Written to by the views themselves. */
+    positionsOf(id: string): Map<string, DocumentPosition> {
+      const known = positions.get(id) ?? new Map<string, DocumentPosition>();
+      positions.set(id, known);
+      return known;
+    },
+    /** A drawing needs a running conversation; without one nothing comes up. */
+    openDocument: (request: DocumentOpenRequest): void => void open(request).catch(() => undefined),
+  };
+}
+
+function relativePath(path: string, cwd: string, root: string): string {
+  const absolute = joinWorkspacePath(path, cwd);
+  const folder = [joinWorkspacePath(cwd, ''), joinWorkspacePath(root, '')].find((start) =>
+    absolute.startsWith(`${start}/`),
+  );
+  return folder ? absolute.slice(folder.length + 1) : path;
+}

@@ -1,0 +1,30 @@
+import { useEffect, useState } from 'react';
+
+export type CanvasPhase = 'closed' | 'opening' | 'open' | 'closing';
+
+const CLOSING_MS = 400;
+
+/** Follows the canvas' open state with the steps in which it moves in and out. */
+export function useCanvasPhase(isOpen: boolean): CanvasPhase {
+  const [phase, setPhase] = useState<CanvasPhase>(isOpen ? 'open' : 'closed');
+  const [wasOpen, setWasOpen] = useState(isOpen);
+  if (wasOpen !== isOpen) {
+    setWasOpen(isOpen);
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) setPhase(isOpen ? 'open' : 'closed');
+    else setPhase(isOpen ? 'opening' : 'closing');
+  }
+
+  useEffect(() => {
+    if (phase === 'opening') {
+      const frame = requestAnimationFrame(() => setPhase('open'));
+      return () => cancelAnimationFrame(frame);
+    }
+    if (phase === 'closing') {
+      const timer = setTimeout(() => setPhase('closed'), CLOSING_MS);
+      return () => clearTimeout(timer);
+    }
+    return undefined;
+  }, [phase]);
+
+  return phase;
+}

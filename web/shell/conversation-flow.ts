@@ -1,0 +1,152 @@
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { mapContextStore } from '../conversation/message-contexts.ts';
+import { i18n } from '../i18n/i18n.ts';
+import type { BrowserKernel } from '../runtime/browser-kernel.ts';
+import { indexedConversation, mostRecentConversationId } from '../runtime/conversation-view.ts';
+import { createStore } from '../runtime/create-store.ts';
+import { sessionTitle } from '../shared/conversation-labels.ts';
+import { failureCode, failureText } from '../shared/failure-text.ts';
+import { readStored, store } from '../shared/stored-value.ts';
+import type { Question } from './question-dialog.tsx';
+
+const ACTIVE_KEY = 'brelk-active-conversation-id';
+
+export interface ConversationFlowOptions {
+  readonly kernel: BrowserKernel;
+  notify(notice: string, isOver?: boolean): void;
+  ask(question: Question): Promise<boolean>;
+  /** Another conversation comes into view, or none. */
+  onLeave?(to: string | null): void;
+  /** For a conversation from before plans were kept: lets the user confirm what it starts with, and starts it. */
+  confirmConfiguration?(conversationId: string, workspace: WorkspaceIndexEntry): Promise<void>;
+}
+
+export type ConversationFlow = ReturnType<typeof createConversationFlow>;
+
+/**
+ * Brings conversations into view, starts and closes them. The user may go on while the host still answers: only the latest
+ * choice counts, and what comes late of an earlier one is dropped.
+ */
+export function createConversationFlow(options: ConversationFlowOptions) {
+  const { kernel, notify, ask } = options;
+  const { commands, dispatch, stores } = kernel;
+  const { t } = i18n;
+  const isLoading = createStore(false);
+  let selection = 0;
+  let isRestored = false;
+
+  async function select(id: string): Promise<void> {
+    if (!stores.session.find(id)) {
+      const session = indexedConversation(stores.session.get(), id);
+      if (!session) return;
+      dispatch({ type: 'session/created', session });
+    }
+    selection += 1;
+    const mine = selection;
+    dispatch({ type: 'session/activated', sessionId: id });
+    store(ACTIVE_KEY, id);
+    isLoading.set(true);
+    notify('');
+    options.onLeave?.(id);
+    try {
+      const snapshot = await commands.session.loadSnapshot(id);
+      if (mine === selection) dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
+    } catch (cause) {
+      if (mine === selection) notify(failureText(cause, t('app.error.loadSnapshot')));
+    }
+    if (mine === selection) isLoading.set(false);
+  }
+
+  function goHome(): void {
+    selection += 1;
+    isLoading.set(false);
+    dispatch({ type: 'session/activated', sessionId: null });
+    store(ACTIVE_KEY, null);
+    notify('');
+    options.onLeave?.(null);
+  }
+
+  /** Once a page: shows the conversation of the last visit, or else the one that was spoken in last. */
+  function restore(): void {
+    const { indexLoaded, workspaces, sessions } = stores.session.get();
+    // Whoever has gone somewhere already isn't taken elsewhere.
+    isRestored ||= selection > 0;
+    if (isRestored || !indexLoaded) return;
+    const stored = readStored(ACTIVE_KEY);
+    const isThere = workspaces.some(
+      ({ availability, conversations }) =>
+        availability === 'ready' && conversations.some(({ record }) => record.id === stored),
+    );
+    const id = isThere ? stored : mostRecentConversationId(sessions);
+    if (!id) return;
+    isRestored = true;
+    void select(id);
+  }
+
+  /** Starts the agent of the conversation in view; fails when the user doesn't want it, or has gone elsewhere. */
+  async function activate(id: string): Promise<void> {
+    const session = stores.session.find(id);
+    if (!session || !isInView(id)) throw new Error(t('conversation.selectionChanged'));
+    if (session.liveSessionId) return;
+    const workspace = stores.session
+      .get()
+      .workspaces.find(({ conversations }) => conversations.some(({ record }) => record.id === id));
+    if (session.record?.plan === null && workspace && options.confirmConfiguration) {
+      await options.confirmConfiguration(id, workspace);
+      return;
+    }
+    try {
+      await commands.session.activate(id);
+    } catch (cause) {
+      if (failureCode(cause) !== 'workspace_busy') throw cause;
+      if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
+      const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent: t('common.yes') };
+      if (!(await ask(question))) throw new Error(t('conversation.activationCancelled'));
+      await commands.session.activate(id, { stopCurrent: true });
+    }
+  }
+
+  async function close(id: string): Promise<void> {
+    const session = stores.session.find(id);
+    if (!session) return;
+    const isStreaming = stores.session.isStreaming(id);
+    const title = t('sessions.closeNamed', { name: sessionTitle(session) });
+    const consent = t('workspaceFlow.stopRuntime');
+    if (isStreaming && !(await ask({ title, text: t('app.confirm.closeStreaming'), consent }))) return;
+    const before = selection;
+    try {
+      try {
+        await commands.session.close(id, isStreaming);
+      } catch (cause) {
+        const mayStop = failureCode(cause) === 'workspace_busy';
+        if (!mayStop || !(await ask({ title, text: t('workspaceFlow.stopClose'), consent }))) throw cause;
+        await commands.session.close(id, true);
+      }
+    } catch (cause) {
+      if (before === selection) notify(failureText(cause, t('app.error.closeSession')));
+      return;
+    }
+    mapContextStore.clear(id);
+    dispatch({ type: 'session/closed', sessionId: id });
+    const { activeSessionId, sessions } = stores.session.get();
+    if (before !== selection || activeSessionId) return;
+    store(ACTIVE_KEY, null);
+    const next = mostRecentConversationId(sessions);
+    if (next) await select(next);
+  }
+
+  function isInView(id: string): boolean {
+    return stores.session.get().activeSessionId === id;
+  }
+
+  return {
+    isLoading,
+    /** Rises whenever the user goes to another conversation, or home. */
+    selectionCount: () => selection,
+    select,
+    goHome,
+    restore,
+    activate,
+    close,
+  };
+}

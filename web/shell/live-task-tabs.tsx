@@ -1,0 +1,65 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { IconButton } from '../shared/button.tsx';
+import { sessionTitle, shortModelLabel } from '../shared/conversation-labels.ts';
+import { Icon } from '../shared/icon.tsx';
+
+/** The conversations that are open in this page, and which of them work or wait for an answer. */
+export function LiveTaskTabs({
+  sessions,
+  activeSessionId,
+  streamingBySession,
+  pendingDialogSessions,
+  onSelect,
+  onClose,
+  onNewSession,
+}: {
+  sessions: readonly ConversationView[];
+  activeSessionId: string | null;
+  streamingBySession: Readonly<Record<string, boolean>>;
+  pendingDialogSessions: ReadonlySet<string>;
+  onSelect: (id: string) => void;
+  onClose: (id: string) => void;
+  onNewSession: () => void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <nav className="task-tabs" aria-label={t('sessions.running')}>
+      {sessions.length === 0 && <p className="note">{t('sessions.noneRunning')}</p>}
+      <ul>
+        {sessions.map((session) => {
+          const { id, cwd } = session;
+          const title = sessionTitle(session);
+          return (
+            <li key={id} data-active={id === activeSessionId}>
+              <button
+                type="button"
+                title={cwd}
+                aria-current={id === activeSessionId ? 'true' : undefined}
+                onClick={() => onSelect(id)}
+              >
+                {streamingBySession[id] && <span className="beacon" role="img" aria-label={t('sessions.processing')} />}
+                {pendingDialogSessions.has(id) && (
+                  <span className="asking-beacon" title={t('sessions.awaitingResponse')}>
+                    ?
+                  </span>
+                )}
+                <b>{title}</b>
+                <small>{shortModelLabel(session)}</small>
+              </button>
+              <button
+                type="button"
+                className="task-close"
+                aria-label={t('sessions.closeNamed', { name: title })}
+                onClick={() => onClose(id)}
+              >
+                <Icon name="close" />
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+      <IconButton icon="plus" label={t('sessions.newTask')} onClick={onNewSession} />
+    </nav>
+  );
+}

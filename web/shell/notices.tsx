@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { createStore } from '../runtime/create-store.ts';
+import { IconButton } from '../shared/button.tsx';
+import { useRuntimeState } from '../shared/kernel-hooks.ts';
+import { useStore } from '../shared/use-store.ts';
+
+const notice = createStore('');
+
+/** Shows a line to the user until it is closed, replaced, or given as over. */
+export function notify(text: string, isOver = false): void {
+  if (!isOver) notice.set(text);
+  else if (notice.get() === text) notice.set('');
+}
+
+/** The workbench's own notice, or else what the host connection has to report. */
+export function NoticeBar({ activeSessionId }: { activeSessionId: string | null }) {
+  const { t } = useTranslation();
+  const own = useStore(notice);
+  const { lastError } = useRuntimeState();
+  const [dismissed, setDismissed] = useState('');
+  const concerns = !lastError?.sessionId || lastError.sessionId === activeSessionId;
+  const reported = lastError && concerns && lastError.message !== dismissed ? lastError.message : '';
+  const text = own || reported;
+  if (!text) return null;
+  return (
+    <div className="notice-bar" role="status">
+      <p>{text}</p>
+      <IconButton
+        icon="close"
+        label={t('app.notice.close')}
+        onClick={() => (own ? notice.set('') : setDismissed(reported))}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import { createStore } from '../runtime/create-store.ts';
+import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
+import { useStore } from '../shared/use-store.ts';
+
+export interface Question {
+  readonly title: string;
+  readonly text: string;
+  readonly consent: string;
+}
+
+interface AskedQuestion extends Question {
+  readonly answer: (isConsent: boolean) => void;
+}
+
+const asked = createStore<AskedQuestion | null>(null);
+
+/** Asks the user before something is done that can't be taken back. A question that nobody answers is refused by the next one. */
+export function askUser(question: Question): Promise<boolean> {
+  asked.get()?.answer(false);
+  return new Promise((resolve) => asked.set({ ...question, answer: resolve }));
+}
+
+export function QuestionDialog() {
+  const question = useStore(asked);
+  if (!question) return null;
+  const answer = (isConsent: boolean) => {
+    asked.set(null);
+    question.answer(isConsent);
+  };
+  return (
+    <ConfirmationDialog
+      open
+      title={question.title}
+      description={question.text}
+      confirmLabel={question.consent}
+      onOpenChange={(isOpen) => !isOpen && answer(false)}
+      onConfirm={() => answer(true)}
+    />
+  );
+}

@@ -1,0 +1,94 @@
+import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { ErrorBoundary } from '../shared/error-boundary.tsx';
+import { useCanvasPhase } from './canvas-phase.ts';
+import { type PaneWidth, usePaneWidth } from './pane-width.ts';
+
+interface ShellSlots {
+  readonly header: ReactNode;
+  readonly sidebar: ReactNode;
+  readonly tabs: ReactNode;
+  readonly conversation: ReactNode;
+  readonly workspace: ReactNode;
+  readonly canvas: ReactNode;
+}
+
+/**
+ * Where everything of the workbench stands. The settings take the whole working area; a panel that fails leaves the others
+ * as they are.
+ */
+export function ShellLayout({
+  header,
+  sidebar,
+  tabs,
+  conversation,
+  workspace,
+  canvas,
+  canvasOpen,
+  settings,
+  settingsOpen,
+  overlays,
+}: ShellSlots & {
+  canvasOpen: boolean;
+  settings?: ReactNode;
+  settingsOpen: boolean;
+  overlays: ReactNode;
+}) {
+  return (
+    <div className="shell">
+      {header}
+      <div className="shell-body">
+        {settingsOpen ? (
+          <ErrorBoundary key="settings">{settings}</ErrorBoundary>
+        ) : (
+          <>
+            <ErrorBoundary key="sidebar">{sidebar}</ErrorBoundary>
+            <MainColumn tabs={tabs} conversation={conversation} canvas={canvas} canvasOpen={canvasOpen} />
+            <ErrorBoundary key="workspace">{workspace}</ErrorBoundary>
+          </>
+        )}
+      </div>
+      {overlays}
+    </div>
+  );
+}
+
+function MainColumn({
+  tabs,
+  conversation,
+  canvas,
+  canvasOpen,
+}: Pick<ShellSlots, 'tabs' | 'conversation' | 'canvas'> & { canvasOpen: boolean }) {
+  const column = useRef<HTMLElement>(null);
+  const phase = useCanvasPhase(canvasOpen);
+  const pane = usePaneWidth(column, phase !== 'closed');
+  const style = { '--conversation-pane-width': `${pane.width}px` } as CSSProperties;
+  return (
+    <main ref={column} className="main-column" data-canvas={phase} data-resizing={pane.isResizing} style={style}>
+      <div className="canvas-slot">
+        <ErrorBoundary>{canvas}</ErrorBoundary>
+      </div>
+      <ResizeHandle pane={pane} isShown={phase !== 'closed'} />
+      <section className="conversation-slot">
+        {tabs}
+        <ErrorBoundary>{conversation}</ErrorBoundary>
+      </section>
+    </main>
+  );
+}
+
+function ResizeHandle({ pane, isShown }: { pane: PaneWidth; isShown: boolean }) {
+  const { t } = useTranslation();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a separator that can be moved; a rule can't have the focus.
+    <div
+      {...pane.handle}
+      className="resize-handle"
+      role="separator"
+      aria-orientation="vertical"
+      aria-label={t('shell.resizeConversation')}
+      aria-valuenow={pane.width}
+      tabIndex={isShown ? 0 : -1}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import { useEffect, useEffectEvent } from 'react';
+import { isInputMethodKey } from '../shared/key-guard.ts';
+
+export interface Shortcuts {
+  readonly openCommands: () => void;
+  readonly startConversation: () => void;
+  readonly openSettings: () => void;
+  /** Leaves or ends the one thing that is in front. */
+  readonly escape: () => void;
+}
+
+/** The keys that work anywhere in the workbench. Escape is left to whatever lies over it or has used it already. */
+export function useShortcuts(shortcuts: Shortcuts): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (isInputMethodKey(event)) return;
+    if (event.key === 'Escape') {
+      if (!event.defaultPrevented && !document.querySelector('[role="dialog"], [role="menu"]')) shortcuts.escape();
+      return;
+    }
+    if (!event.ctrlKey && !event.metaKey) return;
+    const { openCommands, startConversation, openSettings } = shortcuts;
+    const react = { k: openCommands, n: startConversation, ',': openSettings }[event.key.toLowerCase()];
+    if (!react) return;
+    event.preventDefault();
+    react();
+  });
+
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => press(event);
+    document.addEventListener('keydown', listen);
+    return () => document.removeEventListener('keydown', listen);
+  }, []);
+}
