@@ -11,7 +11,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { selectCurrentSessionBranch } from '../contracts/session.ts';
 import { failureCode } from '../host/util/failure.ts';
@@ -103,11 +103,11 @@ export class History {
   private open(path: string): HistoryEntry[] {
     const bytes = readFileSync(path);
     const end = bytes.lastIndexOf('\n') + 1;
-    const lastLine = parseRow(bytes.toString('utf8', end));
+    const lastLine = parseJsonRecord(bytes.toString('utf8', end));
     const rows = bytes
       .toString('utf8', 0, end)
       .split('\n')
-      .map(parseRow)
+      .map(parseJsonRecord)
       .filter((row) => row !== undefined);
     if (lastLine) rows.push(lastLine);
     if (rows[0]?.type !== 'session') throw new Error(`Not a conversation history: ${path}`);
@@ -138,13 +138,4 @@ export class History {
 
 function line(row: object): string {
   return `${JSON.stringify(row)}\n`;
-}
-
-function parseRow(text: string): JsonRecord | undefined {
-  if (text.trim() === '') return undefined;
-  try {
-    return asRecord(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
 }

@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 
 /**
  * The two ends of the runtime's channel to the host: one JSON object a line. Once taken, standard output belongs to
@@ -31,7 +31,7 @@ export function readJsonLines(input: NodeJS.ReadStream, take: (record: JsonRecor
     const line = Buffer.concat(pieces).toString('utf8').trim();
     pieces = [];
     if (line === '') return;
-    const record = parse(line);
+    const record = parseJsonRecord(line);
     if (record) take(record);
     else console.error(`Not a JSON object: ${line.slice(0, 200)}`);
   };
@@ -49,12 +49,4 @@ export function readJsonLines(input: NodeJS.ReadStream, take: (record: JsonRecor
     end();
   });
   input.on('error', end);
-}
-
-function parse(line: string): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(line));
-  } catch {
-    return undefined;
-  }
 }

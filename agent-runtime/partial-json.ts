@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 
 /** The members of a JSON object whose text has arrived only in part; a text value in the middle counts as it is. */
 export function parsePartialObject(text: string): JsonRecord {
@@ -43,18 +43,10 @@ export function parsePartialObject(text: string): JsonRecord {
     }
   }
   if (stringStart >= 0 && !isKey) {
-    const whole = parse(
+    const whole = parseJsonRecord(
       `${text.slice(0, escapeEnd > text.length ? escapeStart : undefined)}"${[...open].reverse().join('')}`,
     );
     if (whole) return whole;
   }
-  return parse(text.slice(0, end) + closing) ?? {};
-}
-
-function parse(text: string): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
+  return parseJsonRecord(text.slice(0, end) + closing) ?? {};
 }

@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import { AGENT_HOST_PROTOCOL_VERSION, compatibleHostHealth, HOST_PROTOCOL_HEADER } from '../contracts/host-protocol.ts';
 import type { RpcCommand, RpcResponse } from '../contracts/rpc.ts';
 import type { MigrationStatus } from '../contracts/workspace-migration.ts';
@@ -92,7 +92,7 @@ function readPort(child: HostProcess): Promise<number> {
     child.on('error', (error) => reject(new CliError(`Cannot start Agent Host: ${error.message}`, EXIT.host)));
     child.on('close', (code) => fail(`Agent Host exited during startup (${code})`));
     createInterface({ input: child.stdout }).on('line', (line) => {
-      const { type, port } = parseRecord(line);
+      const { type, port } = parseJsonRecord(line) ?? {};
       if (type === 'orbanquel-agent-host-ready') resolve(Number(port));
     });
   });
@@ -185,7 +185,7 @@ async function send(
       headers: { Authorization: host.authorization, ...headers },
       signal: signal ? AbortSignal.any([cancelled, signal]) : cancelled,
     });
-    return { ok: response.ok, status: response.status, answer: parseRecord(await response.text()) };
+    return { ok: response.ok, status: response.status, answer: parseJsonRecord(await response.text()) ?? {} };
   } catch (error) {
     if (cancelled.aborted) throw cancellation();
     // Only the cause of a failed request says what is wrong.
@@ -195,15 +195,6 @@ async function send(
 
 function cancellation(): CliError {
   return new CliError('Agent Host initialization was cancelled.', EXIT.interrupted);
-}
-
-/** An empty record for everything else. */
-export function parseRecord(text: string): JsonRecord {
-  try {
-    return asRecord(JSON.parse(text)) ?? {};
-  } catch {
-    return {};
-  }
 }
 
 function hasEnded({ exitCode, signalCode }: HostProcess): boolean {

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { on } from 'node:events';
 import type { WebSocket } from 'ws';
-import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import { contentText } from '../contracts/content-text.ts';
 import { isPiExtensionDialogRequest } from '../contracts/pi-rpc.ts';
 import { messageOutcome } from '../contracts/run-feedback.ts';
 import type { ConversationSnapshot } from '../contracts/workspace-index.ts';
 import { messageOf } from '../host/util/failure.ts';
 import { redactDiagnosticText } from '../host/util/redaction.ts';
-import { type CliHost, jsonRequest, parseRecord, rpc } from './agent-host.ts';
+import { type CliHost, jsonRequest, rpc } from './agent-host.ts';
 import { CliError } from './cli-error.ts';
 import type { CliOptions } from './cli-options.ts';
 
@@ -80,8 +80,8 @@ export async function runPrompt(
 async function* sessionFrames(socket: WebSocket, sessionId: string, signal: AbortSignal): AsyncGenerator<JsonRecord> {
   try {
     for await (const [data] of on(socket, 'message', { signal, close: ['close'] })) {
-      const frame = parseRecord(String(data));
-      if (frame.sessionId === sessionId) yield frame;
+      const frame = parseJsonRecord(String(data));
+      if (frame?.sessionId === sessionId) yield frame;
     }
   } catch (error) {
     throw new CliError(`Agent Host connection failed: ${messageOf(error)}`);

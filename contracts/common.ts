@@ -7,6 +7,16 @@ export function asRecord(value: unknown): JsonRecord | undefined {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : undefined;
 }
 
+/** The JSON object that the text holds; nothing for any other text. */
+export function parseJsonRecord(text: string | undefined): JsonRecord | undefined {
+  if (text === undefined) return undefined;
+  try {
+    return asRecord(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
 /** A text of at most `maximum` UTF-16 units, as it stands: never trimmed, never cut. */
 export function asString(value: unknown, maximum: number): string | undefined {
   return typeof value === 'string' && value.length <= maximum ? value : undefined;

@@ -1,7 +1,7 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { type RawData, WebSocket, WebSocketServer } from 'ws';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { WebSocket, WebSocketServer } from 'ws';
+import { parseJsonRecord } from '../../contracts/common.ts';
 import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 
@@ -77,8 +77,8 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
     client.on('message', (data) => {
       if (client.readyState !== WebSocket.OPEN) return;
       if (hasGreeted) return sendError(client, 'websocket_event_only', 'Use HTTP /api/rpc for commands.');
-      const hello = parseMessage(data);
-      if (hello.type !== 'hello' || hello.protocolVersion !== AGENT_HOST_PROTOCOL_VERSION) {
+      const hello = parseJsonRecord(data.toString());
+      if (hello?.type !== 'hello' || hello.protocolVersion !== AGENT_HOST_PROTOCOL_VERSION) {
         sendError(client, 'unsupported_client', 'Upgrade or restart the client.');
         return client.close(CLOSE_UNSUPPORTED_CLIENT, 'unsupported_client');
       }
@@ -127,14 +127,6 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
 
 function refuse(socket: Duplex, ...lines: string[]): void {
   socket.end(`${lines.join('\r\n')}\r\n\r\n`, () => socket.destroy());
-}
-
-function parseMessage(data: RawData): JsonRecord {
-  try {
-    return asRecord(JSON.parse(data.toString())) ?? {};
-  } catch {
-    return {};
-  }
 }
 
 function sendError(client: WebSocket, code: string, message: string): void {

@@ -1,5 +1,5 @@
 import { type FileHandle, open } from 'node:fs/promises';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { messageTime } from './history-reader.ts';
@@ -37,7 +37,7 @@ export class HistorySummaries {
 }
 
 function hasHeader(file: string): boolean {
-  const { type, id } = parseRow(readFirstLine(file, HISTORY_HEADER_LIMIT)) ?? {};
+  const { type, id } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
   return type === 'session' && typeof id === 'string' && id !== '';
 }
 
@@ -59,21 +59,13 @@ async function* rowsFromEnd(handle: FileHandle, size: number): AsyncGenerator<Js
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(end - start), 0, end - start, start);
     let bytes = Buffer.concat([buffer.subarray(0, bytesRead), rest]);
     for (let lineFeed = bytes.lastIndexOf(LINE_FEED); lineFeed >= 0; lineFeed = bytes.lastIndexOf(LINE_FEED)) {
-      const row = parseRow(bytes.subarray(lineFeed + 1));
+      const row = parseJsonRecord(bytes.toString('utf8', lineFeed + 1));
       if (row) yield row;
       bytes = bytes.subarray(0, lineFeed);
     }
     rest = bytes;
     end = start;
   }
-  const first = parseRow(rest);
+  const first = parseJsonRecord(rest.toString('utf8'));
   if (first) yield first;
-}
-
-function parseRow(line: Buffer | undefined): JsonRecord | undefined {
-  try {
-    return line && asRecord(JSON.parse(line.toString('utf8')));
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,7 @@
 import type { PiWebBridgeEnvelope } from '../../contracts/bridge.ts';
 import { PI_WEB_BRIDGE_ENTRY } from '../../contracts/bridge.ts';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { contentText } from '../../contracts/content-text.ts';
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
 import { messageText } from '../../contracts/message-text.ts';
@@ -34,7 +35,7 @@ export class SessionEvents {
 
   handleLine(line: string): void {
     if (line.trim() === '') return;
-    const record = parseRecord(line);
+    const record = parseJsonRecord(line);
     if (!record) {
       this.diagnose('pi_stdout_non_json', { sessionId: this.session.id, bytes: Buffer.byteLength(line) });
     } else if (record.type === 'response') {
@@ -187,7 +188,7 @@ export class SessionEvents {
     const { session } = this;
     const text = messageText(message.content);
     if (text) session.userMessages.push(text.slice(0, MAXIMUM_REMEMBERED_MESSAGE));
-    const pending = this.claimPending(sentText(message.content));
+    const pending = this.claimPending(contentText(message.content));
     session.activeGeoContextIds = [...(pending?.geoContextIds ?? [])];
     session.activeCanvasContextIds = [...(pending?.canvasContextIds ?? [])];
     if (pending) this.recordAttached(pending, text, message.timestamp);
@@ -252,21 +253,6 @@ export class SessionEvents {
       return undefined;
     }
   }
-}
-
-function parseRecord(line: string): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(line));
-  } catch {
-    return undefined;
-  }
-}
-
-/** The text of a message character by character, by which its sender knows it again. */
-function sentText(content: unknown): string {
-  if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
-  const blocks = content.map(asRecord).filter((block) => block?.type === 'text');
-  return blocks.map((block) => block?.text ?? '').join('\n');
 }
 
 /** The message as the user wrote it, with what belongs to it as members instead of words. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
 import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { parseJsonRecord } from '../../contracts/common.ts';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../util/failure.ts';
 import { readFirstLine } from '../util/first-line.ts';
@@ -55,19 +55,10 @@ export function inspectHistory(
 
 /** The identity in a header that names the directory, else nothing. */
 function verifiedHeaderId(file: string, directory: string): string | undefined {
-  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  const header = line && parseHeader(line);
+  const header = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8'));
   if (header?.type !== 'session' || typeof header.id !== 'string' || !header.id.trim()) return undefined;
   if (typeof header.cwd !== 'string' || !existsSync(header.cwd)) return undefined;
   return isSamePath(realpathSync(header.cwd), realpathSync(directory)) ? header.id : undefined;
-}
-
-function parseHeader(line: Buffer): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(line.toString('utf8')));
-  } catch {
-    return undefined;
-  }
 }
 
 /**
@@ -93,7 +84,7 @@ export async function relocateHistory(
   const target = realpathSync(targetDirectory);
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
   if (!line) throw mismatch('Pi history has no complete header.');
-  const header = parseHeader(line);
+  const header = parseJsonRecord(line.toString('utf8'));
   if (!header) throw mismatch('Pi history header JSON is invalid.');
   const { id, cwd } = header;
   if (header.type !== 'session' || typeof id !== 'string' || (history.headerId ?? id) !== id) {
@@ -112,7 +103,7 @@ export async function relocateHistory(
 export function historyHeaderCwd(file: string, { history }: BoundConversation): string {
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
   if (!line) throw mismatch('Pi history has no complete header.');
-  const { type, id, cwd } = parseHeader(line) ?? {};
+  const { type, id, cwd } = parseJsonRecord(line.toString('utf8')) ?? {};
   if (type === 'session' && typeof cwd === 'string' && isAbsolute(cwd) && (history.headerId ?? id) === id) return cwd;
   throw mismatch('Pi history header is invalid or has changed identity.');
 }
