@@ -116,6 +116,7 @@ test('an inline value is a text or a full table within its size', () => {
   expect(isCitationInline({ columns: ['a'], rows: Array(200).fill([null]) })).toBe(true);
   expect(isCitationInline({ columns: ['a'], rows: Array(201).fill([null]) })).toBe(false);
   expect(isCitationInline({ columns: [], rows: [] })).toBe(false);
+  expect(isCitationInline({ rows: [] })).toBe(false);
   expect(isCitationInline({ columns: ['a'], rows: [[1, 2]] })).toBe(false);
 });
 

@@ -174,7 +174,7 @@ function isTable(value: unknown): value is CitationTable {
   const table = asRecord(value);
   const width = texts(table?.columns)?.length;
   const rows = listOf(listOf(cell), CITATION_PREVIEW_ROWS)(table?.rows);
-  return rows?.every((row) => row.length === width) ?? false;
+  return width !== undefined && (rows?.every((row) => row.length === width) ?? false);
 }
 
 function cell(value: unknown): CitationCell | undefined {

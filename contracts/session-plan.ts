@@ -1,5 +1,6 @@
 import { asRecord } from './common.ts';
 import type { ParseResult } from './diagnostic.ts';
+import type { ModuleAsset, ModuleCanvasView, ModuleExecutable, ModuleNativeRuntime, ModuleType } from './module.ts';
 import {
   complete,
   digest,
@@ -44,11 +45,11 @@ export interface ResolvedPlanModule {
   id: string;
   version: string;
   packageRoot: string;
-  type: 'module' | 'capability' | 'domain';
+  type: ModuleType;
   origin: 'builtin' | 'installed' | 'external';
   entrypoints: ResolvedEntrypoint[];
   nativeRuntimes: ResolvedNativeRuntime[];
-  canvasViews: ResolvedCanvasView[];
+  canvasViews: ModuleCanvasView[];
 }
 
 export interface ResolvedEntrypoint {
@@ -56,25 +57,10 @@ export interface ResolvedEntrypoint {
   path: string;
 }
 
-export interface ResolvedExecutableFile {
-  path: string;
-  sha256: string;
-}
-
-export interface ResolvedNativeRuntime {
-  id: string;
-  kind: 'ffmpeg';
-  platform: 'darwin' | 'win32';
-  arch: 'arm64' | 'x64';
-  version: string;
-  ffmpeg: ResolvedExecutableFile;
-  ffprobe: ResolvedExecutableFile;
-}
-
-export interface ResolvedCanvasView {
-  adapterId: string;
-  kind: string;
-  protocolVersion: string;
+/** As the manifest declares it, but with absolute paths and for the machine at hand. */
+export interface ResolvedNativeRuntime extends Omit<ModuleNativeRuntime, 'executables' | 'notices'> {
+  ffmpeg: ModuleExecutable;
+  ffprobe: ModuleExecutable;
 }
 
 export interface ResolvedPlanAsset {
@@ -82,7 +68,7 @@ export interface ResolvedPlanAsset {
   moduleId: string;
   moduleVersion: string;
   path: string;
-  kind: 'knowledge' | 'data' | 'template';
+  kind: ModuleAsset['kind'];
   integrityStatus: 'verified' | 'unverified';
   integrityFile?: string;
   integrityFileSha256?: string;
@@ -92,7 +78,7 @@ const word = text(200);
 const version = text(100);
 const path = text(2_000);
 
-const executable = members<ResolvedExecutableFile>({ path, sha256: digest });
+const executable = members<ModuleExecutable>({ path, sha256: digest });
 
 const nativeRuntime = members<ResolvedNativeRuntime>({
   id: word,
@@ -104,7 +90,7 @@ const nativeRuntime = members<ResolvedNativeRuntime>({
   ffprobe: executable,
 });
 
-const canvasView = members<ResolvedCanvasView>({ adapterId: word, kind: text(80), protocolVersion: text(40) });
+const canvasView = members<ModuleCanvasView>({ adapterId: word, kind: text(80), protocolVersion: text(40) });
 
 const moduleMembers = members<
   Omit<ResolvedPlanModule, 'nativeRuntimes' | 'canvasViews'>,
