@@ -71,6 +71,7 @@ export function FilePreviewCard({
       ref={card}
       className="file-card"
       role="dialog"
+      aria-modal="false"
       aria-label={t('workspace.preview', { name: item.name })}
       tabIndex={-1}
       style={{ width, height, translate: `${x}px ${y}px`, zIndex: LOWEST_LEVEL + stackIndex }}

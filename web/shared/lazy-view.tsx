@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 
 /**
@@ -7,11 +7,11 @@ import { useTranslation } from '../i18n/use-translation.ts';
  */
 export function lazyView<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,
+  placeholder: ReactNode = <Loading />,
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined;
 
   return function LazyView(props: Props) {
-    const { t } = useTranslation();
     const [View, setView] = useState(() => loaded);
     const [failure, setFailure] = useState<{ cause: unknown }>();
 
@@ -33,11 +33,15 @@ export function lazyView<Props extends object>(
     }, [View]);
 
     if (failure) throw failure.cause;
-    if (View) return <View {...props} />;
-    return (
-      <p className="note" role="status">
-        {t('common.loading')}
-      </p>
-    );
+    return View ? <View {...props} /> : placeholder;
   };
+}
+
+function Loading() {
+  const { t } = useTranslation();
+  return (
+    <p className="note" role="status">
+      {t('common.loading')}
+    </p>
+  );
 }

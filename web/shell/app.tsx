@@ -1,4 +1,8 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { createConversationCreation } from '../app/conversation-creation.ts';
+import { createDeletion } from '../app/deletion.ts';
+import { DeletionDialog } from '../app/deletion-dialog.tsx';
 import { type CanvasAttachRequest, CanvasPane } from '../canvas/canvas-pane.tsx';
 import { CitationDetailProvider } from '../conversation/citation-detail.tsx';
 import { ConversationStage } from '../conversation/conversation-stage.tsx';
@@ -6,14 +10,20 @@ import { ExtensionUiHost } from '../conversation/extension-ui-host.tsx';
 import { canvasContextStore } from '../conversation/message-contexts.ts';
 import { collectToolCalls } from '../conversation/tool-calls.ts';
 import { toolCardOpenState } from '../conversation/tool-card-state.ts';
+import { WorkspaceFileDock } from '../files/workspace-file-dock.tsx';
 import { i18n } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { NewConversationDialog } from '../new-conversation/new-conversation-dialog.tsx';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
+import type { SettingsSectionId } from '../settings/settings-page.tsx';
+import { desktopAdapter } from '../shared/desktop.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { useExtensionUiState, useRuntimeState, useSessionState } from '../shared/kernel-hooks.ts';
+import { lazyDialog } from '../shared/lazy-dialog.tsx';
+import { lazyView } from '../shared/lazy-view.tsx';
 import { DocumentOpenerContext } from '../shared/openers.ts';
-import { readStored } from '../shared/stored-value.ts';
 import { useStore } from '../shared/use-store.ts';
+import { SessionSidebar } from '../sidebar/session-sidebar.tsx';
 import { createCanvasDesk } from './canvas-desk.ts';
 import { CommandPalette } from './command-palette.tsx';
 import { createConversationFlow } from './conversation-flow.ts';
@@ -21,7 +31,9 @@ import { LiveTaskTabs } from './live-task-tabs.tsx';
 import { NoticeBar, notify } from './notices.tsx';
 import { askUser, QuestionDialog } from './question-dialog.tsx';
 import { ShellLayout } from './shell-layout.tsx';
+import { StorageBar } from './storage-bar.tsx';
 import { useCanvas } from './use-canvas.ts';
+import { useDisplayChoices } from './use-display-choices.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { WorkspaceHeader } from './workspace-header.tsx';
 
@@ -30,6 +42,17 @@ const INDEX_POLL_MS = 10_000;
 /** A window on which panes lie over each other. */
 const narrowWindow = matchMedia('(max-width: 860px)');
 
+const SettingsPage = lazyView(async () => ({
+  default: (await import('../settings/settings-page.tsx')).SettingsPage,
+}));
+const ModelReasoningDialog = lazyDialog(
+  async () => (await import('../settings/model-reasoning-dialog.tsx')).ModelReasoningDialog,
+);
+const ModelSetupDialog = lazyDialog(async () => (await import('../settings/model-setup-dialog.tsx')).ModelSetupDialog);
+const MigrationDiagnosticsDialog = lazyDialog(
+  async () => (await import('../settings/migration-diagnostics-dialog.tsx')).MigrationDiagnosticsDialog,
+);
+
 /** The root of the workbench: which conversation is in view, and what stands around it. */
 export function App() {
   const { t } = useTranslation();
@@ -37,16 +60,21 @@ export function App() {
   const { sessions, workspaces, indexLoaded, activeSessionId, streamingBySession, compactingBySession } =
     useSessionState();
   const questions = useExtensionUiState();
+  const display = useDisplayChoices();
   const [isSidebarOpen, setSidebarOpen] = useState(!narrowWindow.matches);
   const [isDockOpen, setDockOpen] = useState(false);
   const [isPaletteOpen, setPaletteOpen] = useState(false);
-  const [showThinking] = useState(() => readStored('brelk-show-execution-details') === 'true');
-  const [expandThinking] = useState(() => readStored('brelk-expand-thinking') === 'true');
+  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const [settingsSection, setSettingsSection] = useState<SettingsSectionId>('general');
+  const [isModelOpen, setModelOpen] = useState(false);
+  /** Which view a model is set up for; it makes room meanwhile. */
+  const [setupFor, setSetupFor] = useState<'new' | 'picker' | 'settings'>();
+  const [diagnosed, setDiagnosed] = useState<{ readonly workspace: WorkspaceIndexEntry | undefined }>();
 
   const active = sessions.find(({ id }) => id === activeSessionId);
   const isStreaming = Boolean(active && streamingBySession[active.id]);
   const isCompacting = Boolean(active && compactingBySession[active.id]);
-  const isReady = connection === 'connected' && health?.dataState === 'ready';
+  const isDataReady = health?.dataState === 'ready';
 
   const [desk] = useState(() =>
     createCanvasDesk({
@@ -58,8 +86,13 @@ export function App() {
       },
     }),
   );
-  const [flow] = useState(() =>
-    createConversationFlow({
+  const [{ flow, creation, deletion }] = useState(() => {
+    const creation = createConversationCreation({
+      selectionCount: () => flow.selectionCount(),
+      select: (id) => void flow.select(id),
+      notify,
+    });
+    const flow = createConversationFlow({
       kernel: browserKernel,
       notify,
       ask: askUser,
@@ -67,17 +100,23 @@ export function App() {
         if (narrowWindow.matches) setSidebarOpen(false);
         if (to === null) setDockOpen(false);
       },
-    }),
-  );
+      confirmConfiguration: creation.confirm,
+    });
+    return { flow, creation, deletion: createDeletion(browserKernel) };
+  });
   const isLoading = useStore(flow.isLoading);
+  const form = useStore(creation.form);
+  const deletionCount = useStore(deletion.count);
   const canvas = useCanvas(desk, active);
 
-  useIndexPoll(isReady);
+  useIndexPoll(connection === 'connected' && isDataReady);
   useEffect(() => flow.restore(), [flow, indexLoaded, workspaces, sessions]);
   useEffect(reconnectWhenSeen, []);
   useEffect(forgetGoneToolCards, [sessions]);
+  // Whoever waits to send in a conversation that was left doesn't want it any more.
+  useEffect(() => () => creation.abandon(i18n.t('conversation.selectionChanged')), [creation, activeSessionId]);
 
-  const startConversation = useCallback(() => undefined, []);
+  const startConversation = useCallback(() => creation.open(), [creation]);
 
   function goHome() {
     canvas.close();
@@ -88,6 +127,11 @@ export function App() {
     const isCovered = narrowWindow.matches && canvas.state.open;
     if (isCovered) canvas.close();
     setDockOpen(!isDockOpen || isCovered);
+  }
+
+  function openSettings(section = settingsSection) {
+    setSettingsSection(section);
+    setSettingsOpen(true);
   }
 
   async function compact() {
@@ -112,9 +156,10 @@ export function App() {
   useShortcuts({
     openCommands: () => setPaletteOpen(true),
     startConversation,
-    openSettings: () => undefined,
+    openSettings: () => openSettings(),
     escape() {
-      if (canvas.state.open) canvas.close();
+      if (isSettingsOpen) setSettingsOpen(false);
+      else if (canvas.state.open) canvas.close();
       else if (isDockOpen) setDockOpen(false);
       else if (isSidebarOpen && narrowWindow.matches) setSidebarOpen(false);
       else if (active && isStreaming) void abort(active.id);
@@ -158,11 +203,25 @@ export function App() {
       action: canvas.toggle,
     },
     {
+      id: 'model',
+      label: t('app.command.model.label'),
+      description: needsSession ?? t('app.command.model.description'),
+      disabled: !active,
+      action: () => setModelOpen(true),
+    },
+    {
       id: 'compact',
       label: t('app.command.compact.label'),
       description: needsSession ?? t('app.command.compact.description'),
       disabled: !active || isStreaming || isCompacting,
       action: compact,
+    },
+    {
+      id: 'settings',
+      label: t('app.command.settings.label'),
+      description: t('app.command.settings.description'),
+      shortcut: '⌘,',
+      action: () => openSettings(),
     },
   ];
 
@@ -183,12 +242,29 @@ export function App() {
               onToggleFiles={toggleFiles}
               onToggleCanvas={canvas.toggle}
               onGoHome={goHome}
-              onOpenModel={() => undefined}
+              onOpenModel={() => setModelOpen(true)}
               onOpenCommands={() => setPaletteOpen(true)}
-              onOpenSettings={() => undefined}
+              onOpenSettings={() => openSettings()}
             />
           }
-          sidebar={null}
+          sidebar={
+            <SessionSidebar
+              open={isSidebarOpen}
+              dataReady={isDataReady}
+              sessions={sessions}
+              workspaces={workspaces}
+              activeSessionId={activeSessionId}
+              historyRevision={deletionCount}
+              onClose={() => setSidebarOpen(false)}
+              onGoHome={goHome}
+              onNewSession={creation.open}
+              onManageModules={() => openSettings('modules')}
+              onSelect={flow.select}
+              onDelete={deletion.request}
+              onDefaults={creation.editDefaults}
+              onDiagnostics={(workspace) => setDiagnosed({ workspace })}
+            />
+          }
           tabs={
             <LiveTaskTabs
               sessions={sessions}
@@ -206,11 +282,13 @@ export function App() {
               loading={isLoading}
               onNewSession={startConversation}
               onActivate={flow.activate}
-              showThinking={showThinking}
-              expandThinking={expandThinking}
+              showThinking={display.showThinking}
+              expandThinking={display.expandThinking}
             />
           }
-          workspace={null}
+          workspace={
+            <WorkspaceFileDock open={isDockOpen} session={active ?? null} onClose={() => setDockOpen(false)} />
+          }
           canvas={
             <CanvasPane
               key={activeSessionId}
@@ -225,12 +303,58 @@ export function App() {
             />
           }
           canvasOpen={canvas.state.open}
-          settingsOpen={false}
+          settings={
+            <SettingsPage
+              {...display}
+              session={active}
+              section={settingsSection}
+              onSectionChange={setSettingsSection}
+              onAddModel={() => setSetupFor('settings')}
+              onBack={() => setSettingsOpen(false)}
+            />
+          }
+          settingsOpen={isSettingsOpen && setupFor !== 'settings'}
           overlays={
             <>
+              <desktopAdapter.UpdateNotice onOpen={() => openSettings('general')} />
+              <NewConversationDialog
+                key={form.opening}
+                open={form.isOpen && setupFor !== 'new'}
+                mode={form.mode}
+                workspace={form.workspace}
+                workspaces={workspaces}
+                confirmationId={form.confirmationId}
+                quickCreate={form.isQuick}
+                onWorkspaceChange={creation.changeWorkspace}
+                onOpenChange={(isOpen) => !isOpen && creation.close()}
+                onCreated={creation.created}
+                onAddModel={() => setSetupFor('new')}
+                onQuickCreateFinished={creation.quickCreationEnded}
+              />
+              <MigrationDiagnosticsDialog
+                open={diagnosed !== undefined}
+                workspace={diagnosed?.workspace}
+                onOpenChange={(isOpen) => !isOpen && setDiagnosed(undefined)}
+              />
+              <ModelReasoningDialog
+                open={isModelOpen && setupFor !== 'picker'}
+                session={active}
+                onOpenChange={setModelOpen}
+                onAddModel={() => setSetupFor('picker')}
+              />
+              <ModelSetupDialog
+                open={setupFor !== undefined}
+                onOpenChange={(isOpen) => !isOpen && setSetupFor(undefined)}
+                onConfigured={(reference) => {
+                  notify(t('app.notice.modelAdded', { reference }));
+                  setSetupFor(undefined);
+                }}
+              />
               <CommandPalette open={isPaletteOpen} onOpenChange={setPaletteOpen} commands={commands} />
               <ExtensionUiHost pending={questions.current} />
+              <DeletionDialog deletion={deletion} />
               <QuestionDialog />
+              <StorageBar onOpenDiagnostics={() => setDiagnosed({ workspace: undefined })} />
               <NoticeBar activeSessionId={activeSessionId} />
             </>
           }

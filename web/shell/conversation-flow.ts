@@ -123,8 +123,11 @@ export function createConversationFlow(options: ConversationFlowOptions) {
         await commands.session.close(id, true);
       }
     } catch (cause) {
-      if (before === selection) notify(failureText(cause, t('app.error.closeSession')));
-      return;
+      // One that was deleted elsewhere has nothing left to close but its tab.
+      if (failureCode(cause) !== 'conversation_missing') {
+        if (before === selection) notify(failureText(cause, t('app.error.closeSession')));
+        return;
+      }
     }
     mapContextStore.clear(id);
     dispatch({ type: 'session/closed', sessionId: id });

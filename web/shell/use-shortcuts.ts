@@ -9,12 +9,15 @@ export interface Shortcuts {
   readonly escape: () => void;
 }
 
+/** What keeps the page below it from being used; a file's card doesn't. */
+const IN_FRONT = '[role="dialog"]:not([aria-modal="false"]), [role="menu"]';
+
 /** The keys that work anywhere in the workbench. Escape is left to whatever lies over it or has used it already. */
 export function useShortcuts(shortcuts: Shortcuts): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (isInputMethodKey(event)) return;
     if (event.key === 'Escape') {
-      if (!event.defaultPrevented && !document.querySelector('[role="dialog"], [role="menu"]')) shortcuts.escape();
+      if (!event.defaultPrevented && !document.querySelector(IN_FRONT)) shortcuts.escape();
       return;
     }
     if (!event.ctrlKey && !event.metaKey) return;

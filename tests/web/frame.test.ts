@@ -1,0 +1,138 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ConversationIndexEntry, WorkspaceIndex } from '../../contracts/workspace-index.ts';
+import { programFile } from '../../scripts/programs.mjs';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { spokenScript } from '../model-server/spoken-script.ts';
+import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+
+/** The frame around the conversation, in a browser in front of a real host. */
+
+let model: ModelServer;
+let host: TestHost;
+let browser: Browser;
+
+beforeAll(async () => {
+  model = await startModelServer(spokenScript);
+  browser = await chromium.launch({ executablePath: programFile('browser') });
+});
+beforeEach(async () => {
+  host = await startHost();
+  useModel(host, model.baseUrl);
+  await host.isReady();
+});
+afterAll(async () => {
+  await browser?.close();
+  await model?.close();
+});
+
+async function openPage(): Promise<Page> {
+  const page = await browser.newPage({ locale: 'en-US', viewport: { width: 1280, height: 800 } });
+  page.setDefaultTimeout(15_000);
+  await page.goto(host.url);
+  return page;
+}
+
+const sidebar = (page: Page) => page.getByRole('complementary', { name: 'Session sidebar' });
+const row = (page: Page, name: string) => sidebar(page).locator('.sidebar-conversation', { hasText: name });
+const messageField = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true });
+
+async function running(): Promise<string[]> {
+  const { workspaces }: WorkspaceIndex = await succeed(host, 'GET', '/api/workspaces');
+  const entries = workspaces.flatMap(({ conversations }) => conversations as ConversationIndexEntry[]);
+  return entries.filter(({ runtime }) => runtime).map(({ record }) => record.name);
+}
+
+/** "workspace: conversation, conversation" for each workspace of the host. */
+async function indexed(): Promise<string[]> {
+  const { workspaces }: WorkspaceIndex = await succeed(host, 'GET', '/api/workspaces');
+  return workspaces.map(
+    ({ name, kind, conversations }) =>
+      `${kind === 'standalone' ? kind : name}: ${conversations.map(({ record }) => record.name).join(', ')}`,
+  );
+}
+
+test('looking at a conversation starts nothing, and no running one is stopped unasked', async () => {
+  const { workspaceId, manifest } = await createConversation(host, { name: 'Counting' });
+  const { revision: expectedRevision, defaultsRevision } = manifest;
+  const workspace = { kind: 'existing', workspaceId, expectedRevision, defaultsRevision };
+  await createConversation(host, { name: 'Signals', workspace });
+
+  const page = await openPage();
+  await row(page, 'Counting').click();
+  await messageField(page).waitFor();
+  expect((await call(host, 'GET', '/api/health')).body.liveSessionCount).toBe(0);
+  await messageField(page).fill('!endless');
+  await messageField(page).press('Enter');
+  await row(page, 'Counting').locator('.beacon').waitFor();
+
+  await row(page, 'Signals').click();
+  await messageField(page).fill('How long is the cycle?');
+  await messageField(page).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('Startup cancelled. Your draft is saved.').waitFor();
+  expect(await messageField(page).inputValue()).toBe('How long is the cycle?');
+  expect(await running()).toEqual(['Counting']);
+
+  await messageField(page).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).click();
+  await eventually('the other one runs instead', async () => (await running()).join() === 'Signals');
+});
+
+test('a conversation is found by a word of its history, renamed, moved and deleted', async () => {
+  const talk = await openConversation(host, await createConversation(host, { name: 'Crossings' }));
+  await talk.say('Is there a zebra near the school?');
+  await talk.settled();
+  await createConversation(host, { name: 'Parking', workspace: { kind: 'new', name: 'Kerbs' } });
+
+  const page = await openPage();
+  await row(page, 'Parking').waitFor();
+  await page.getByRole('textbox', { name: 'Search sessions' }).fill('Zebra');
+  await row(page, 'Crossings').waitFor();
+  expect(await row(page, 'Parking').count()).toBe(0);
+
+  async function choose(name: string, item: string) {
+    await row(page, name).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: item }).click();
+    return page.getByRole('dialog');
+  }
+  const renaming = await choose('Crossings', 'Rename conversation');
+  await renaming.getByRole('textbox').fill('School way');
+  await renaming.getByRole('button', { name: 'Save' }).click();
+  await row(page, 'School way').waitFor();
+  expect(await indexed()).toEqual(['Roads: School way', 'Kerbs: Parking']);
+
+  const moving = await choose('School way', 'Move conversation');
+  await moving.getByRole('button', { name: /Destination/ }).click();
+  await page.getByRole('option', { name: /Kerbs/ }).click();
+  await moving.getByRole('button', { name: 'Move', exact: true }).click();
+  await moving.waitFor({ state: 'detached' });
+  expect(await indexed()).toEqual(['Roads: ', 'Kerbs: Parking, School way']);
+
+  const deleting = await choose('School way', 'Delete this conversation');
+  await deleting.getByRole('button', { name: 'Confirm deletion' }).click();
+  await deleting.waitFor({ state: 'detached' });
+  expect(await indexed()).toEqual(['Roads: ', 'Kerbs: Parking']);
+});
+
+test('a creation whose answer was lost is not made twice', async () => {
+  const page = await openPage();
+  const requestIds: string[] = [];
+  await page.route('**/api/conversations', async (route) => {
+    requestIds.push(route.request().postDataJSON().requestId);
+    const answer = await route.fetch();
+    await (requestIds.length === 1 ? route.abort('connectionreset') : route.fulfill({ response: answer }));
+  });
+  await sidebar(page).getByRole('button', { name: 'Open workspace' }).click();
+  const form = page.getByRole('dialog');
+  await form.getByRole('button', { name: 'Create a new folder' }).click();
+  await form.getByRole('textbox', { name: 'Workspace name' }).fill('Ring road');
+  await form.getByRole('button', { name: 'Enter workspace' }).click();
+  await form.getByRole('alert').waitFor();
+  await form.getByRole('button', { name: 'Enter workspace' }).click();
+  await form.waitFor({ state: 'detached' });
+  await row(page, 'Initial analysis').and(page.locator('[aria-current]')).waitFor();
+  expect(requestIds).toEqual([requestIds[0], requestIds[0]]);
+  expect(await indexed()).toEqual(['Ring road: Initial analysis']);
+});

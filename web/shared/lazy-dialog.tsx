@@ -1,0 +1,22 @@
+import { type ComponentType, useState } from 'react';
+import { ErrorBoundary } from './error-boundary.tsx';
+import { lazyView } from './lazy-view.tsx';
+
+/** A dialog whose code is fetched when it is first opened. From then on it keeps its state, open or not. */
+export function lazyDialog<Props extends { readonly open: boolean }>(
+  load: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> {
+  const View = lazyView<Props>(async () => ({ default: await load() }), null);
+
+  return function LazyDialog(props: Props) {
+    const [wasOpened, setOpened] = useState(props.open);
+    if (props.open && !wasOpened) setOpened(true);
+    return (
+      wasOpened && (
+        <ErrorBoundary>
+          <View {...props} />
+        </ErrorBoundary>
+      )
+    );
+  };
+}

@@ -1,0 +1,19 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button } from '../shared/button.tsx';
+import { useRuntimeState } from '../shared/kernel-hooks.ts';
+
+/** Stands there as long as the host can't work with its data, and says why. */
+export function StorageBar({ onOpenDiagnostics }: { onOpenDiagnostics: () => void }) {
+  const { t } = useTranslation();
+  const { health } = useRuntimeState();
+  if (!health?.dataState || health.dataState === 'ready') return null;
+  const isWorking = health.dataState === 'initializing';
+  return (
+    <div className="storage-bar" role="status" data-state={health.dataState}>
+      <p>{t(isWorking ? 'workspaceFlow.inventoryInitializing' : 'workspaceFlow.inventoryBlocked')}</p>
+      <Button variant="outline" onClick={onOpenDiagnostics}>
+        {t('workspaceFlow.openMigration')}
+      </Button>
+    </div>
+  );
+}
