@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { AssistantMessage, ToolCallPart } from './messages.ts';
 import { parsePartialObject } from './partial-json.ts';
-import type { AnswerSink } from './wire/protocol.ts';
+import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
 
 /**
  * Builds an assistant message from the stream of its pieces and announces it as it grows. Each update carries the whole
@@ -50,20 +50,26 @@ export class AnswerBuilder implements AnswerSink {
     else this.message.content.push({ type: 'text', text: delta });
   }
 
-  thinking(delta: string, field: string): void {
+  thinking(delta: string, origin: { field?: string; signature?: string }): void {
     this.gather('thinking_delta', delta);
     const last = this.message.content.at(-1);
-    if (last?.type === 'thinking') last.thinking += delta;
-    else this.message.content.push({ type: 'thinking', thinking: delta, field });
+    // A seal ends what it belongs to.
+    if (last?.type === 'thinking' && last.signature === undefined) {
+      last.thinking += delta;
+      Object.assign(last, origin);
+    } else {
+      this.message.content.push({ type: 'thinking', thinking: delta, ...origin });
+    }
   }
 
-  toolCall(index: number, delta: { id?: string; name?: string; argumentText?: string }): void {
+  toolCall(index: number, delta: ToolCallDelta): void {
     let call = this.calls.get(index);
     if (!call) {
       this.flush();
       this.begin();
       const part: ToolCallPart = { type: 'toolCall', id: newCallId(), name: delta.name ?? '', arguments: {} };
       if (delta.id !== undefined && !this.hasServerId(delta.id)) part.serverId = delta.id;
+      if (delta.signature !== undefined) part.signature = delta.signature;
       call = { part, argumentText: '' };
       this.calls.set(index, call);
       this.message.content.push(part);

@@ -180,10 +180,11 @@ export class Conversation {
         if (stopReason !== 'aborted') this.answers.addAborted();
         return;
       }
-      cutAnswers = stopReason === 'length' ? cutAnswers + 1 : 0;
+      const hasCalls = toolCallsOf(answer.message).length > 0;
+      cutAnswers = stopReason === 'length' && hasCalls ? cutAnswers + 1 : 0;
       if (stopReason === 'error' || cutAnswers >= MAX_CUT_ANSWERS) return;
 
-      const next = this.takeNext(toolCallsOf(answer.message).length > 0);
+      const next = this.takeNext(hasCalls);
       if (!next) return;
       for (const message of next) this.log.addUser(this.log.userMessage(message));
       this.parts.announce({ type: 'turn_end' });

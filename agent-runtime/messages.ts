@@ -33,6 +33,8 @@ export interface ThinkingPart {
   thinking: string;
   /** The name under which the server sent it; it wants it back under the same name. */
   field?: string;
+  /** The server's seal on it, which goes back unread. */
+  signature?: string;
 }
 
 export interface ToolCallPart {
@@ -42,6 +44,8 @@ export interface ToolCallPart {
   arguments: JsonRecord;
   /** The server's own id of the call, unless it gave none or the same to another call of the answer. */
   serverId?: string;
+  /** The server's seal on the reasoning behind the call, which goes back unread. */
+  signature?: string;
 }
 
 export interface ToolResultMessage {

@@ -157,7 +157,7 @@ function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {
     ...provider,
     builtin,
     configuredKey: undefined,
-    models: ids.map((id) => describe(provider, { ...(known.get(id) ?? {}), id })),
+    models: ids.map((id) => describe(provider, { ...(known.get(id) ?? builtin.newer), id })),
   };
 }
 
@@ -167,7 +167,7 @@ function configure(id: string, entry: JsonRecord, base: Provider | undefined): P
     id,
     name: textOf(entry.name) ?? base?.name ?? id,
     api: textOf(entry.api) ?? base?.api ?? 'openai-completions',
-    baseUrl: textOf(entry.baseUrl) ?? base?.baseUrl ?? '',
+    baseUrl: textOf(entry.baseUrl)?.replace(/\/+$/, '') ?? base?.baseUrl ?? '',
   };
   const overrides = asRecord(entry.modelOverrides) ?? {};
   const definitions = (Array.isArray(entry.models) ? entry.models : []).flatMap((item) => {

@@ -27,7 +27,7 @@ it('offers the models of configured providers, with the user’s own and changed
       models: [{ id: 'a/b:c' }],
     },
     closed: { baseUrl: 'http://localhost:2/v1', api: 'openai-completions', models: [{ id: 'x' }] },
-    foreign: { baseUrl: 'http://localhost:3', api: 'anthropic-messages', apiKey: 'k', models: [{ id: 'y' }] },
+    foreign: { baseUrl: 'http://localhost:3', api: 'spoken-nowhere', apiKey: 'k', models: [{ id: 'y' }] },
   });
   const runtime = await ModelRuntime.create(files);
   expect(runtime.getAvailable()).toEqual([
@@ -77,18 +77,21 @@ it('reports a damaged configuration until it is mended', async () => {
   expect(runtime.getError()).toBeUndefined();
 });
 
-it('fetches the list of a built-in provider, and keeps the old one when that fails', async () => {
+it('fetches the lists of built-in providers, and keeps the old one when that fails', async () => {
   const server = await startModelServer([], {
     apiKey: 'right',
-    models: ['gpt-9', 'gpt-5', 'text-embedding-3', 'gpt-9-audio'],
+    models: ['gpt-9', 'gpt-5', 'text-embedding-3', 'gpt-9-audio', 'claude-9', 'gemini-9-pro', 'gemini-9-tts'],
   });
   try {
-    configure({ openai: { baseUrl: server.baseUrl } });
+    const [openai, anthropic, google] = Array(3).fill({ baseUrl: server.baseUrl });
+    configure({ openai, anthropic, google });
     const runtime = await ModelRuntime.create(files);
     const ids = () => runtime.getModels('openai').map(({ id }) => id);
-    await login(runtime, 'openai', 'right');
+    for (const provider of ['openai', 'anthropic', 'google']) await login(runtime, provider, 'right');
     expect(await runtime.refresh({ allowNetwork: true })).toEqual({ errors: new Map(), aborted: false });
     expect(ids()).toEqual(['gpt-5', 'gpt-9']);
+    expect(runtime.getModels('anthropic')).toMatchObject([{ id: 'claude-9', contextWindow: 200_000 }]);
+    expect(runtime.getModels('google').map(({ id }) => id)).toEqual(['gemini-9-pro']);
     await login(runtime, 'openai', 'wrong');
     const { errors } = await runtime.refresh({ allowNetwork: true });
     expect(errors.get('openai')?.message).toBe('HTTP 401 Unauthorized');

@@ -10,6 +10,7 @@ import type {
 } from '../contracts/model-library.ts';
 import { readJsonObject, replaceFileAtomic } from '../host/util/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
+import { wireProtocol } from './wire/protocol.ts';
 
 /**
  * The model library that the host loads. A key is written to `auth.json` and to no other file, a backup included: a key
@@ -120,20 +121,24 @@ function describe(provider: Provider): ModelProvider {
 }
 
 async function fetchModelIds(
-  { builtin, baseUrl }: Provider,
+  { api, builtin, baseUrl }: Provider,
   key: string | undefined,
   signal: AbortSignal | undefined,
 ): Promise<string[]> {
-  const response = await fetch(`${baseUrl.replace(/\/+$/, '')}/models`, {
-    headers: { authorization: `Bearer ${key ?? ''}` },
+  const protocol = wireProtocol(api);
+  if (!protocol) throw new Error(`Unknown wire protocol: ${api}`);
+  const response = await fetch(protocol.modelList(baseUrl), {
+    headers: protocol.headers(key),
     redirect: 'error',
     signal: signal ?? null,
   });
   if (!response.ok) throw new Error(`HTTP ${response.status} ${response.statusText}`);
-  const data = asRecord(await response.json())?.data;
-  const ids = (Array.isArray(data) ? data : []).flatMap((item) => {
-    const id = asRecord(item)?.id;
-    return typeof id === 'string' && builtin?.isChatModel(id) ? id : [];
+  const body = asRecord(await response.json());
+  const list = body?.data ?? body?.models;
+  const ids = (Array.isArray(list) ? list : []).flatMap((item) => {
+    const model = asRecord(item);
+    const id = String(model?.id ?? model?.name).replace(/^models\//, '');
+    return builtin?.isChatModel(id) ? id : [];
   });
   if (ids.length === 0) throw new Error('The provider named no model');
   return ids.sort();

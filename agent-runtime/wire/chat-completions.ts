@@ -1,26 +1,18 @@
 import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
-import {
-  type AssistantMessage,
-  type Message,
-  partsOf,
-  type ToolResultMessage,
-  toolCallsOf,
-  type Usage,
-} from '../messages.ts';
-import { postForEvents } from './event-stream.ts';
+import { type AssistantMessage, toolCallsOf, type Usage } from '../messages.ts';
+import { bearer, postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { answersInProgress, callIdsFor, dataUrl, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
 /** "openai-completions": POST `<baseUrl>/chat/completions`, which nearly every model server speaks, local ones too. */
 export const chatCompletions: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
+  headers: bearer,
+  modelList: (baseUrl) => `${baseUrl}/models`,
   ask,
 };
-
-/** The names that every server takes for a tool. Models invent others, and those stay in the history. */
-const UNFIT_FOR_NAMES = /[^\w-]+/g;
-const LONGEST_NAME = 64;
 
 /** Servers give their reasoning one of these names. */
 const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
@@ -30,7 +22,8 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
   let finish: string | undefined;
   let usage: Usage | undefined;
   const events = postForEvents({
-    url: `${request.model.baseUrl.replace(/\/+$/, '')}/chat/completions`,
+    url: `${request.model.baseUrl}/chat/completions`,
+    headers: bearer(request.apiKey),
     apiKey: request.apiKey,
     body: requestBody(request),
     signal: request.signal,
@@ -42,11 +35,7 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
     if (delta) readDelta(delta, answer, calls);
     if (typeof choice?.finish_reason === 'string') finish = choice.finish_reason;
   }
-  if (finish === undefined) {
-    throw new ModelFailure('Network error: the connection closed before the answer was complete', {
-      isTemporary: true,
-    });
-  }
+  if (finish === undefined) throw ModelFailure.cutOff();
   if (finish === 'content_filter') throw new ModelFailure("The server's content filter ended the answer");
   return { stopReason: finish === 'length' ? 'length' : calls.count > 0 ? 'tool_use' : 'stop', usage };
 }
@@ -55,7 +44,7 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
   for (const field of REASONING_FIELDS) {
     const text = delta[field];
     if (typeof text === 'string' && text !== '') {
-      answer.thinking(text, field);
+      answer.thinking(text, { field });
       break;
     }
   }
@@ -100,12 +89,13 @@ function readUsage(value: unknown): Usage | undefined {
   return { input, cachedInput, output, total: input + output };
 }
 
-function requestBody({ model, outputLimit, thinkingLevel, system, messages, tools }: ModelRequest): JsonRecord {
+function requestBody(request: ModelRequest): JsonRecord {
+  const { model, outputLimit, thinkingLevel, system, tools } = request;
   // The protocol's inventor renamed this member, and refuses the name that all others know.
   const limitName = model.baseUrl.startsWith('https://api.openai.com/') ? 'max_completion_tokens' : 'max_tokens';
   return {
     model: model.id,
-    messages: [{ role: 'system', content: system }, ...requestMessages(messages, model.provider)],
+    messages: [{ role: 'system', content: system }, ...requestMessages(request)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     ...(outputLimit === undefined ? {} : { [limitName]: outputLimit }),
     ...(thinkingLevel === 'off' ? {} : { reasoning_effort: thinkingLevel }),
@@ -114,49 +104,25 @@ function requestBody({ model, outputLimit, thinkingLevel, system, messages, tool
   };
 }
 
-/**
- * Tool results can hold text only, so their pictures follow in a message of the user; and many local models insist that
- * user and assistant take turns, so neighbouring messages of the user become one.
- */
-function requestMessages(messages: Message[], provider: string): JsonRecord[] {
-  const lastUserMessage = messages.findLastIndex((message) => message.role === 'user');
-  // Each provider has its own idea of an id and refuses those of others.
-  const serverIds = new Map(
-    messages
-      .filter((message) => message.role === 'assistant' && message.provider === provider)
-      .flatMap((message) => toolCallsOf(message as AssistantMessage))
-      .map((call) => [call.id, call.serverId]),
-  );
-  const serverId = (callId: string) => serverIds.get(callId) ?? callId;
-  const result: JsonRecord[] = [];
-  let userParts: (TextPart | ImagePart)[] = [];
-  const endUserMessage = () => {
-    if (userParts.length > 0) result.push({ role: 'user', content: userContent(userParts) });
-    userParts = [];
-  };
-  messages.forEach((message, index) => {
-    if (message.role === 'user') {
-      userParts.push(...partsOf(message));
-    } else if (message.role === 'assistant') {
-      endUserMessage();
-      result.push(assistantMessage(message, serverId, index > lastUserMessage && message.provider === provider));
-    } else {
-      result.push({
-        role: 'tool',
-        tool_call_id: serverId(message.toolCallId),
-        content: textParts(message),
-      });
-      userParts.push(...picturesOf(message));
-    }
+function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
+  const callId = callIdsFor(model, messages);
+  const inProgress = answersInProgress(model, messages);
+  return turnsOf(messages).flatMap((turn) => {
+    if (turn.role === 'assistant') return [assistantMessage(turn, callId, inProgress.has(turn))];
+    const results = turn.results.map((result) => ({
+      role: 'tool',
+      tool_call_id: callId(result.toolCallId),
+      content: resultText(result),
+    }));
+    const parts = partsWithPictures(turn);
+    return parts.length === 0 ? results : [...results, { role: 'user', content: userContent(parts) }];
   });
-  endUserMessage();
-  return result;
 }
 
 /** Some servers want the reasoning behind a tool call back until the task is done, and refuse it afterwards. */
 function assistantMessage(
   message: AssistantMessage,
-  serverId: (callId: string) => string,
+  callId: (callId: string) => string,
   withReasoning: boolean,
 ): JsonRecord {
   const calls = toolCallsOf(message);
@@ -172,32 +138,19 @@ function assistantMessage(
       ? {}
       : {
           tool_calls: calls.map((call) => ({
-            id: serverId(call.id),
+            id: callId(call.id),
             type: 'function',
-            function: {
-              name: call.name.replace(UNFIT_FOR_NAMES, '_').slice(0, LONGEST_NAME) || 'unnamed',
-              arguments: JSON.stringify(call.arguments),
-            },
+            function: { name: toolName(call.name), arguments: JSON.stringify(call.arguments) },
           })),
         }),
   };
 }
 
-function textParts(message: ToolResultMessage): string {
-  return message.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
-}
-
-function picturesOf(message: ToolResultMessage): (TextPart | ImagePart)[] {
-  const pictures = message.content.filter((part) => part.type === 'image');
-  return pictures.length === 0 ? [] : [{ type: 'text', text: `Pictures from ${message.toolName}:` }, ...pictures];
-}
-
+/** A plain text where it can be one: not every server knows lists. */
 function userContent(parts: (TextPart | ImagePart)[]): string | JsonRecord[] {
   if (parts.every((part) => part.type === 'text')) return parts.map((part) => part.text).join('\n\n');
   return parts.map((part) =>
-    part.type === 'text'
-      ? { type: 'text', text: part.text }
-      : { type: 'image_url', image_url: { url: `data:${part.mimeType};base64,${part.data ?? ''}` } },
+    part.type === 'text' ? { type: 'text', text: part.text } : { type: 'image_url', image_url: { url: dataUrl(part) } },
   );
 }
 

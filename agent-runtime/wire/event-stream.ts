@@ -17,6 +17,8 @@ const END = '[DONE]';
 
 export interface EventStreamRequest {
   url: string;
+  /** Beside those of every request; one of them carries the key. */
+  headers: Record<string, string>;
   apiKey: string | undefined;
   body: JsonRecord;
   signal: AbortSignal;
@@ -44,7 +46,7 @@ export async function* postForEvents(request: EventStreamRequest): AsyncGenerato
 }
 
 function post(options: EventStreamRequest): Promise<IncomingMessage> {
-  const { url, apiKey, body, signal } = options;
+  const { url, body, signal } = options;
   // Half a character, where a long text was cut, is refused by many servers, and would be again with every request.
   const text = Buffer.from(
     JSON.stringify(body, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value)),
@@ -53,7 +55,7 @@ function post(options: EventStreamRequest): Promise<IncomingMessage> {
     accept: 'text/event-stream',
     'content-type': 'application/json',
     'content-length': text.length,
-    ...(apiKey === undefined ? {} : { authorization: `Bearer ${apiKey}` }),
+    ...options.headers,
   };
   return new Promise((resolve, reject) => {
     const send = url.startsWith('https:') ? httpsRequest : httpRequest;
@@ -66,6 +68,11 @@ function post(options: EventStreamRequest): Promise<IncomingMessage> {
     });
     request.end(text);
   });
+}
+
+/** How most servers want their key. */
+export function bearer(apiKey: string | undefined): Record<string, string> {
+  return apiKey === undefined ? {} : { authorization: `Bearer ${apiKey}` };
 }
 
 /** The `data` of each event. */
@@ -90,14 +97,20 @@ function parseEvent(data: string): JsonRecord {
   } catch (cause) {
     throw new ModelFailure(`The model server sent an event that is no JSON: ${data.slice(0, 200)}`, { cause });
   }
-  if (event?.error !== undefined) {
-    const code = asRecord(event.error)?.code;
-    const message = errorText(event) ?? JSON.stringify(event.error);
-    throw new ModelFailure(code === undefined || code === null ? message : `${code}: ${message}`, {
-      isTemporary: isTemporaryStatus(Number(code)),
-    });
-  }
+  const error = event?.error ?? (event?.type === 'error' ? event : undefined);
+  if (error !== undefined && error !== null) throw streamFailure(error);
   return event ?? {};
+}
+
+/** A failure that the server tells in the middle of its answer; some name it by a number and some by a word. */
+export function streamFailure(error: unknown): ModelFailure {
+  const { code, type, status } = asRecord(error) ?? {};
+  const kinds = [code, type, status].filter((kind) => kind !== undefined && kind !== null && kind !== 'error');
+  const text = errorText({ error }) ?? JSON.stringify(error);
+  const isPassing = /overloaded|rate.?limit|server.?error|api_error|unavailable|timeout/i.test(kinds.join(' '));
+  return new ModelFailure(kinds.length === 0 ? text : `${kinds[0]}: ${text}`, {
+    isTemporary: isPassing || isTemporaryStatus(Number(code)),
+  });
 }
 
 async function refusal(response: IncomingMessage): Promise<ModelFailure> {

@@ -15,6 +15,12 @@ export class ModelFailure extends Error {
     this.retryAfterMs = options.retryAfterMs;
   }
 
+  static cutOff(): ModelFailure {
+    return new ModelFailure('Network error: the connection closed before the answer was complete', {
+      isTemporary: true,
+    });
+  }
+
   /** Whether the conversation has grown too long for the model. Servers word it in many ways. */
   get isContextOverflow(): boolean {
     return /context.{0,40}(length|limit|window|size|exceed)|exceed.{0,40}context|too many tokens|prompt is too long/i.test(

@@ -1,12 +1,18 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelRecord, ThinkingLevel } from '../../contracts/model-library.ts';
 import type { Message, StopReason, Usage } from '../messages.ts';
+import { anthropicMessages } from './anthropic-messages.ts';
 import { chatCompletions } from './chat-completions.ts';
+import { generativeAi } from './generative-ai.ts';
+import { responses } from './responses.ts';
 
-/** The seam for wire protocols: each turns one request into its server's form and the server's stream into an answer. */
+/** Each wire protocol turns one request into its server's form and the server's stream into an answer. */
 export interface WireProtocol {
   /** What its servers can be asked for, beside "off". */
   thinkingLevels: readonly ThinkingLevel[];
+  /** Where its servers name their models. */
+  modelList(baseUrl: string): string;
+  headers(apiKey: string | undefined): Record<string, string>;
   /** Completes when the answer is whole. Rejects with a `ModelFailure`, also when `signal` ended the request. */
   ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd>;
 }
@@ -27,10 +33,18 @@ export interface ModelRequest {
 /** Takes the answer as it comes. */
 export interface AnswerSink {
   text(delta: string): void;
-  /** `field` is the name that the server gives to its reasoning. */
-  thinking(delta: string, field: string): void;
-  /** `index` tells the calls of one answer apart; `argumentText` is the next piece of their JSON text. */
-  toolCall(index: number, delta: { id?: string; name?: string; argumentText?: string }): void;
+  /** `field` is the name that the server gives to its reasoning; a `signature` comes at its end. */
+  thinking(delta: string, origin: { field?: string; signature?: string }): void;
+  /** `index` tells the calls of one answer apart. */
+  toolCall(index: number, delta: ToolCallDelta): void;
+}
+
+export interface ToolCallDelta {
+  id?: string;
+  name?: string;
+  /** The next piece of its JSON text. */
+  argumentText?: string;
+  signature?: string;
 }
 
 export interface AnswerEnd {
@@ -38,7 +52,12 @@ export interface AnswerEnd {
   usage: Usage | undefined;
 }
 
-const PROTOCOLS = new Map<string, WireProtocol>([['openai-completions', chatCompletions]]);
+const PROTOCOLS = new Map<string, WireProtocol>([
+  ['openai-completions', chatCompletions],
+  ['openai-responses', responses],
+  ['anthropic-messages', anthropicMessages],
+  ['google-generative-ai', generativeAi],
+]);
 
 export function wireProtocol(api: string): WireProtocol | undefined {
   return PROTOCOLS.get(api);

@@ -17,6 +17,8 @@ export interface ScriptedAnswer {
   toolCalls?: { id?: string; name: string; arguments?: object | string }[];
   /** Sent behind the rest as they stand, for the habits of particular servers. */
   deltas?: object[];
+  /** Sent instead of everything else, for other wire protocols. */
+  events?: object[];
   /** How the stream is cut into pieces and how fast they come; by default at once. */
   pieceLength?: number;
   piecesPerSecond?: number;
@@ -34,6 +36,8 @@ export interface ScriptedAnswer {
 }
 
 export interface ChatRequest {
+  /** Below "/v1". */
+  path: string;
   model: string;
   messages: { role: string; content: unknown; [member: string]: unknown }[];
   tools?: { function: { name: string } }[];
@@ -60,16 +64,18 @@ export async function startModelServer(
   const requests: ChatRequest[] = [];
   let current = script;
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    if (apiKey !== undefined && request.headers.authorization !== `Bearer ${apiKey}`) {
-      const sent = request.headers.authorization ?? 'none';
+    const { authorization, 'x-api-key': key = authorization, 'x-goog-api-key': sent = key ?? 'none' } = request.headers;
+    const path = request.url?.replace(/^\/v1/, '') ?? '';
+    if (apiKey !== undefined && sent !== apiKey && sent !== `Bearer ${apiKey}`) {
       refuse(response, { status: 401, error: `Incorrect API key provided: ${sent}` });
-    } else if (request.url === '/v1/models') {
-      sendJson(response, 200, { object: 'list', data: models.map((id) => ({ id, object: 'model' })) });
-    } else if (request.url === '/v1/chat/completions') {
-      const body = (await readJson(request)) as ChatRequest;
+    } else if (request.method === 'POST') {
+      const body = { ...((await readJson(request)) as ChatRequest), path };
       requests.push(body);
-      const next = typeof current === 'function' ? current(body) : current.shift();
-      await play(next ?? { text: 'The script is over.' }, body.model, response);
+      const next = (typeof current === 'function' ? current(body) : current.shift()) ?? { text: 'The script is over.' };
+      if (next.events) playEvents(next.events, response);
+      else await play(next, body.model, response);
+    } else if (path.startsWith('/models')) {
+      sendJson(response, 200, { object: 'list', data: models.map((id) => ({ id, object: 'model' })) });
     } else {
       refuse(response, { status: 404, error: `No such route: ${request.url}` });
     }
@@ -90,6 +96,11 @@ export async function startModelServer(
         server.closeAllConnections();
       }),
   };
+}
+
+function playEvents(events: readonly object[], response: ServerResponse): void {
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
+  response.end(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
 }
 
 async function play(answer: ScriptedAnswer, model: string, response: ServerResponse): Promise<void> {

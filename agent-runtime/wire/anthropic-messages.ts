@@ -1,0 +1,177 @@
+import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ImagePart, TextPart } from '../../contracts/extension.ts';
+import { type AssistantMessage, toolCallsOf } from '../messages.ts';
+import { postForEvents } from './event-stream.ts';
+import { ModelFailure } from './model-failure.ts';
+import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { answersInProgress, callIdsFor, toolName, turnsOf, type UserTurn } from './turns.ts';
+
+/** "anthropic-messages": POST `<baseUrl>/messages`, with the version in the path also where the address leaves it out. */
+export const anthropicMessages: WireProtocol = {
+  thinkingLevels: ['low', 'medium', 'high'],
+  headers,
+  modelList: (baseUrl) => `${withVersion(baseUrl)}/models?limit=1000`,
+  ask,
+};
+
+/** In tokens. The server thinks at least this long when it is asked to think at all. */
+const SHORTEST_THINKING = 1_024;
+const THINKING_BUDGETS = new Map([
+  ['low', 4_096],
+  ['medium', 12_288],
+  ['high', 32_768],
+]);
+
+/** What stands before it is read from the server's memory the next time. */
+const CACHED = { cache_control: { type: 'ephemeral' } };
+
+function headers(apiKey: string | undefined): Record<string, string> {
+  return { 'anthropic-version': '2023-06-01', ...(apiKey === undefined ? {} : { 'x-api-key': apiKey }) };
+}
+
+function withVersion(baseUrl: string): string {
+  return /\/v\d+$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
+}
+
+async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  let usage: JsonRecord = {};
+  let stopReason: unknown;
+  const events = postForEvents({
+    url: `${withVersion(request.model.baseUrl)}/messages`,
+    headers: headers(request.apiKey),
+    apiKey: request.apiKey,
+    body: requestBody(request),
+    signal: request.signal,
+  });
+  for await (const event of events) {
+    const index = asFiniteNumber(event.index) ?? 0;
+    if (event.type === 'message_start') {
+      usage = { ...asRecord(asRecord(event.message)?.usage) };
+    } else if (event.type === 'content_block_start') {
+      startBlock(index, asRecord(event.content_block) ?? {}, answer);
+    } else if (event.type === 'content_block_delta') {
+      readDelta(index, asRecord(event.delta) ?? {}, answer);
+    } else if (event.type === 'message_delta') {
+      stopReason = asRecord(event.delta)?.stop_reason ?? stopReason;
+      usage = { ...usage, ...asRecord(event.usage) };
+    } else if (event.type === 'message_stop') {
+      return answerEnd(stopReason, usage);
+    }
+  }
+  throw ModelFailure.cutOff();
+}
+
+function startBlock(index: number, block: JsonRecord, answer: AnswerSink): void {
+  if (block.type === 'tool_use') answer.toolCall(index, { id: String(block.id), name: String(block.name) });
+  if (block.type === 'redacted_thinking') {
+    answer.thinking('', { field: 'redacted_thinking', signature: String(block.data) });
+  }
+}
+
+function readDelta(index: number, delta: JsonRecord, answer: AnswerSink): void {
+  if (delta.type === 'text_delta') answer.text(String(delta.text));
+  if (delta.type === 'thinking_delta') answer.thinking(String(delta.thinking), {});
+  if (delta.type === 'signature_delta') answer.thinking('', { signature: String(delta.signature) });
+  if (delta.type === 'input_json_delta') answer.toolCall(index, { argumentText: String(delta.partial_json) });
+}
+
+function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
+  if (stopReason === 'refusal') throw new ModelFailure('The model refused to answer');
+  const tokens = (key: string) => asFiniteNumber(usage[key]) ?? 0;
+  const cachedInput = tokens('cache_read_input_tokens');
+  const input = tokens('input_tokens') + tokens('cache_creation_input_tokens') + cachedInput;
+  const output = tokens('output_tokens');
+  const isCut = stopReason === 'max_tokens' || stopReason === 'model_context_window_exceeded';
+  return {
+    stopReason: isCut ? 'length' : stopReason === 'tool_use' ? 'tool_use' : 'stop',
+    usage: { input, cachedInput, output, total: input + output },
+  };
+}
+
+function requestBody(request: ModelRequest): JsonRecord {
+  const { model, outputLimit = model.maxTokens, system, tools } = request;
+  const budget = thinkingBudget(request, outputLimit);
+  return {
+    model: model.id,
+    max_tokens: outputLimit,
+    system: [{ type: 'text', text: system, ...CACHED }],
+    messages: requestMessages(request, budget !== undefined),
+    ...(tools.length === 0
+      ? {}
+      : {
+          tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
+        }),
+    ...(budget === undefined ? {} : { thinking: { type: 'enabled', budget_tokens: budget } }),
+    stream: true,
+  };
+}
+
+/** The server only thinks on when it gets back what it thought since the user's last message. */
+function thinkingBudget({ model, messages, thinkingLevel }: ModelRequest, outputLimit: number): number | undefined {
+  const wanted = THINKING_BUDGETS.get(thinkingLevel);
+  const budget = Math.min(wanted ?? 0, outputLimit - SHORTEST_THINKING);
+  const lastQuestion = messages.findLastIndex((message) => message.role === 'user');
+  const own = answersInProgress(model, messages);
+  const canGoOn = messages
+    .slice(lastQuestion + 1)
+    .every((message) => message.role !== 'assistant' || (own.has(message) && hasSealedThinking(message)));
+  return budget >= SHORTEST_THINKING && canGoOn ? budget : undefined;
+}
+
+function hasSealedThinking({ content: [first] }: AssistantMessage): boolean {
+  return first?.type === 'thinking' && first.signature !== undefined;
+}
+
+function requestMessages({ model, messages }: ModelRequest, withThinking: boolean): JsonRecord[] {
+  const callId = callIdsFor(model, messages);
+  const inProgress = withThinking ? answersInProgress(model, messages) : new Set<AssistantMessage>();
+  const turns = turnsOf(messages);
+  return turns.map((turn, index) => {
+    if (turn.role === 'assistant') {
+      return { role: 'assistant', content: answerBlocks(turn, callId, inProgress.has(turn)) };
+    }
+    const blocks = userBlocks(turn, callId);
+    const last = blocks.at(-1);
+    if (index === turns.length - 1 && last) Object.assign(last, CACHED);
+    return { role: 'user', content: blocks };
+  });
+}
+
+function userBlocks({ results, parts }: UserTurn, callId: (callId: string) => string): JsonRecord[] {
+  return [
+    ...results.map((result) => ({
+      type: 'tool_result',
+      tool_use_id: callId(result.toolCallId),
+      content: contentBlocks(result.content),
+      is_error: result.isError,
+    })),
+    ...contentBlocks(parts),
+  ];
+}
+
+/** Texts without a word are refused. */
+function contentBlocks(parts: readonly (TextPart | ImagePart)[]): JsonRecord[] {
+  return parts.flatMap((part): JsonRecord[] => {
+    if (part.type === 'text') return part.text.trim() === '' ? [] : [{ type: 'text', text: part.text }];
+    return [{ type: 'image', source: { type: 'base64', media_type: part.mimeType, data: part.data } }];
+  });
+}
+
+function answerBlocks(
+  message: AssistantMessage,
+  callId: (callId: string) => string,
+  withThinking: boolean,
+): JsonRecord[] {
+  const calls = toolCallsOf(message);
+  return message.content.flatMap((part): JsonRecord[] => {
+    if (part.type === 'text') return contentBlocks([part]);
+    if (part.type === 'toolCall') {
+      return [{ type: 'tool_use', id: callId(part.id), name: toolName(part.name), input: part.arguments }];
+    }
+    const { thinking, field, signature } = part;
+    if (!withThinking || calls.length === 0 || signature === undefined) return [];
+    return field === 'redacted_thinking'
+      ? [{ type: 'redacted_thinking', data: signature }]
+      : [{ type: 'thinking', thinking, signature }];
+  });
+}

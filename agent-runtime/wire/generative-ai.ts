@@ -1,0 +1,144 @@
+import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ImagePart, TextPart } from '../../contracts/extension.ts';
+import type { AssistantMessage, Usage } from '../messages.ts';
+import { postForEvents } from './event-stream.ts';
+import { ModelFailure } from './model-failure.ts';
+import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { answersInProgress, partsWithPictures, resultText, toolName, turnsOf, type UserTurn } from './turns.ts';
+
+/**
+ * "google-generative-ai": POST `<baseUrl>/models/<id>:streamGenerateContent`, with the version in the path also where the
+ * address leaves it out. Calls have no ids here: results stand in the order of their calls.
+ */
+export const generativeAi: WireProtocol = {
+  thinkingLevels: ['low', 'medium', 'high'],
+  headers,
+  modelList: (baseUrl) => `${withVersion(baseUrl)}/models?pageSize=1000`,
+  ask,
+};
+
+/** In tokens. */
+const THINKING_BUDGETS = new Map([
+  ['low', 2_048],
+  ['medium', 8_192],
+  ['high', 24_576],
+]);
+
+function headers(apiKey: string | undefined): Record<string, string> {
+  return apiKey === undefined ? {} : { 'x-goog-api-key': apiKey };
+}
+
+function withVersion(baseUrl: string): string {
+  return /\/v\d+(?:alpha|beta)?$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1beta`;
+}
+
+async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  let callCount = 0;
+  let finish: unknown;
+  let usage: Usage | undefined;
+  const { model, apiKey, signal } = request;
+  const url = `${withVersion(model.baseUrl)}/models/${encodeURIComponent(model.id)}:streamGenerateContent?alt=sse`;
+  const events = postForEvents({ url, headers: headers(apiKey), apiKey, body: requestBody(request), signal });
+  for await (const event of events) {
+    const blocked = asRecord(event.promptFeedback)?.blockReason;
+    if (blocked !== undefined) throw new ModelFailure(`The server refused the message: ${blocked}`);
+    usage = readUsage(event.usageMetadata) ?? usage;
+    const candidate = asRecord(Array.isArray(event.candidates) ? event.candidates[0] : undefined);
+    finish = candidate?.finishReason ?? finish;
+    const parts = asRecord(candidate?.content)?.parts;
+    for (const part of Array.isArray(parts) ? parts.map(asRecord) : []) {
+      const call = asRecord(part?.functionCall);
+      if (call) {
+        const signature = part?.thoughtSignature;
+        answer.toolCall(callCount, {
+          name: String(call.name),
+          argumentText: JSON.stringify(call.args ?? {}),
+          ...(typeof signature === 'string' ? { signature } : {}),
+        });
+        callCount += 1;
+      } else if (typeof part?.text === 'string' && part.text !== '') {
+        if (part.thought === true) answer.thinking(part.text, {});
+        else answer.text(part.text);
+      }
+    }
+  }
+  if (finish === undefined) throw ModelFailure.cutOff();
+  if (finish !== 'STOP' && finish !== 'MAX_TOKENS') {
+    throw new ModelFailure(`The server ended the answer: ${finish}`, {
+      isTemporary: finish === 'MALFORMED_FUNCTION_CALL',
+    });
+  }
+  return { stopReason: finish === 'MAX_TOKENS' ? 'length' : callCount > 0 ? 'tool_use' : 'stop', usage };
+}
+
+function readUsage(value: unknown): Usage | undefined {
+  const usage = asRecord(value);
+  const input = asFiniteNumber(usage?.promptTokenCount);
+  if (input === undefined) return undefined;
+  const output = (asFiniteNumber(usage?.candidatesTokenCount) ?? 0) + (asFiniteNumber(usage?.thoughtsTokenCount) ?? 0);
+  return {
+    input,
+    cachedInput: asFiniteNumber(usage?.cachedContentTokenCount) ?? 0,
+    output,
+    total: input + output,
+  };
+}
+
+function requestBody({ model, messages, outputLimit, thinkingLevel, system, tools }: ModelRequest): JsonRecord {
+  const inProgress = answersInProgress(model, messages);
+  const thinkingBudget = THINKING_BUDGETS.get(thinkingLevel);
+  return {
+    systemInstruction: { parts: [{ text: system }] },
+    contents: turnsOf(messages).map((turn) =>
+      turn.role === 'assistant'
+        ? { role: 'model', parts: answerParts(turn, inProgress.has(turn)) }
+        : { role: 'user', parts: userParts(turn) },
+    ),
+    ...(tools.length === 0
+      ? {}
+      : {
+          tools: [
+            {
+              functionDeclarations: tools.map(({ name, description, parameters }) => ({
+                name,
+                description,
+                parametersJsonSchema: parameters,
+              })),
+            },
+          ],
+        }),
+    generationConfig: {
+      ...(outputLimit === undefined ? {} : { maxOutputTokens: outputLimit }),
+      ...(thinkingBudget === undefined ? {} : { thinkingConfig: { includeThoughts: true, thinkingBudget } }),
+    },
+  };
+}
+
+function userParts(turn: UserTurn): JsonRecord[] {
+  return [
+    ...turn.results.map((result) => ({
+      functionResponse: {
+        name: toolName(result.toolName),
+        response: { [result.isError ? 'error' : 'output']: resultText(result) },
+      },
+    })),
+    ...partsWithPictures(turn).map(contentPart),
+  ];
+}
+
+function contentPart(part: TextPart | ImagePart): JsonRecord {
+  return part.type === 'text' ? { text: part.text } : { inlineData: { mimeType: part.mimeType, data: part.data } };
+}
+
+function answerParts(message: AssistantMessage, withSignatures: boolean): JsonRecord[] {
+  return message.content.flatMap((part): JsonRecord[] => {
+    if (part.type === 'text') return [contentPart(part)];
+    if (part.type === 'thinking') return [];
+    return [
+      {
+        functionCall: { name: toolName(part.name), args: part.arguments },
+        ...(withSignatures && part.signature !== undefined ? { thoughtSignature: part.signature } : {}),
+      },
+    ];
+  });
+}

@@ -1,0 +1,245 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type ModelServer, startModelServer } from '../../tests/model-server/model-server.ts';
+import { AnswerBuilder } from '../answer-builder.ts';
+import type { AssistantMessage, Message } from '../messages.ts';
+import { wireProtocol } from './protocol.ts';
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await startModelServer([], { apiKey: 'key' });
+});
+afterAll(() => server.close());
+
+const limits = { contextWindow: 100_000, maxTokens: 9_000, reasoning: true, input: ['text', 'image'] };
+const tool = { name: 'read', description: 'Reads', parameters: { type: 'object' } };
+
+async function ask(api: string, messages: Message[], events: object[]) {
+  const protocol = wireProtocol(api);
+  if (!protocol) throw new Error(api);
+  server.play([{ events }]);
+  const model = { provider: 'p', id: 'm', name: 'm', api, baseUrl: server.baseUrl, ...limits };
+  const builder = new AnswerBuilder(assistant([]), () => {});
+  const end = await protocol.ask(
+    {
+      model,
+      apiKey: 'key',
+      outputLimit: undefined,
+      thinkingLevel: 'low',
+      system: 'Be brief.',
+      messages,
+      tools: [tool],
+      signal: new AbortController().signal,
+    },
+    builder,
+  );
+  builder.finish();
+  return { content: builder.message.content, end, request: server.requests.at(-1) };
+}
+
+function assistant(content: AssistantMessage['content']): AssistantMessage {
+  return { role: 'assistant', content, provider: 'p', model: 'm', responseId: 'r', timestamp: 1 };
+}
+
+/** A question, then a call with its reasoning, whose result has a picture. */
+function conversation(thinking: { field?: string; signature?: string }, call: { signature?: string } = {}): Message[] {
+  const toolCall = { type: 'toolCall' as const, id: 'own', serverId: 'call_0', name: 'read', arguments: { path: 'a' } };
+  return [
+    { role: 'user', content: 'Go', timestamp: 1 },
+    assistant([
+      { type: 'thinking', thinking: 'Hm.', ...thinking },
+      { type: 'text', text: 'I read.' },
+      { ...toolCall, ...call },
+    ]),
+    {
+      role: 'toolResult',
+      toolCallId: 'own',
+      toolName: 'read',
+      content: [
+        { type: 'text', text: 'a.png' },
+        { type: 'image', data: 'AAAA', mimeType: 'image/png' },
+      ],
+      isError: false,
+      timestamp: 1,
+    },
+  ];
+}
+
+it('openai-responses: a whole exchange', async () => {
+  const sealed = JSON.stringify(['rs_1', 'sealed']);
+  const { content, end, request } = await ask('openai-responses', conversation({ signature: sealed }), [
+    { type: 'response.output_item.added', output_index: 0, item: { type: 'reasoning', id: 'rs_2' } },
+    { type: 'response.reasoning_summary_part.added', summary_index: 0 },
+    { type: 'response.reasoning_summary_text.delta', delta: 'Again.' },
+    {
+      type: 'response.output_item.done',
+      output_index: 0,
+      item: { type: 'reasoning', id: 'rs_2', encrypted_content: 'x' },
+    },
+    { type: 'response.output_text.delta', output_index: 1, delta: 'One more.' },
+    {
+      type: 'response.output_item.added',
+      output_index: 2,
+      item: { type: 'function_call', call_id: 'c', name: 'read' },
+    },
+    { type: 'response.function_call_arguments.delta', output_index: 2, delta: '{"path":' },
+    { type: 'response.function_call_arguments.delta', output_index: 2, delta: '"b"}' },
+    { type: 'response.output_item.done', output_index: 2, item: { type: 'function_call', arguments: '{"path":"b"}' } },
+    {
+      type: 'response.completed',
+      response: { usage: { input_tokens: 9, input_tokens_details: { cached_tokens: 4 }, output_tokens: 2 } },
+    },
+  ]);
+  expect(content).toMatchObject([
+    { thinking: 'Again.', signature: '["rs_2","x"]' },
+    { text: 'One more.' },
+    { serverId: 'c', name: 'read', arguments: { path: 'b' } },
+  ]);
+  expect(end).toEqual({ stopReason: 'tool_use', usage: { input: 9, cachedInput: 4, output: 2, total: 11 } });
+  expect(request).toMatchObject({
+    path: '/responses',
+    instructions: 'Be brief.',
+    store: false,
+    tools: [{ name: 'read' }],
+  });
+  expect(request?.input).toEqual([
+    { role: 'user', content: [{ type: 'input_text', text: 'Go' }] },
+    { type: 'reasoning', id: 'rs_1', summary: [], encrypted_content: 'sealed' },
+    { role: 'assistant', content: 'I read.' },
+    { type: 'function_call', call_id: 'call_0', name: 'read', arguments: '{"path":"a"}' },
+    { type: 'function_call_output', call_id: 'call_0', output: 'a.png' },
+    {
+      role: 'user',
+      content: [
+        { type: 'input_text', text: 'Pictures from read:' },
+        { type: 'input_image', image_url: 'data:image/png;base64,AAAA' },
+      ],
+    },
+  ]);
+});
+
+it('anthropic-messages: a whole exchange', async () => {
+  const { content, end, request } = await ask('anthropic-messages', conversation({ signature: 'sealed' }), [
+    { type: 'message_start', message: { usage: { input_tokens: 3, cache_read_input_tokens: 6, output_tokens: 1 } } },
+    { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: '' } },
+    { type: 'content_block_delta', index: 0, delta: { type: 'thinking_delta', thinking: 'Again.' } },
+    { type: 'content_block_delta', index: 0, delta: { type: 'signature_delta', signature: 'x' } },
+    { type: 'content_block_start', index: 1, content_block: { type: 'redacted_thinking', data: 'y' } },
+    { type: 'content_block_start', index: 2, content_block: { type: 'tool_use', id: 'c', name: 'read', input: {} } },
+    { type: 'content_block_delta', index: 2, delta: { type: 'input_json_delta', partial_json: '{"path":"b"}' } },
+    { type: 'message_delta', delta: { stop_reason: 'tool_use' }, usage: { output_tokens: 2 } },
+    { type: 'message_stop' },
+  ]);
+  expect(content).toMatchObject([
+    { thinking: 'Again.', signature: 'x' },
+    { field: 'redacted_thinking', signature: 'y' },
+    { serverId: 'c', name: 'read', arguments: { path: 'b' } },
+  ]);
+  expect(end).toEqual({ stopReason: 'tool_use', usage: { input: 9, cachedInput: 6, output: 2, total: 11 } });
+  expect(request).toMatchObject({
+    path: '/messages',
+    max_tokens: 9_000,
+    thinking: { type: 'enabled', budget_tokens: 4_096 },
+    system: [{ text: 'Be brief.' }],
+    tools: [{ name: 'read', input_schema: { type: 'object' } }],
+  });
+  expect(request?.messages).toEqual([
+    { role: 'user', content: [{ type: 'text', text: 'Go' }] },
+    {
+      role: 'assistant',
+      content: [
+        { type: 'thinking', thinking: 'Hm.', signature: 'sealed' },
+        { type: 'text', text: 'I read.' },
+        { type: 'tool_use', id: 'call_0', name: 'read', input: { path: 'a' } },
+      ],
+    },
+    {
+      role: 'user',
+      content: [
+        {
+          type: 'tool_result',
+          tool_use_id: 'call_0',
+          content: [
+            { type: 'text', text: 'a.png' },
+            { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'AAAA' } },
+          ],
+          is_error: false,
+          cache_control: { type: 'ephemeral' },
+        },
+      ],
+    },
+  ]);
+});
+
+it('anthropic-messages: does without thinking where the reasoning so far can not be given back', async () => {
+  const events = [{ type: 'message_delta', delta: { stop_reason: 'max_tokens' } }, { type: 'message_stop' }];
+  const { end, request } = await ask('anthropic-messages', conversation({}), events);
+  expect(end.stopReason).toBe('length');
+  expect(request).not.toHaveProperty('thinking');
+  expect(request?.messages[1]?.content).toMatchObject([{ type: 'text' }, { type: 'tool_use' }]);
+});
+
+it('google-generative-ai: a whole exchange', async () => {
+  const { content, end, request } = await ask('google-generative-ai', conversation({}, { signature: 'sealed' }), [
+    { candidates: [{ content: { parts: [{ text: 'Again.', thought: true }] } }] },
+    {
+      candidates: [
+        {
+          content: {
+            parts: [
+              { text: 'One more.' },
+              { functionCall: { name: 'read', args: { path: 'b' } }, thoughtSignature: 'x' },
+            ],
+          },
+          finishReason: 'STOP',
+        },
+      ],
+      usageMetadata: {
+        promptTokenCount: 9,
+        cachedContentTokenCount: 4,
+        candidatesTokenCount: 1,
+        thoughtsTokenCount: 1,
+      },
+    },
+  ]);
+  expect(content).toMatchObject([
+    { thinking: 'Again.' },
+    { text: 'One more.' },
+    { name: 'read', arguments: { path: 'b' }, signature: 'x' },
+  ]);
+  expect(end).toEqual({ stopReason: 'tool_use', usage: { input: 9, cachedInput: 4, output: 2, total: 11 } });
+  expect(request).toMatchObject({
+    path: '/models/m:streamGenerateContent?alt=sse',
+    systemInstruction: { parts: [{ text: 'Be brief.' }] },
+    tools: [{ functionDeclarations: [{ name: 'read', parametersJsonSchema: { type: 'object' } }] }],
+    generationConfig: { thinkingConfig: { thinkingBudget: 2_048 } },
+  });
+  expect(request?.contents).toEqual([
+    { role: 'user', parts: [{ text: 'Go' }] },
+    {
+      role: 'model',
+      parts: [{ text: 'I read.' }, { functionCall: { name: 'read', args: { path: 'a' } }, thoughtSignature: 'sealed' }],
+    },
+    {
+      role: 'user',
+      parts: [
+        { functionResponse: { name: 'read', response: { output: 'a.png' } } },
+        { text: 'Pictures from read:' },
+        { inlineData: { mimeType: 'image/png', data: 'AAAA' } },
+      ],
+    },
+  ]);
+});
+
+it.each([
+  [
+    'openai-responses',
+    [{ type: 'response.failed', response: { error: { code: 'server_error', message: 'Oops' } } }],
+    true,
+  ],
+  ['anthropic-messages', [{ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }], true],
+  ['google-generative-ai', [{ candidates: [{ finishReason: 'SAFETY' }] }], false],
+  ['anthropic-messages', [{ type: 'message_start' }], true],
+])('%s: tells a failure in the middle of an answer, and whether it passes: %j', async (api, events, isTemporary) => {
+  const question: Message = { role: 'user', content: 'Go', timestamp: 1 };
+  await expect(ask(api, [question], events)).rejects.toMatchObject({ name: 'ModelFailure', isTemporary });
+});

@@ -1,0 +1,143 @@
+import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ImagePart, TextPart } from '../../contracts/extension.ts';
+import type { AssistantMessage, Usage } from '../messages.ts';
+import { bearer, postForEvents, streamFailure } from './event-stream.ts';
+import { ModelFailure } from './model-failure.ts';
+import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { answersInProgress, callIdsFor, dataUrl, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
+
+/**
+ * "openai-responses": POST `<baseUrl>/responses`. The server keeps nothing; what it wants to know of its own reasoning
+ * again is sealed and travels with the history.
+ */
+export const responses: WireProtocol = {
+  thinkingLevels: ['low', 'medium', 'high'],
+  headers: bearer,
+  modelList: (baseUrl) => `${baseUrl}/models`,
+  ask,
+};
+
+async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const calls = new Map<number, { hasArguments: boolean }>();
+  const events = postForEvents({
+    url: `${request.model.baseUrl}/responses`,
+    headers: bearer(request.apiKey),
+    apiKey: request.apiKey,
+    body: requestBody(request),
+    signal: request.signal,
+  });
+  for await (const event of events) {
+    const delta = typeof event.delta === 'string' ? event.delta : '';
+    const index = asFiniteNumber(event.output_index) ?? 0;
+    const item = asRecord(event.item);
+    switch (event.type) {
+      case 'response.output_text.delta':
+      case 'response.refusal.delta':
+        answer.text(delta);
+        break;
+      case 'response.reasoning_summary_part.added':
+        if (event.summary_index !== 0) answer.thinking('\n\n', {});
+        break;
+      case 'response.reasoning_summary_text.delta':
+      case 'response.reasoning_text.delta':
+        answer.thinking(delta, {});
+        break;
+      case 'response.output_item.added':
+        if (item?.type !== 'function_call') break;
+        calls.set(index, { hasArguments: false });
+        answer.toolCall(index, { id: String(item.call_id), name: String(item.name) });
+        break;
+      case 'response.function_call_arguments.delta':
+        calls.set(index, { hasArguments: true });
+        answer.toolCall(index, { argumentText: delta });
+        break;
+      case 'response.output_item.done':
+        if (item?.type === 'reasoning' && item.encrypted_content) {
+          answer.thinking('', { signature: JSON.stringify([item.id, item.encrypted_content]) });
+        } else if (calls.get(index)?.hasArguments === false) {
+          // Not every server sends the arguments in pieces.
+          answer.toolCall(index, { argumentText: String(item?.arguments ?? '') });
+        }
+        break;
+      case 'response.failed':
+        throw streamFailure(asRecord(event.response)?.error);
+      case 'response.completed':
+      case 'response.incomplete':
+        return answerEnd(asRecord(event.response), calls.size > 0);
+    }
+  }
+  throw ModelFailure.cutOff();
+}
+
+function answerEnd(response: JsonRecord | undefined, hasCalls: boolean): AnswerEnd {
+  const reason = asRecord(response?.incomplete_details)?.reason;
+  if (reason === 'content_filter') throw new ModelFailure("The server's content filter ended the answer");
+  return {
+    stopReason: reason === 'max_output_tokens' ? 'length' : hasCalls ? 'tool_use' : 'stop',
+    usage: readUsage(response?.usage),
+  };
+}
+
+function readUsage(value: unknown): Usage | undefined {
+  const usage = asRecord(value);
+  const input = asFiniteNumber(usage?.input_tokens);
+  const output = asFiniteNumber(usage?.output_tokens);
+  if (input === undefined || output === undefined) return undefined;
+  const cachedInput = asFiniteNumber(asRecord(usage?.input_tokens_details)?.cached_tokens) ?? 0;
+  return { input, cachedInput, output, total: input + output };
+}
+
+function requestBody(request: ModelRequest): JsonRecord {
+  const { model, outputLimit, thinkingLevel, system, tools } = request;
+  return {
+    model: model.id,
+    instructions: system,
+    input: inputItems(request),
+    ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', ...tool, strict: false })) }),
+    ...(outputLimit === undefined ? {} : { max_output_tokens: outputLimit }),
+    ...(thinkingLevel === 'off' ? {} : { reasoning: { effort: thinkingLevel, summary: 'auto' } }),
+    ...(model.reasoning ? { include: ['reasoning.encrypted_content'] } : {}),
+    store: false,
+    stream: true,
+  };
+}
+
+function inputItems({ model, messages }: ModelRequest): JsonRecord[] {
+  const callId = callIdsFor(model, messages);
+  const inProgress = answersInProgress(model, messages);
+  return turnsOf(messages).flatMap((turn) => {
+    if (turn.role === 'assistant') return answerItems(turn, callId, inProgress.has(turn));
+    const results = turn.results.map((result) => ({
+      type: 'function_call_output',
+      call_id: callId(result.toolCallId),
+      output: resultText(result),
+    }));
+    const parts = partsWithPictures(turn);
+    return parts.length === 0 ? results : [...results, { role: 'user', content: parts.map(inputPart) }];
+  });
+}
+
+function inputPart(part: TextPart | ImagePart): JsonRecord {
+  return part.type === 'text'
+    ? { type: 'input_text', text: part.text }
+    : { type: 'input_image', image_url: dataUrl(part) };
+}
+
+function answerItems(
+  message: AssistantMessage,
+  callId: (callId: string) => string,
+  withReasoning: boolean,
+): JsonRecord[] {
+  return message.content.flatMap((part): JsonRecord[] => {
+    if (part.type === 'text') return [{ role: 'assistant', content: part.text }];
+    if (part.type === 'toolCall') {
+      const { id, name } = part;
+      return [
+        { type: 'function_call', call_id: callId(id), name: toolName(name), arguments: JSON.stringify(part.arguments) },
+      ];
+    }
+    if (!withReasoning || part.signature === undefined) return [];
+    const [id, encrypted_content] = JSON.parse(part.signature) as string[];
+    return [{ type: 'reasoning', id, summary: [], encrypted_content }];
+  });
+}

@@ -1,0 +1,72 @@
+import type { ImagePart, TextPart } from '../../contracts/extension.ts';
+import type { ModelRecord } from '../../contracts/model-library.ts';
+import { type AssistantMessage, type Message, partsOf, type ToolResultMessage, toolCallsOf } from '../messages.ts';
+
+/** What every wire protocol needs of a conversation before it writes it in its own form. */
+
+/** Everything that the model reads between two answers: the results of its calls, and then what the user says. */
+export interface UserTurn {
+  role: 'user';
+  results: ToolResultMessage[];
+  parts: (TextPart | ImagePart)[];
+}
+
+/** Many servers insist that user and assistant take turns, and that all results stand together behind their calls. */
+export function turnsOf(messages: readonly Message[]): (UserTurn | AssistantMessage)[] {
+  const turns: (UserTurn | AssistantMessage)[] = [];
+  for (const message of messages) {
+    if (message.role === 'assistant') {
+      turns.push(message);
+      continue;
+    }
+    let turn = turns.at(-1);
+    if (turn?.role !== 'user') {
+      turn = { role: 'user', results: [], parts: [] };
+      turns.push(turn);
+    }
+    if (message.role === 'toolResult') turn.results.push(message);
+    else turn.parts.push(...partsOf(message));
+  }
+  return turns;
+}
+
+/** For protocols whose results can hold text only: their pictures come with the words of the user. */
+export function partsWithPictures({ results, parts }: UserTurn): (TextPart | ImagePart)[] {
+  const pictures = results.flatMap(({ toolName, content }): (TextPart | ImagePart)[] => {
+    const found = content.filter((part) => part.type === 'image');
+    return found.length === 0 ? [] : [{ type: 'text', text: `Pictures from ${toolName}:` }, ...found];
+  });
+  return [...pictures, ...parts];
+}
+
+export function resultText({ content }: ToolResultMessage): string {
+  return content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+}
+
+export function dataUrl({ mimeType, data = '' }: ImagePart): string {
+  return `data:${mimeType};base64,${data}`;
+}
+
+/** The id under which the provider knows a call. Each has its own idea of an id and refuses those of others. */
+export function callIdsFor({ provider }: ModelRecord, messages: readonly Message[]): (callId: string) => string {
+  const serverIds = new Map(
+    messages.flatMap((message) =>
+      message.role === 'assistant' && message.provider === provider
+        ? toolCallsOf(message).map((call) => [call.id, call.serverId])
+        : [],
+    ),
+  );
+  return (callId) => serverIds.get(callId) ?? callId;
+}
+
+/** The answers whose reasoning the model wants back: its own ones since the user's last message. */
+export function answersInProgress({ provider, id }: ModelRecord, messages: readonly Message[]): Set<AssistantMessage> {
+  const lastQuestion = messages.findLastIndex((message) => message.role === 'user');
+  const answers = messages.slice(lastQuestion + 1).filter((message) => message.role === 'assistant');
+  return new Set(answers.filter((answer) => answer.provider === provider && answer.model === id));
+}
+
+/** Models call tools that don't exist, and servers refuse a name with other characters in every later request. */
+export function toolName(name: string): string {
+  return name.replace(/[^\w-]+/g, '_').slice(0, 64) || 'unnamed';
+}
