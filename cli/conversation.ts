@@ -3,7 +3,7 @@ import type { SessionMetadata } from '../contracts/live-session.ts';
 import type { AvailableModel } from '../contracts/model.ts';
 import { defaultSessionProfile, type SelectedModule } from '../contracts/session-profile.ts';
 import type { ConversationRecord, CreateConversationInput } from '../contracts/workspace.ts';
-import { type CliHost, jsonRequest, rpc } from './agent-host.ts';
+import { type CliHost, jsonRequest, openSocket, rpc } from './agent-host.ts';
 import { CliError, EXIT } from './cli-error.ts';
 import type { CliOptions } from './cli-options.ts';
 import { resolveModules } from './module-selection.ts';
@@ -28,6 +28,8 @@ export async function openConversation(
 ): Promise<CliConversation> {
   const modules = await resolveModules(host, options);
   const model = await chooseModel(host, options);
+  // Before anything is created that a failure would leave behind.
+  await openSocket(host);
   const name = options.name || DEFAULT_NAME;
   const input: CreateConversationInput = {
     requestId: randomUUID(),

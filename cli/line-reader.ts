@@ -22,6 +22,8 @@ export class LineReader {
     // Lines that come before they are asked for are kept.
     this.lines = this.reader[Symbol.asyncIterator]();
     this.reader.on('SIGINT', onInterrupt);
+    // Back from the background, where Ctrl-Z had sent it.
+    this.reader.on('SIGCONT', () => this.reader.prompt(true));
     this.reader.on('close', () => {
       this.isClosed = true;
     });

@@ -61,6 +61,7 @@ export async function runPrompt(
 
   const onInterrupt = () => breakOff();
   interrupt.addEventListener('abort', onInterrupt);
+  if (interrupt.aborted) onInterrupt();
 
   try {
     await Promise.all([sent, settled]);
