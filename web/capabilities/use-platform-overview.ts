@@ -1,7 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
+import { asRecord } from '../../contracts/common.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../shared/use-store.ts';
+
+const ATTEMPTS = 4;
+const PAUSE_MS = 1_000;
 
 export interface OverviewReload {
   /** The last one that arrived. */
@@ -33,7 +37,7 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
   useEffect(() => {
     let isLatest = true;
     setState('loading');
-    browserKernel.commands.platform.getOverview(conversationId ?? undefined).then(
+    readOverview(conversationId ?? undefined, () => isLatest).then(
       (answer) => {
         if (!isLatest) return;
         setOverview(answer);
@@ -56,4 +60,16 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
     reload,
     replace: setOverview,
   };
+}
+
+/** While a workspace is moved the host refuses for a moment; that is no failure to bother the user with. */
+async function readOverview(conversationId: string | undefined, isWanted: () => boolean): Promise<PlatformOverview> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await browserKernel.commands.platform.getOverview(conversationId);
+    } catch (cause) {
+      if (attempt === ATTEMPTS || !asRecord(cause)?.retryable || !isWanted()) throw cause;
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    }
+  }
 }

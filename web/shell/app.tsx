@@ -1,20 +1,15 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
-import { createConversationCreation } from '../app/conversation-creation.ts';
-import { createDeletion } from '../app/deletion.ts';
-import { DeletionDialog } from '../app/deletion-dialog.tsx';
 import { type CanvasAttachRequest, CanvasPane } from '../canvas/canvas-pane.tsx';
 import { CitationDetailProvider } from '../conversation/citation-detail.tsx';
 import { ConversationStage } from '../conversation/conversation-stage.tsx';
 import { ExtensionUiHost } from '../conversation/extension-ui-host.tsx';
 import { canvasContextStore } from '../conversation/message-contexts.ts';
-import { collectToolCalls } from '../conversation/tool-calls.ts';
-import { toolCardOpenState } from '../conversation/tool-card-state.ts';
 import { WorkspaceFileDock } from '../files/workspace-file-dock.tsx';
 import { i18n } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { NewConversationDialog } from '../new-conversation/new-conversation-dialog.tsx';
-import { browserKernel, restartHostConnection } from '../runtime/page.ts';
+import { browserKernel } from '../runtime/page.ts';
 import type { SettingsSectionId } from '../settings/settings-page.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
 import { failureText } from '../shared/failure-text.ts';
@@ -26,9 +21,14 @@ import { useStore } from '../shared/use-store.ts';
 import { SessionSidebar } from '../sidebar/session-sidebar.tsx';
 import { createCanvasDesk } from './canvas-desk.ts';
 import { CommandPalette } from './command-palette.tsx';
+import { createConversationCreation } from './conversation-creation.ts';
 import { createConversationFlow } from './conversation-flow.ts';
+import { createDeletion } from './deletion.ts';
+import { DeletionDialog } from './deletion-dialog.tsx';
 import { LiveTaskTabs } from './live-task-tabs.tsx';
 import { NoticeBar, notify } from './notices.tsx';
+import { usePageUpkeep } from './page-upkeep.ts';
+import { paletteCommands } from './palette-commands.ts';
 import { askUser, QuestionDialog } from './question-dialog.tsx';
 import { ShellLayout } from './shell-layout.tsx';
 import { StorageBar } from './storage-bar.tsx';
@@ -36,8 +36,6 @@ import { useCanvas } from './use-canvas.ts';
 import { useDisplayChoices } from './use-display-choices.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { WorkspaceHeader } from './workspace-header.tsx';
-
-const INDEX_POLL_MS = 10_000;
 
 /** A window on which panes lie over each other. */
 const narrowWindow = matchMedia('(max-width: 860px)');
@@ -97,6 +95,7 @@ export function App() {
       notify,
       ask: askUser,
       onLeave(to) {
+        setSettingsOpen(false);
         if (narrowWindow.matches) setSidebarOpen(false);
         if (to === null) setDockOpen(false);
       },
@@ -109,10 +108,8 @@ export function App() {
   const deletionCount = useStore(deletion.count);
   const canvas = useCanvas(desk, active);
 
-  useIndexPoll(connection === 'connected' && isDataReady);
+  usePageUpkeep();
   useEffect(() => flow.restore(), [flow, indexLoaded, workspaces, sessions]);
-  useEffect(reconnectWhenSeen, []);
-  useEffect(forgetGoneToolCards, [sessions]);
   // Whoever waits to send in a conversation that was left doesn't want it any more.
   useEffect(() => () => creation.abandon(i18n.t('conversation.selectionChanged')), [creation, activeSessionId]);
 
@@ -179,51 +176,19 @@ export function App() {
     () => new Set(questions.queue.flatMap(({ sessionId }) => (sessionId ? [sessionId] : []))),
     [questions.queue],
   );
-  const needsSession = active ? undefined : t('app.command.requiresSession');
-  const commands = [
-    {
-      id: 'new',
-      label: t('app.command.new.label'),
-      description: t('app.command.new.description'),
-      shortcut: '⌘N',
-      action: startConversation,
-    },
-    {
-      id: 'files',
-      label: t(isDockOpen ? 'app.command.files.close' : 'app.command.files.open'),
-      description: t('app.command.files.description'),
-      shortcut: '⌘⇧W',
-      action: toggleFiles,
-    },
-    {
-      id: 'canvas',
-      label: t(canvas.state.open ? 'canvas.hide' : 'canvas.show'),
-      description: t('canvas.description'),
-      disabled: canvas.views.length === 0,
-      action: canvas.toggle,
-    },
-    {
-      id: 'model',
-      label: t('app.command.model.label'),
-      description: needsSession ?? t('app.command.model.description'),
-      disabled: !active,
-      action: () => setModelOpen(true),
-    },
-    {
-      id: 'compact',
-      label: t('app.command.compact.label'),
-      description: needsSession ?? t('app.command.compact.description'),
-      disabled: !active || isStreaming || isCompacting,
-      action: compact,
-    },
-    {
-      id: 'settings',
-      label: t('app.command.settings.label'),
-      description: t('app.command.settings.description'),
-      shortcut: '⌘,',
-      action: () => openSettings(),
-    },
-  ];
+  const commands = paletteCommands(t, {
+    hasSession: active !== undefined,
+    isBusy: isStreaming || isCompacting,
+    isDockOpen,
+    isCanvasOpen: canvas.state.open,
+    hasCanvas: canvas.views.length > 0,
+    startConversation,
+    toggleFiles,
+    toggleCanvas: canvas.toggle,
+    openModel: () => setModelOpen(true),
+    compact,
+    openSettings: () => openSettings(),
+  });
 
   return (
     <DocumentOpenerContext value={desk.openDocument}>
@@ -362,41 +327,4 @@ export function App() {
       </CitationDetailProvider>
     </DocumentOpenerContext>
   );
-}
-
-/** Follows what other windows and programs do with the workspaces. */
-function useIndexPoll(isReady: boolean): void {
-  useEffect(() => {
-    if (!isReady) return;
-    const poll = () => {
-      browserKernel.commands.session.list().catch((cause) => {
-        notify(failureText(cause, i18n.t('app.error.loadLiveSessions')));
-      });
-    };
-    poll();
-    const timer = setInterval(poll, INDEX_POLL_MS);
-    return () => clearInterval(timer);
-  }, [isReady]);
-}
-
-/** A sleeping machine or a browser that saves power loses the connection without saying so. */
-function reconnectWhenSeen(): () => void {
-  const look = () => {
-    const isLost = browserKernel.stores.runtime.get().connection !== 'connected';
-    if (document.visibilityState === 'visible' && isLost) restartHostConnection();
-  };
-  document.addEventListener('visibilitychange', look);
-  return () => document.removeEventListener('visibilitychange', look);
-}
-
-/** A conversation that works keeps its unfolded cards, whatever they are grouped to. */
-function forgetGoneToolCards(): void {
-  const { session, conversation, toolExecution } = browserKernel.stores;
-  const shown = session.get().sessions.map(({ id }) => {
-    const state = conversation.find(id);
-    if (!state || state.live.active) return [id, null] as const;
-    const { byEntry, liveOnly } = collectToolCalls(state.snapshotEntries, toolExecution.get().bySession[id]);
-    return [id, new Set([...byEntry.values(), liveOnly].flat().map((call) => call.id))] as const;
-  });
-  toolCardOpenState.reconcile(new Map(shown));
 }

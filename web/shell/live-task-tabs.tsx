@@ -34,6 +34,7 @@ export function LiveTaskTabs({
             <li key={id} data-active={id === activeSessionId}>
               <button
                 type="button"
+                className="task-select"
                 title={cwd}
                 aria-current={id === activeSessionId ? 'true' : undefined}
                 onClick={() => onSelect(id)}
@@ -49,7 +50,7 @@ export function LiveTaskTabs({
               </button>
               <button
                 type="button"
-                className="task-close"
+                className="mini-button"
                 aria-label={t('sessions.closeNamed', { name: title })}
                 onClick={() => onClose(id)}
               >

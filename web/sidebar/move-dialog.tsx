@@ -6,6 +6,7 @@ import { Button } from '../shared/button.tsx';
 import { failureCode, failureText } from '../shared/failure-text.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { askUser, type Question } from '../shell/question-dialog.tsx';
 import type { WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
 
@@ -35,7 +36,11 @@ export function MoveDialog({
     setMoving(true);
     index.setError('');
     try {
-      await moveConversation(entry.record.id, target, t('workspaceFlow.stopMove'));
+      await moveConversation(entry.record.id, target, {
+        title: t('workspaceFlow.moveConversation'),
+        text: t('workspaceFlow.stopMove'),
+        consent: t('workspaceFlow.moveConfirm'),
+      });
       onClose();
       void index.reload();
     } catch (cause) {
@@ -86,12 +91,12 @@ export function MoveDialog({
 }
 
 /** Running conversations in either workspace are only stopped when the user agrees. */
-async function moveConversation(id: string, target: string, question: string): Promise<void> {
+async function moveConversation(id: string, target: string, question: Question): Promise<void> {
   const { session } = browserKernel.commands;
   try {
     await session.moveConversation(id, { target });
   } catch (cause) {
-    if (failureCode(cause) !== 'workspace_busy' || !window.confirm(question)) throw cause;
+    if (failureCode(cause) !== 'workspace_busy' || !(await askUser(question))) throw cause;
     await session.moveConversation(id, { target, stopCurrent: true });
   }
 }

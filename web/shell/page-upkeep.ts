@@ -1,0 +1,56 @@
+import { useEffect } from 'react';
+import { collectToolCalls } from '../conversation/tool-calls.ts';
+import { toolCardOpenState } from '../conversation/tool-card-state.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { browserKernel, restartHostConnection } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { useRuntimeState, useSessionState } from '../shared/kernel-hooks.ts';
+import { notify } from './notices.tsx';
+
+const INDEX_POLL_MS = 10_000;
+
+/** What the page does by itself as long as it is open. */
+export function usePageUpkeep(): void {
+  const { connection, health } = useRuntimeState();
+  const { sessions } = useSessionState();
+  useIndexPoll(connection === 'connected' && health?.dataState === 'ready');
+  useEffect(reconnectWhenSeen, []);
+  useEffect(forgetGoneToolCards, [sessions]);
+}
+
+/** Follows what other windows and programs do with the workspaces. */
+function useIndexPoll(isReady: boolean): void {
+  useEffect(() => {
+    if (!isReady) return;
+    const poll = () => {
+      browserKernel.commands.session.list().catch((cause) => {
+        notify(failureText(cause, i18n.t('app.error.loadLiveSessions')));
+      });
+    };
+    poll();
+    const timer = setInterval(poll, INDEX_POLL_MS);
+    return () => clearInterval(timer);
+  }, [isReady]);
+}
+
+/** A sleeping machine or a browser that saves power loses the connection without saying so. */
+function reconnectWhenSeen(): () => void {
+  const look = () => {
+    const isLost = browserKernel.stores.runtime.get().connection !== 'connected';
+    if (document.visibilityState === 'visible' && isLost) restartHostConnection();
+  };
+  document.addEventListener('visibilitychange', look);
+  return () => document.removeEventListener('visibilitychange', look);
+}
+
+/** A conversation that works keeps its unfolded cards, whatever they are grouped to. */
+function forgetGoneToolCards(): void {
+  const { session, conversation, toolExecution } = browserKernel.stores;
+  const shown = session.get().sessions.map(({ id }) => {
+    const state = conversation.find(id);
+    if (!state || state.live.active) return [id, null] as const;
+    const { byEntry, liveOnly } = collectToolCalls(state.snapshotEntries, toolExecution.get().bySession[id]);
+    return [id, new Set([...byEntry.values(), liveOnly].flat().map((call) => call.id))] as const;
+  });
+  toolCardOpenState.reconcile(new Map(shown));
+}

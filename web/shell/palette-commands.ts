@@ -1,0 +1,66 @@
+import type { Translate } from '../i18n/i18n.ts';
+import type { Command } from './command-palette.tsx';
+
+interface CommandContext {
+  readonly hasSession: boolean;
+  /** The conversation in view is answering, or shortens its context. */
+  readonly isBusy: boolean;
+  readonly isDockOpen: boolean;
+  readonly isCanvasOpen: boolean;
+  readonly hasCanvas: boolean;
+  startConversation(): void;
+  toggleFiles(): void;
+  toggleCanvas(): void;
+  openModel(): void;
+  compact(): Promise<void>;
+  openSettings(): void;
+}
+
+/** Everything that the command palette offers. */
+export function paletteCommands(t: Translate, context: CommandContext): Command[] {
+  const needsSession = context.hasSession ? undefined : t('app.command.requiresSession');
+  return [
+    {
+      id: 'new',
+      label: t('app.command.new.label'),
+      description: t('app.command.new.description'),
+      shortcut: '⌘N',
+      action: context.startConversation,
+    },
+    {
+      id: 'files',
+      label: t(context.isDockOpen ? 'app.command.files.close' : 'app.command.files.open'),
+      description: t('app.command.files.description'),
+      shortcut: '⌘⇧W',
+      action: context.toggleFiles,
+    },
+    {
+      id: 'canvas',
+      label: t(context.isCanvasOpen ? 'canvas.hide' : 'canvas.show'),
+      description: t('canvas.description'),
+      disabled: !context.hasCanvas,
+      action: context.toggleCanvas,
+    },
+    {
+      id: 'model',
+      label: t('app.command.model.label'),
+      description: needsSession ?? t('app.command.model.description'),
+      disabled: !context.hasSession,
+      action: context.openModel,
+    },
+    {
+      id: 'compact',
+      label: t('app.command.compact.label'),
+      description: needsSession ?? t('app.command.compact.description'),
+      disabled: !context.hasSession || context.isBusy,
+      action: context.compact,
+    },
+    {
+      id: 'settings',
+      label: t('app.command.settings.label'),
+      description: t('app.command.settings.description'),
+      shortcut: '⌘,',
+      action: context.openSettings,
+    },
+  ];
+}
