@@ -51,15 +51,20 @@ export function applyAttachmentMessageRefs(
   entries: readonly JsonRecord[],
   refs: readonly AttachmentMessageRef[],
 ): JsonRecord[] {
+  if (refs.length === 0) return [...entries];
+  const times = new Set(entries.map(({ message }) => String(asRecord(message)?.timestamp)));
   const byTime = new Map<string, string[]>();
   const byText = new Map<string, string[]>();
   for (const { timestamp, text, attachmentIds } of refs) {
-    if (timestamp !== undefined) byTime.set(String(timestamp), attachmentIds);
-    if (attachmentIds.length > 0 && !byText.has(text)) byText.set(text, attachmentIds);
+    const time = String(timestamp);
+    if (timestamp !== undefined) byTime.set(time, attachmentIds);
+    // Whose own message is there belongs to no other that says the same.
+    const isFound = timestamp !== undefined && times.has(time);
+    if (!isFound && attachmentIds.length > 0 && !byText.has(text)) byText.set(text, attachmentIds);
   }
   return entries.map((entry) => {
     const message = asRecord(entry.message);
-    if (refs.length === 0 || message?.role !== 'user' || Object.hasOwn(message, 'attachmentIds')) return entry;
+    if (message?.role !== 'user' || Object.hasOwn(message, 'attachmentIds')) return entry;
     const attachmentIds = byTime.get(String(message.timestamp)) ?? byText.get(messageText(message.content)) ?? [];
     return attachmentIds.length > 0 ? { ...entry, message: { ...message, attachmentIds } } : entry;
   });

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { conversationAttachmentIds, copySessionAttachments } from './attachment-copies.ts';
 import {
+  type AttachmentMessageRef,
   applyAttachmentMessageRefs,
   readAttachmentMessageRefs,
   recordAttachmentMessageRefs,
@@ -133,15 +134,19 @@ test('messages with the same words keep their own attachments, which then can’
   recordAttachmentMessageRefs(directory, conversation, { text: 'see', timestamp: 2, attachmentIds: [second.id] });
   recordAttachmentMessageRefs(directory, conversation, { text: 'see', timestamp: 2, attachmentIds: [second.id] });
   const refs = readAttachmentMessageRefs(directory, conversation);
-  const user = (timestamp: number, text: string) => ({
-    message: { role: 'user', timestamp, content: [{ type: 'text', text }] },
-  });
-  const idsOf = (entry: object) => applyAttachmentMessageRefs([{ ...entry }], refs).map(({ message }) => message);
   expect(refs).toHaveLength(2);
-  expect(idsOf(user(2, 'see'))).toMatchObject([{ attachmentIds: [second.id] }]);
   const block = '\n\n<!-- orbanquel-attachment-context -->\nx\n<!-- /orbanquel-attachment-context -->';
-  expect(idsOf(user(3, `see${block}`))).toMatchObject([{ attachmentIds: [first.id] }]);
-  expect(idsOf(user(3, 'other'))).not.toMatchObject([{ attachmentIds: expect.anything() }]);
+  const idsOf = (...messages: [timestamp: number, text: string][]) => {
+    const entries = messages.map(([timestamp, text]) => ({
+      message: { role: 'user', timestamp, content: [{ type: 'text', text }] },
+    }));
+    return applyAttachmentMessageRefs(entries, refs).map(
+      ({ message }) => (message as AttachmentMessageRef).attachmentIds,
+    );
+  };
+  expect(idsOf([1, 'see'], [2, 'see'], [3, 'see'])).toEqual([[first.id], [second.id], undefined]);
+  // A history of an earlier version may know another time for its message.
+  expect(idsOf([3, `see${block}`], [4, 'other'])).toEqual([[first.id], undefined]);
   expect(() => deleteSessionAttachment(directory, first.id)).toThrow('already used');
 });
 

@@ -1,5 +1,5 @@
 import { restoreCanvasContextMessage } from '../../contracts/canvas.ts';
-import type { JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { type SessionSnapshot, selectCurrentSessionBranch } from '../../contracts/session.ts';
 import { SESSION_SNAPSHOT_SCHEMA_VERSION } from '../../contracts/version.ts';
 import {
@@ -52,8 +52,15 @@ export class SessionProjection {
     this.applyRefs();
   }
 
+  /**
+   * The agent writes each row before it tells of it, so a reading of the history may have brought the entry already. It takes
+   * its place then: told live it says more.
+   */
   append(entry: JsonRecord): void {
-    if (entry.type !== 'session') this.entries.push(entry);
+    if (entry.type === 'session') return;
+    const known = this.entries.findLastIndex((other) => isSameEntry(other, entry));
+    if (known < 0) this.entries.push(entry);
+    else this.entries[known] = { ...this.entries[known], ...entry };
   }
 
   appendMessage(message: JsonRecord): void {
@@ -68,6 +75,19 @@ export class SessionProjection {
     const withAttachments = applyAttachmentMessageRefs(this.entries, this.messageRefs);
     this.entries = this.geo.applyGeoMessageRefs(withAttachments, this.geoMessageRefs);
   }
+}
+
+function isSameEntry(row: JsonRecord, entry: JsonRecord): boolean {
+  if (row.id === undefined) return false;
+  const [stored, told] = [asRecord(row.message), asRecord(entry.message)];
+  if (!stored || !told) return row.id === entry.id;
+  const { role, timestamp, toolCallId } = told;
+  return (
+    timestamp !== undefined &&
+    stored.timestamp === timestamp &&
+    stored.role === role &&
+    stored.toolCallId === toolCallId
+  );
 }
 
 /** The rows of a history as the conversation shows them, before its branch is selected. */

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { noMap } from '../absent-services.ts';
+import { SessionProjection } from './session-projection.ts';
+
+test('in the middle of a run every message is shown, and each once', () => {
+  const first = { role: 'user', content: 'Count', timestamp: 1 };
+  const second = { role: 'user', content: 'And now?', timestamp: 2 };
+  const history = [
+    { type: 'message', id: 'a', parentId: null, message: first },
+    { type: 'message', id: 'b', parentId: 'a', message: second },
+  ];
+  const projection = new SessionProjection(history, [], [], noMap);
+  // The agent tells of a row after it has written it, and others are not read yet.
+  projection.appendMessage({ ...second, canvasContextIds: ['c'] });
+  projection.append({ type: 'custom', id: 'e', parentId: 'd' });
+  projection.setMessageRefs([]);
+  expect(projection.entries).toMatchObject([
+    { id: 'a', message: first },
+    { id: 'b', message: { ...second, canvasContextIds: ['c'] } },
+    { id: 'e' },
+  ]);
+});
