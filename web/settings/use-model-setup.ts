@@ -31,7 +31,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
   const { t } = useTranslation();
   const { platform } = browserKernel.commands;
   const [mode, setMode] = useState<SetupMode>('provider');
-  const [draft, setDraft] = useState(EMPTY_DRAFT);
+  const [fields, setFields] = useState(EMPTY_DRAFT);
   const [providers, setProviders] = useState<readonly ProviderSummary[]>([]);
   const [isLoading, setLoading] = useState(false);
   const [isSaving, setSaving] = useState(false);
@@ -41,7 +41,9 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
   /** Rises with whatever makes the answer of an earlier detection meaningless. */
   const detection = useRef(0);
 
-  const change = (changes: Partial<SetupDraft>) => setDraft((former) => ({ ...former, ...changes }));
+  const change = (changes: Partial<SetupDraft>) => setFields((former) => ({ ...former, ...changes }));
+  const chosenProvider = providers.find(({ id }) => id === fields.provider) ?? providers[0];
+  const draft = mode === 'provider' ? { ...fields, provider: chosenProvider?.id ?? '' } : fields;
   const typedProvider = providers.find(({ id }) => id === draft.provider.trim().toLowerCase());
 
   useEffect(() => {
@@ -59,13 +61,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     platform
       .getModelProviders()
       .then((all) => {
-        if (!isWanted) return;
-        const listed = all.filter(({ authMethods }) => authMethods.includes('api_key'));
-        setProviders(listed);
-        setDraft((former) => {
-          const isKept = listed.some(({ id }) => id === former.provider);
-          return { ...former, provider: isKept ? former.provider : (listed[0]?.id ?? '') };
-        });
+        if (isWanted) setProviders(all.filter(({ authMethods }) => authMethods.includes('api_key')));
       })
       .catch((cause) => {
         if (isWanted) setError(failureText(cause, t('model.error.providers')));
@@ -134,11 +130,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     resetDetection();
     setMode(next);
     const isLocalInvolved = next === 'local' || mode === 'local';
-    const { provider: _provider, modelId: _modelId, ...fields } = EMPTY_FIELDS;
-    change({
-      ...(isLocalInvolved && { ...fields, preset: 'other' }),
-      provider: next === 'provider' ? (providers[0]?.id ?? '') : '',
-    });
+    change(isLocalInvolved ? { ...EMPTY_FIELDS, preset: 'other' } : { provider: '', modelId: '' });
     if (next === 'local') searchLocalServices();
   }
 
