@@ -172,7 +172,7 @@ function CanvasTabs({
           </button>
           <button
             type="button"
-            className="canvas-tab-close"
+            className="mini-button"
             aria-label={t('canvas.closeView', { title })}
             onClick={() => onCloseTab(id)}
           >

@@ -1,5 +1,6 @@
 import { CITATION_CONTENT_LABELS } from '../../contracts/citation.ts';
 import { citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { Icon } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import type { CitationProjection } from './citation-projection.ts';
 
@@ -16,8 +17,15 @@ export function CitationFooter({
   const { citations, unavailableIds } = projection;
   if (citations.length === 0 && unavailableIds.length === 0) return null;
   return (
-    <details className="citation-footer">
+    <details
+      className="citation-footer"
+      onToggle={({ currentTarget }) => {
+        // The last one opens below the end of the view.
+        if (currentTarget.open) currentTarget.scrollIntoView({ block: 'nearest' });
+      }}
+    >
       <summary>
+        <Icon name="chevron" />
         引用依据 {citations.length} 项{unavailableIds.length > 0 && ` · ${unavailableIds.length} 项不可用`}
       </summary>
       <ol>
@@ -28,6 +36,7 @@ export function CitationFooter({
             <li key={evidenceId}>
               <button
                 type="button"
+                className="citation-row"
                 data-citation-card={evidenceId}
                 title={`${source.title} · ${place}`}
                 onClick={() => openCitation(sessionId, [evidenceId])}

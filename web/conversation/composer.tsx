@@ -172,7 +172,10 @@ export function Composer(props: ComposerProps) {
           {session && <ContextUsageRing session={session} />}
           {session?.record && <PlanBadge source={session.record.plan?.source ?? 'missing'} />}
           <StartStep step={step} />
-          <SendControls {...{ sessionId, streaming, compacting, canSend, setError }} />
+          <SendControls
+            {...{ sessionId, streaming, compacting, canSend, setError }}
+            onAborted={() => field.current?.focus()}
+          />
         </div>
       </form>
       {error && (
@@ -231,9 +234,12 @@ function SendControls({
   compacting,
   canSend,
   setError,
+  onAborted,
 }: Pick<ComposerProps, 'sessionId' | 'streaming' | 'compacting'> & {
   canSend: boolean;
   setError: (error: string) => void;
+  /** The button that was pressed goes away with the run. */
+  onAborted: () => void;
 }) {
   const { t } = useTranslation();
   if (compacting) {
@@ -253,6 +259,7 @@ function SendControls({
     );
   }
   function abort() {
+    onAborted();
     browserKernel.commands.agent.abort(sessionId).catch((cause: unknown) => {
       setError(failureText(cause, t('conversation.sendFailed')));
     });

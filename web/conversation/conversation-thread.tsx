@@ -1,4 +1,5 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { messageOutcome } from '../../contracts/run-feedback.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -126,19 +127,15 @@ export function ConversationThread({
                 );
               }
               const { message, entry, index, streaming, unconfirmedTool } = row;
-              const projection = entry && citations.byEntry.get(entry);
-              const shared = { message, sessionId, resourceLinks: session?.resourceLinks };
-              if (message.role === 'user') {
-                const cited = entry
-                  ? projection
-                  : citationProjectionForText(visibleMessageText(message), citations.available);
-                return <UserMessage key={index} {...shared} attachments={attachments} projection={cited} />;
-              }
+              const projection = entry
+                ? citations.byEntry.get(entry)
+                : citationProjectionForText(visibleMessageText(message), citations.available);
+              const shared = { message, sessionId, projection, resourceLinks: session?.resourceLinks };
+              if (message.role === 'user') return <UserMessage key={index} {...shared} attachments={attachments} />;
               return (
                 <AssistantMessage
                   key={index}
                   {...shared}
-                  projection={projection}
                   streaming={streaming}
                   unconfirmedTool={unconfirmedTool}
                   onRetry={isActive || unconfirmedTool ? undefined : retry}
@@ -146,7 +143,7 @@ export function ConversationThread({
               );
             }}
           />
-          {live && <RunStatus live={live} />}
+          {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
           {isBareWorking && !live.retry && !live.outcome && (
             <ExecutionGroup
               activities={[]}
@@ -186,6 +183,12 @@ export function ConversationThread({
 }
 
 type Row = GroupedRows['rows'][number];
+
+/** The answer that failed says so itself. */
+function isOutcomeShown(rows: readonly Row[]): boolean {
+  const last = rows.at(-1);
+  return last?.kind === 'message' && messageOutcome(last.message) !== undefined;
+}
 
 /** The latest rows; the earlier ones are drawn as the user comes near them. */
 function Rows({ rows, draw }: { rows: readonly Row[]; draw: (row: Row, isLast: boolean) => React.ReactNode }) {

@@ -88,10 +88,10 @@ function WorkingLine({
       <span>Working</span>
       {timing.active && (
         <span className="working-dots" aria-hidden="true">
-          {' · · ·'}
+          · · ·
         </span>
       )}
-      {duration && <span>{` · ${duration}`}</span>}
+      {duration && <span>· {duration}</span>}
     </button>
   );
 }

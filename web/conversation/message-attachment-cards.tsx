@@ -34,7 +34,7 @@ export function MessageAttachmentCards({
   return (
     <ul className={compact ? 'attachment-cards attachment-cards-compact' : 'attachment-cards'}>
       {records.map((record) => (
-        <li key={record.id}>
+        <li key={record.id} className="content-chip">
           <AttachmentSign sessionId={sessionId} record={record} />
           <b title={record.name}>{record.name}</b>
           <small>

@@ -48,7 +48,7 @@ export const UserMessage = memo(function UserMessage({
 
 function ContextChips({ name, ids }: { name: string; ids: readonly string[] }) {
   return ids.map((id) => (
-    <span key={id} className="context-chip">
+    <span key={id} className="content-chip">
       {name} · {id.slice(-8)}
     </span>
   ));

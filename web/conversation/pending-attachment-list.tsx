@@ -18,7 +18,7 @@ export function PendingAttachmentList({
     const { localId, status, attachment, error = '' } = entry;
     const name = attachment?.name ?? entry.name;
     return (
-      <div key={localId} className="selected-card" data-status={status}>
+      <div key={localId} className="content-chip" data-status={status}>
         <AttachmentSign sessionId={sessionId} record={attachment} />
         <b title={name}>{name}</b>
         {status === 'error' ? (
@@ -31,7 +31,12 @@ export function PendingAttachmentList({
         ) : (
           <PendingState entry={entry} />
         )}
-        <button type="button" aria-label={t('conversation.removeAttachment', { name })} onClick={() => onRemove(entry)}>
+        <button
+          type="button"
+          className="mini-button"
+          aria-label={t('conversation.removeAttachment', { name })}
+          onClick={() => onRemove(entry)}
+        >
           <Icon name="close" />
         </button>
       </div>

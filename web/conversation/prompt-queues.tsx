@@ -57,6 +57,7 @@ export function QueuedPrompts({
           />
           <button
             type="button"
+            className="mini-button"
             aria-label={t('conversation.cancelQueued')}
             title={t('conversation.cancelQueued')}
             onClick={() =>

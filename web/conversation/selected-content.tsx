@@ -75,11 +75,11 @@ function ContextCard({
 }) {
   const { t } = useTranslation();
   return (
-    <div className="selected-card">
+    <div className="content-chip">
       <Icon name={icon} />
       <b title={title}>{title}</b>
       <small>{[...about, t('conversation.attachmentSelected')].join(' · ')}</small>
-      <button type="button" aria-label={removeLabel} onClick={onRemove}>
+      <button type="button" className="mini-button" aria-label={removeLabel} onClick={onRemove}>
         <Icon name="close" />
       </button>
     </div>

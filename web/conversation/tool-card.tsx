@@ -63,7 +63,7 @@ export const ToolCard = memo(function ToolCard({ tool, sessionId }: { tool: Tool
         aria-expanded={isOpen}
         onClick={() => toolCardOpenState.set(sessionId, id, !isOpen)}
       >
-        <Icon name="chevron" />
+        <Icon name="chevron" className="tool-arrow" />
         <b>{t(toolLabel(name))}</b>
         <span className="tool-summary" title={summary}>
           {summary}
