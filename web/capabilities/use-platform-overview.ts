@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { asRecord } from '../../contracts/common.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { failureCode } from '../shared/failure-text.ts';
 import { useStoreSelector } from '../shared/use-store.ts';
 
 const ATTEMPTS = 4;
@@ -68,6 +69,8 @@ async function readOverview(conversationId: string | undefined, isWanted: () => 
     try {
       return await browserKernel.commands.platform.getOverview(conversationId);
     } catch (cause) {
+      // It will start with what a new conversation gets.
+      if (failureCode(cause) === 'session_plan_missing') return browserKernel.commands.platform.getOverview();
       if (attempt === ATTEMPTS || !asRecord(cause)?.retryable || !isWanted()) throw cause;
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
     }
