@@ -335,7 +335,8 @@ export class PiRpcSession implements SessionRun {
   }
 
   private async writeSessionName(name: string): Promise<void> {
-    const { success, error } = await this.send({ type: 'set_session_name', name }, { timeoutMs: NAME_TIMEOUT_MS });
+    const options = { timeoutMs: NAME_TIMEOUT_MS, isUpkeep: true };
+    const { success, error } = await this.send({ type: 'set_session_name', name }, options);
     if (success === false) throw new Error(error || 'Pi did not confirm the session name');
     if (this.pendingSessionNamePersistence === name) this.pendingSessionNamePersistence = undefined;
   }

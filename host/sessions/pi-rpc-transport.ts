@@ -14,12 +14,15 @@ export type PiResponse = JsonRecord & RpcResponse;
 
 export interface SendOptions {
   timeoutMs?: number;
+  /** The host's own upkeep, which nobody waits for: the conversation may be closed in the middle of it. */
+  isUpkeep?: boolean;
   /** Takes the answer that comes after the command has been given up. */
   onLateResponse?(response: PiResponse): void;
 }
 
 interface WaitingCommand {
   type: string;
+  isUpkeep: boolean;
   timer: NodeJS.Timeout;
   resolve(response: PiResponse): void;
   reject(error: unknown): void;
@@ -37,6 +40,11 @@ export class PiRpcTransport {
     return this.waiting.size;
   }
 
+  /** Whether somebody waits for an answer. */
+  get isAwaited(): boolean {
+    return [...this.waiting.values()].some(({ isUpkeep }) => !isUpkeep);
+  }
+
   send(input: Writable, command: PiCommand, options: SendOptions = {}): Promise<PiResponse> {
     const { sessionId: _, ...members } = command;
     const id = command.id || makeCommandId();
@@ -46,7 +54,7 @@ export class PiRpcTransport {
     if (this.waiting.has(id)) return Promise.reject(new Failure(`RPC command is already waiting: ${id}`));
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => this.giveUp(id, options), options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
-      this.waiting.set(id, { type: command.type, timer, resolve, reject });
+      this.waiting.set(id, { type: command.type, isUpkeep: options.isUpkeep === true, timer, resolve, reject });
       try {
         input.write(line, (error) => {
           if (error) this.take(id)?.reject(undelivered(error));

@@ -159,7 +159,7 @@ export class SessionEvents {
     session.lifecycle.sync(session);
     session.persistPendingSessionName();
     // Its answer is applied like every other; without one the last figures stay.
-    session.send({ type: 'get_session_stats' }, { timeoutMs: STATISTICS_TIMEOUT_MS }).catch(() => {});
+    session.send({ type: 'get_session_stats' }, { timeoutMs: STATISTICS_TIMEOUT_MS, isUpkeep: true }).catch(() => {});
     this.attempt('history', () => session.reconcileProjection());
   }
 

@@ -344,7 +344,7 @@ export class ConversationRuntime implements DirectoryRuntime {
       session.piQueue.followUp.length > 0 ||
       session.pendingMessages.length > 0 ||
       this.options.sessions.hasJobs(session.id) ||
-      session.transport.pendingCount > 0
+      session.transport.isAwaited
     );
   }
 

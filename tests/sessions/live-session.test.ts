@@ -4,7 +4,7 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { PiRpcSession } from '../../host/sessions/pi-rpc-session.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { eventually } from '../support/host.ts';
-import { createSessions } from '../support/sessions.ts';
+import { createSessions, record } from '../support/sessions.ts';
 
 let server: ModelServer;
 let live: Awaited<ReturnType<typeof createSessions>>;
@@ -73,6 +73,20 @@ describe('a run', () => {
     await live.runtime.close(conversation.id);
     const next = await live.runtime.activate(conversation.id);
     expect(next.model?.id).toBe('second');
+  });
+
+  it('leaves its conversation free to be closed as soon as it has ended', async () => {
+    server.play([{ text: 'Done.' }]);
+    const session = await live.open();
+    const closed = new Promise((resolve) => {
+      record(live.manager, (frame) => {
+        const { sessionId, event } = JSON.parse(frame.toString());
+        if (sessionId !== session.id || event?.type !== 'agent_settled') return;
+        resolve(live.runtime.close(session.conversationId));
+      });
+    });
+    await session.send({ type: 'prompt', message: 'Go' });
+    await expect(closed).resolves.toEqual({ closed: true });
   });
 });
 
