@@ -6,8 +6,13 @@ import { ROOT, setup } from './setup.mjs';
 setup(['python', 'browser', 'font']);
 await build();
 
+// The workbench, the command-line client and the desktop application find the same models and conversations.
+const { resolveAppPaths } = await import('../dist/host/util/app-paths.js');
+const env = { ...process.env, PI_CODING_AGENT_DIR: resolveAppPaths().piAgentDir };
+
 const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), '--open', ...process.argv.slice(2)], {
   stdio: 'inherit',
+  env,
 });
 // The terminal sends its signals to the whole group; this process only waits until the host has stopped in order.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => host.kill(signal));
