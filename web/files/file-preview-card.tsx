@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -8,6 +8,7 @@ import { IconButton } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { classifyFile, externalSourceKind, type FileClassification } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
+import { isInputMethodKey } from '../shared/key-guard.ts';
 import { useCardPlacement } from './card-placement.ts';
 import { CodePreview } from './code-preview.tsx';
 import { DownloadButton } from './download-button.tsx';
@@ -66,6 +67,19 @@ export function FilePreviewCard({
     };
   }, []);
 
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || isInputMethodKey(event) || !isInFront(card.current))
+        return;
+      event.preventDefault();
+      close();
+    };
+    // Later than whatever has the focus, earlier than the page's own keys.
+    document.body.addEventListener('keydown', press);
+    return () => document.body.removeEventListener('keydown', press);
+  }, []);
+
   return createPortal(
     <div
       ref={card}
@@ -76,12 +90,6 @@ export function FilePreviewCard({
       tabIndex={-1}
       style={{ width, height, translate: `${x}px ${y}px`, zIndex: LOWEST_LEVEL + stackIndex }}
       onPointerDownCapture={onActivate}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.preventDefault();
-        event.stopPropagation();
-        onClose();
-      }}
     >
       <header {...moving}>
         <span className="file-badge">
@@ -103,6 +111,13 @@ export function FilePreviewCard({
     </div>,
     document.body,
   );
+}
+
+/** Of several cards the uppermost, and none below a dialog or a menu. */
+function isInFront(card: HTMLElement | null): boolean {
+  if (!card || document.querySelector('[role="dialog"]:not(.file-card), [role="menu"]')) return false;
+  const level = (element: HTMLElement) => Number(element.style.zIndex);
+  return [...document.querySelectorAll<HTMLElement>('.file-card')].every((other) => level(other) <= level(card));
 }
 
 function Preview({
