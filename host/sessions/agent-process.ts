@@ -10,6 +10,8 @@ import { LineBuffer } from './line-buffer.ts';
 import type { PiLaunch } from './session-launch.ts';
 
 const START_GRACE_MS = 100;
+/** What still holds the streams when the process has ended is cut off after this time. */
+const LAST_WORDS_MS = 500;
 const MAXIMUM_LINE_BYTES = 16 * 1024 * 1024;
 const MAXIMUM_ERROR_BYTES = 32 * 1024;
 
@@ -26,7 +28,7 @@ export interface AgentProcessOptions {
   onLine(line: string): void;
   /** One line grew beyond all bounds and was dropped. */
   onEndlessLine(): void;
-  /** Comes once, also for a process that could not be started. */
+  /** Comes once, after the last line. */
   onExit(exit: AgentExit): void;
 }
 
@@ -40,7 +42,8 @@ export interface AgentExit {
 export class AgentProcess {
   readonly child: ChildProcess;
   private readonly options: AgentProcessOptions;
-  private exit: AgentExit | undefined;
+  private startError: Error | undefined;
+  private readonly ended: Promise<AgentExit>;
   private readonly output = new LineBuffer(MAXIMUM_LINE_BYTES);
   private readonly errors = new LineBuffer(MAXIMUM_ERROR_BYTES);
   private readonly diagnose = boundedDiagnostics();
@@ -50,7 +53,7 @@ export class AgentProcess {
     this.child = this.start();
     const { sessionId, cwd } = options;
     logHostEvent('info', 'pi_started', { sessionId, childPid: this.child.pid, cwd });
-    this.listen();
+    this.ended = this.listen();
   }
 
   private start(): ChildProcess {
@@ -65,21 +68,48 @@ export class AgentProcess {
     }
   }
 
-  private listen(): void {
-    const { stdin, stdout, stderr } = this.child;
+  private listen(): Promise<AgentExit> {
+    const { child } = this;
+    const { stdin, stdout, stderr } = child;
     // The exit tells what became of the process. Without a listener a broken stream would end the host.
     for (const stream of [stdin, stdout, stderr]) stream?.on('error', () => {});
     stdout?.on('data', (chunk: Buffer) => this.readOutput(chunk));
     stderr?.on('data', (chunk: Buffer) => this.readErrors(chunk));
-    this.child.on('error', (error) => this.handleExit(null, null, error));
-    this.child.on('exit', (code, signal) => this.handleExit(code, signal));
+    child.on('error', (error) => {
+      // A signal that could not be sent, for example.
+      if (this.isRunning) logHostError('pi_process_error', error, { sessionId: this.options.sessionId });
+      else this.startError = error;
+    });
+    child.on('exit', () => this.endGroup());
+    return new Promise((resolve) => {
+      // Comes after the last line, and also for a process that could not be started.
+      child.on('close', (code, signal) => resolve(this.handleEnd(code, signal)));
+    });
+  }
+
+  private get isRunning(): boolean {
+    const { pid, exitCode, signalCode } = this.child;
+    return pid !== undefined && exitCode === null && signalCode === null;
   }
 
   /** Returns once the process is recorded and has lived for a moment: whoever can't start at all has ended by then. */
   async establish(): Promise<void> {
     this.options.intent.started(this.child);
     await delay(START_GRACE_MS);
-    if (this.exit) throw this.exit.error ?? new Failure(`Pi RPC process exited during startup (${this.exit.status})`);
+    if (this.isRunning) return;
+    const { error, status } = await this.ended;
+    throw error ?? new Failure(`Pi RPC process exited during startup (${status})`);
+  }
+
+  /** What the process left behind in its group would go on working in the workspace, and keep its streams open. */
+  private endGroup(): void {
+    if (hostPlatform.detached) signalProcessTree(this.child, 'SIGKILL');
+    const { stdout, stderr } = this.child;
+    const timer = setTimeout(() => {
+      stdout?.destroy();
+      stderr?.destroy();
+    }, LAST_WORDS_MS);
+    this.child.once('close', () => clearTimeout(timer));
   }
 
   private readOutput(chunk: Buffer): void {
@@ -104,54 +134,37 @@ export class AgentProcess {
     if (message.trim() !== '') logHostEvent('warn', 'pi_stderr', { sessionId: this.options.sessionId, message });
   }
 
-  private handleExit(code: number | null, signal: string | null, error?: Error): void {
-    if (this.exit) return;
+  private handleEnd(code: number | null, signal: string | null): AgentExit {
     const { sessionId, intent, isStopping, onExit } = this.options;
-    const { pid, exitCode, signalCode } = this.child;
-    if (error && pid !== undefined && exitCode === null && signalCode === null) {
-      // A signal that could not be sent, for example.
-      logHostError('pi_process_error', error, { sessionId });
-      return;
-    }
-    this.exit = { status: String(signal ?? code), error };
-    // What it left behind in its group would go on working in the workspace.
-    if (hostPlatform.detached) signalProcessTree(this.child, 'SIGKILL');
+    const exit = { status: String(signal ?? code), error: this.startError };
     this.logError(this.errors.take());
-    const isFailure = error !== undefined || (!isStopping() && code !== 0);
+    const isFailure = exit.error !== undefined || (!isStopping() && code !== 0);
     logHostEvent(isFailure ? 'error' : 'info', 'pi_exited', {
       sessionId,
       exitCode: code,
       signal,
-      message: error?.message,
+      message: exit.error?.message,
     });
     try {
       intent.stopped();
     } catch (cause) {
       logHostError('pi_stop_record_failed', cause, { sessionId });
     }
-    onExit(this.exit);
+    onExit(exit);
+    return exit;
   }
 
   /** Returns when the process has ended and the record says so. */
   async stop(): Promise<void> {
     await terminateProcessTree(this.child);
+    await this.ended;
     this.options.intent.stopped();
   }
 
   /** Asks the process to end and never forces it: an agent that is still at work keeps it. */
   async stopUnforced(): Promise<void> {
-    if (this.exit) return;
-    await new Promise<void>((resolve, reject) => {
-      const onExit = () => {
-        clearTimeout(timer);
-        resolve();
-      };
-      const timer = setTimeout(() => {
-        this.child.off('exit', onExit);
-        reject(new Failure('Pi did not stop for update'));
-      }, STOP_LIMIT_MS);
-      this.child.once('exit', onExit);
-      signalProcessTree(this.child, 'SIGTERM');
-    });
+    if (this.isRunning) signalProcessTree(this.child, 'SIGTERM');
+    const exit = await Promise.race([this.ended, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
+    if (!exit) throw new Failure('Pi did not stop for update');
   }
 }
