@@ -270,6 +270,7 @@ export class PiRpcSession implements SessionRun {
     this.manager.runtime.geo.abortSession(this, 'session_closed');
     this.transport.rejectAll(new Error(`Session terminated: ${reason}`));
     await this.agent?.stop();
+    this.timingMetrics.save();
     this.pendingMessages.length = 0;
   }
 

@@ -15,7 +15,7 @@ export class SessionEventTiming {
     this.store = store;
   }
 
-  /** Changes the event itself. Fails when a time can't be written; the event has its stamps even so. */
+  /** Changes the event itself. */
   apply(event: JsonRecord, now: number): void {
     const message = asRecord(event.message);
     const { type } = event;

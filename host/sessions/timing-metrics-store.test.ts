@@ -1,6 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { TimingMetricsStore } from './timing-metrics-store.ts';
 
@@ -23,6 +23,7 @@ it('puts the times back onto the messages that it was told of', () => {
   store.recordThinking(unnamed, 2_000, 2_300, 300);
   // The clock was set back while the tool ran; the file must stay readable.
   store.recordTool('t', 9_000, 4_000, 0);
+  store.save();
   const result = { role: 'toolResult', toolCallId: 't' };
 
   const entries = [named, unnamed, thought('c'), result, { ...result, durationMs: 7 }].map((message) => ({ message }));
@@ -46,7 +47,7 @@ it.each([
     records: { 'tool:t': { kind: 'tool', sourceId: 't', startedAt: 1, endedAt: 2, durationMs: -1 } },
   },
 ])('refuses a damaged file and leaves it: %j', (content) => {
-  new TimingMetricsStore(folder, id(2)).recordTool('t', 1, 2, 1);
+  mkdirSync(dirname(fileOf(id(2))), { recursive: true });
   writeFileSync(fileOf(id(2)), JSON.stringify(content));
   expect(() => new TimingMetricsStore(folder, id(2))).toThrow(expect.objectContaining({ code: 'metadata_corrupt' }));
   expect(readFileSync(fileOf(id(2)), 'utf8')).toBe(JSON.stringify(content));

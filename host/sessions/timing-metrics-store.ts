@@ -3,12 +3,15 @@ import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 
 const FILE_NAME = 'timing-metrics.v1.json';
 const SCHEMA_VERSION = 1;
+/** The whole file is written each time, and it grows for as long as people talk. */
+const WRITE_PAUSE_MS = 1_000;
 
 /** Times in milliseconds since the epoch. */
 interface TimingRecord {
@@ -30,11 +33,13 @@ const timingRecord = members<TimingRecord>({
 
 /**
  * How long each answer of a conversation thought and how long each tool ran. The agent's history doesn't say it, so it is kept
- * beside, and put back onto the messages whenever a history is read. A live session is its only writer.
+ * beside, and put back onto the messages whenever a history is read. A live session is its only writer, and calls `save` at its
+ * end.
  */
 export class TimingMetricsStore {
   private readonly scope: { cwd: string; conversationId: string };
   private readonly records: Map<string, TimingRecord>;
+  private saving: NodeJS.Timeout | undefined;
 
   /** Fails for a damaged file, which then stays as it is. */
   constructor(directory: string, conversationId: string) {
@@ -82,19 +87,27 @@ export class TimingMetricsStore {
     return thought?.kind === 'thinking' ? withThinkingTime(message, thought) : message;
   }
 
-  /** Also when the file can't be written, the record counts and reaches it with the next one. */
   private record(key: string, record: TimingRecord): void {
     // A clock that was set back would otherwise leave a file that nobody reads again.
     this.records.set(key, { ...record, endedAt: Math.max(record.startedAt, record.endedAt) });
-    const file = this.file();
-    if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) {
-      throw new Failure('Timing metadata file cannot be a symbolic link');
+    this.saving ??= setTimeout(() => this.save(), WRITE_PAUSE_MS);
+  }
+
+  /** Writes what is new. Records that can't be written still count, and reach the file with the next one. */
+  save(): void {
+    if (!this.saving) return;
+    clearTimeout(this.saving);
+    this.saving = undefined;
+    try {
+      const file = this.file();
+      if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) {
+        throw new Failure('Timing metadata file cannot be a symbolic link');
+      }
+      const updatedAt = new Date().toISOString();
+      writeJsonAtomic(file, { schemaVersion: SCHEMA_VERSION, updatedAt, records: Object.fromEntries(this.records) });
+    } catch (error) {
+      logHostError('timing_metrics_write_failed', error, { conversationId: this.scope.conversationId });
     }
-    writeJsonAtomic(file, {
-      schemaVersion: SCHEMA_VERSION,
-      updatedAt: new Date().toISOString(),
-      records: Object.fromEntries(this.records),
-    });
   }
 
   private file(): string {
