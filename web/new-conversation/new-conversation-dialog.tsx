@@ -339,7 +339,7 @@ export function NewConversationDialog({
         </details>
 
         {shownError && (
-          <div className="new-conversation-alert" role="alert">
+          <div ref={bringIntoView} className="new-conversation-alert" role="alert">
             <p className="alert">{shownError}</p>
             {isOutdated && workspace && (
               <Button variant="outline" onClick={() => void reloadConfiguration()}>
@@ -404,4 +404,8 @@ function normalized(path: string): string {
 /** The browser can't point at a refused field inside a closed section. */
 function openSection({ currentTarget }: SyntheticEvent<HTMLDetailsElement>): void {
   currentTarget.open = true;
+}
+
+function bringIntoView(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' });
 }
