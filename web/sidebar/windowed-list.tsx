@@ -31,8 +31,10 @@ export function WindowedList<Row extends { readonly key: string }>({
   }, [rows, heightOf]);
 
   const height = offsets.at(-1) ?? 0;
-  const first = firstBeyond(offsets, top - STEP);
-  const last = firstBeyond(offsets, top + windowHeight + 2 * STEP);
+  // A list that has just become shorter tells only later where it is scrolled to now.
+  const start = Math.min(top, Math.max(0, height - windowHeight));
+  const first = firstBeyond(offsets, start - STEP);
+  const last = firstBeyond(offsets, start + windowHeight + 2 * STEP);
 
   function follow({ currentTarget }: UIEvent<HTMLElement>) {
     setTop(Math.floor(currentTarget.scrollTop / STEP) * STEP);
