@@ -67,8 +67,9 @@ export class SessionProjection {
     this.append({ type: 'message', message });
   }
 
+  /** Stays as it is, whatever comes afterwards. */
   snapshot(): SessionSnapshot {
-    return { schemaVersion: SESSION_SNAPSHOT_SCHEMA_VERSION, entries: this.entries };
+    return { schemaVersion: SESSION_SNAPSHOT_SCHEMA_VERSION, entries: [...this.entries] };
   }
 
   private applyRefs(): void {

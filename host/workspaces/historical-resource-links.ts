@@ -4,6 +4,8 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { relativePosixPath } from '../util/path.ts';
 
 const LINK = /https?:\/\/[^\s<>"')\]]+|\/api\/file\/(?:raw|preview)\?[^\s<>"')\]]+/g;
+/** In every old link. Most texts have none, and looking for links takes ten times as long. */
+const OLD_ROUTES = '/api/file/';
 const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 /**
@@ -17,7 +19,8 @@ export function historicalResourceLinks(
   directory: string,
   resolveFile: (path: string) => string,
 ): Record<string, string> {
-  const candidates = new Set(entries.flatMap(textsOf).flatMap((text) => text.match(LINK) ?? []));
+  const texts = entries.flatMap(textsOf).filter((text) => text.includes(OLD_ROUTES));
+  const candidates = new Set(texts.flatMap((text) => text.match(LINK) ?? []));
   const links = new Map<string, string>();
   for (const link of candidates) {
     try {

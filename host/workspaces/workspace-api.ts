@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { openNative, serveFileContent, serveFiles, servePreview, serveRawFile } from '../http/file-api-handler.ts';
+import { writeLongJson } from '../http/long-answer.ts';
 import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import type { WorkspaceHost } from './workspace-host.ts';
@@ -42,7 +43,7 @@ export function registerWorkspaceApi(router: ServerRouter): void {
     )
     .get(
       conversation('/(?:snapshot|history)'),
-      endpoint(({ host, id }) => host.snapshot(id)),
+      endpoint(async ({ host, id, res }) => writeLongJson(res, await host.snapshot(id))),
     )
     .post(
       conversation('/activate'),

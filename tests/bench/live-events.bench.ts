@@ -8,6 +8,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { WebSocketServer } from 'ws';
 import { noMap } from '../../host/absent-services.ts';
+import { jsonBlocks } from '../../host/http/long-answer.ts';
 import { attachWebSocketHandler } from '../../host/http/websocket.ts';
 import { SessionHistories } from '../../host/sessions/session-histories.ts';
 import { createSessions, record } from '../support/sessions.ts';
@@ -137,7 +138,9 @@ async function histories() {
   const summarize = () => measure(async () => void (await Promise.all(files.map((file) => reader.summary(file)))));
   const first = await summarize();
   const again = await summarize();
-  const open = async () => JSON.stringify(reader.project(scope, await reader.read(long)));
+  const open = async () => {
+    for await (const _ of jsonBlocks({ snapshot: reader.project(scope, await reader.read(long)) }));
+  };
   const shown = await measure(open);
   const shownAgain = await measure(open);
   const bare = await measure(async () =>
