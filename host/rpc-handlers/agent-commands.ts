@@ -101,7 +101,7 @@ async function forward(command: RpcCommand, reply: RpcReply, services: AgentComm
       },
     });
     const answer = answerOf(response);
-    if (answer.success) apply(session, command, services);
+    if (answer.success) apply(session, command, response, services);
     else {
       discardPending();
       restoreLevel();
@@ -180,8 +180,17 @@ function withModel(command: RpcCommand): RpcCommand {
   return { ...command, provider: model.provider, modelId: model.id };
 }
 
-function apply(session: PiRpcSession, command: RpcCommand, { broadcastUpdated }: AgentCommandServices): void {
-  if (command.type === 'extension_ui_response') session.pendingExtensionUiRequests.delete(command.id ?? '');
+function apply(
+  session: PiRpcSession,
+  command: RpcCommand,
+  response: RpcResponse,
+  { broadcastUpdated }: AgentCommandServices,
+): void {
+  if (command.type === 'extension_ui_response') {
+    session.pendingExtensionUiRequests.delete(command.id ?? '');
+    // The agent answers nothing to it, and other windows still show the question.
+    session.manager.broadcast({ type: 'event', sessionId: session.id, event: response });
+  }
   if (command.type === 'set_auto_compaction') {
     session.autoCompactionEnabled = command.enabled === true;
     broadcastUpdated(session.id);

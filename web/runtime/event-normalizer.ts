@@ -215,11 +215,15 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
         const sessionName = (typeof event.name === 'string' && event.name.trim()) || null;
         return [{ type: 'session/updated', session: { id: sessionId, sessionName } }];
       }
+      case 'response':
+        // Perhaps in another window.
+        return event.command === 'extension_ui_response'
+          ? [{ type: 'extensionUi/resolved', sessionId, requestId: event.id }]
+          : [];
       case 'agent_end':
       case 'turn_start':
       case 'turn_end':
       case 'thinking_level_changed':
-      case 'response':
       case 'session_tree':
       case 'session_switch':
         return [];

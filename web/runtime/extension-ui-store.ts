@@ -36,8 +36,11 @@ export class ExtensionUiStore {
   /** Without an id, whatever is current is done. */
   resolved(requestId: unknown, activeSessionId: string | null): void {
     const { current, queue } = this.get();
-    if (!current || (requestId !== undefined && requestId !== current.request.id)) return;
-    this.change(promote({ current: null, queue }, activeSessionId));
+    if (requestId === undefined || requestId === current?.request.id) {
+      this.change(promote({ current: null, queue }, activeSessionId));
+    } else if (queue.some(({ request }) => request.id === requestId)) {
+      this.change({ current, queue: queue.filter(({ request }) => request.id !== requestId) });
+    }
   }
 
   /** What is asked over the conversation that leaves the view waits until it comes back. */
