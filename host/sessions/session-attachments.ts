@@ -97,13 +97,15 @@ function takeIn(
 
 /** Those whose file is there; in the order of their upload. */
 export function listSessionAttachments(directory: string): AttachmentRecord[] {
-  return readIndex(directory).attachments.filter((record) => {
-    try {
-      return resolveReadyAttachment(directory, record) !== '';
-    } catch {
-      return false;
-    }
-  });
+  return readIndex(directory).attachments.filter((record) => isReady(directory, record));
+}
+
+function isReady(directory: string, record: AttachmentRecord): boolean {
+  try {
+    return resolveReadyAttachment(directory, record) !== '';
+  } catch {
+    return false;
+  }
 }
 
 /** Where the attachment's bytes are, for whoever reads or sends them. */
@@ -113,12 +115,12 @@ export function attachmentFilePath(directory: string, record: AttachmentRecord):
 
 /** The records of these ids in their order, or a failure when one of them isn't an attachment of the workspace. */
 export function resolveSessionAttachments(directory: string, ids: readonly unknown[]): AttachmentRecord[] {
-  const records = new Map(listSessionAttachments(directory).map((record) => [record.id, record]));
+  const records = new Map(readIndex(directory).attachments.map((record) => [record.id, record]));
   return ids.map((id) => {
     if (typeof id !== 'string' || !ATTACHMENT_ID_RE.test(id)) throw new Failure('Invalid attachment id');
     const record = records.get(id);
-    if (!record) throw new Failure('Attachment does not belong to this session', { status: 403 });
-    return record;
+    if (record && isReady(directory, record)) return record;
+    throw new Failure('Attachment does not belong to this session', { status: 403 });
   });
 }
 
