@@ -55,7 +55,8 @@ const MarkdownChunk = memo(function MarkdownChunk({ text, numbers, links, isGrow
     if (!isGrowing && element.current) colourCode(element.current);
   }, [html, isGrowing]);
 
-  return <div ref={element} className="markdown-chunk" dangerouslySetInnerHTML={{ __html: html }} />;
+  const className = isGrowing ? 'markdown-chunk markdown-growing' : 'markdown-chunk';
+  return <div ref={element} className={className} dangerouslySetInnerHTML={{ __html: html }} />;
 }, isSameChunk);
 
 function isSameChunk(before: ChunkProps, after: ChunkProps): boolean {

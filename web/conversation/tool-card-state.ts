@@ -16,6 +16,8 @@ export const toolCardOpenState = {
     cards.set((all) => new Map(all).set(conversationId, open));
   },
 
+  hasCards: (conversationId: string): boolean => cards.get().has(conversationId),
+
   /** Forgets the cards that are no longer shown. A conversation given with null keeps all of its cards. */
   reconcile(shown: ReadonlyMap<string, ReadonlySet<string> | null>): void {
     const before = cards.get();

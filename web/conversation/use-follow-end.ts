@@ -2,41 +2,52 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
 const NEAR_END_PX = 100;
 const SCROLLING_MS = 300;
+/** In this time a change has been laid out, also on a slow machine. */
+const DRAWING_MS = 300;
 
 /**
  * Keeps the end of a growing text in view while the user is there. Whoever scrolls up is left alone, also in small steps; back
- * near the end they are taken along again.
+ * near the end they are taken along again. What the user unfolds moves nothing: only `changes` do.
  */
 export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: readonly unknown[]): void {
   const isAtEnd = useRef(true);
-  const isScrollingUpUntil = useRef(0);
+  const changedAt = useRef(0);
+  const scrolledUpAt = useRef(Number.NEGATIVE_INFINITY);
 
-  function follow() {
-    const element = viewport.current;
-    if (!element || !isAtEnd.current || performance.now() < isScrollingUpUntil.current) return;
-    element.scrollTop = element.scrollHeight;
-  }
+  useLayoutEffect(() => {
+    changedAt.current = performance.now();
+  }, changes);
 
   useEffect(() => {
     const element = viewport.current;
     if (!element) return;
-    let { scrollTop } = element;
+    let { scrollTop, clientHeight } = element;
+
     function look() {
       if (!element) return;
-      if (element.scrollTop < scrollTop) isScrollingUpUntil.current = performance.now() + SCROLLING_MS;
+      if (element.scrollTop < scrollTop) scrolledUpAt.current = performance.now();
       ({ scrollTop } = element);
       isAtEnd.current = element.scrollHeight - scrollTop - element.clientHeight < NEAR_END_PX;
     }
+
+    // Called once a frame, when everything has its place and nothing is painted yet: the text never jumps.
+    function follow() {
+      if (!element) return;
+      const now = performance.now();
+      const isSmaller = element.clientHeight !== clientHeight;
+      const isDue = isSmaller || now - changedAt.current < DRAWING_MS;
+      ({ clientHeight } = element);
+      if (isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS)
+        element.scrollTop = element.scrollHeight;
+    }
+
     element.addEventListener('scroll', look, { passive: true });
-    // The field below grows with what is written in it.
     const observer = new ResizeObserver(follow);
     observer.observe(element);
+    if (element.firstElementChild) observer.observe(element.firstElementChild);
     return () => {
       element.removeEventListener('scroll', look);
       observer.disconnect();
     };
   }, [viewport]);
-
-  // Before the change is painted, so that the text doesn't jump.
-  useLayoutEffect(follow, changes);
 }

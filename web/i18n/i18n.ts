@@ -94,7 +94,17 @@ export function setDocumentLanguage(language: Locale): void {
 
 function translationIn(language: Locale): Translation {
   const translate = library.getFixedT(language);
-  return { language, t: (key, ...[values]) => translate(key, values as MessageValues | undefined) };
+  // Every drawing asks for the same texts again, and the library takes its time.
+  const plainTexts = new Map<string, string>();
+  return {
+    language,
+    t(key, ...[values]) {
+      if (values) return translate(key, values as MessageValues);
+      const text = plainTexts.get(key) ?? translate(key);
+      plainTexts.set(key, text);
+      return text;
+    },
+  };
 }
 
 function storedPreference(): string | null {

@@ -1,0 +1,209 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { gzipSync } from 'node:zlib';
+import { chromium, type Page } from 'playwright-core';
+import { programFile } from '../../scripts/programs.mjs';
+import { type ChatRequest, startModelServer } from '../model-server/model-server.ts';
+import { createConversation, useModel } from '../support/conversations.ts';
+import { startHost } from '../support/host.ts';
+
+/** How the workbench feels in a browser: while an answer streams, behind a long history, and at the first look. */
+
+const DELTAS = 20_000;
+const DELTAS_PER_SECOND = 1_000;
+const EARLIER_ENTRIES = 5_000;
+const SLOWDOWN = 4;
+/** Two frames of 60 a second take 33.3. */
+const LONG_FRAME_MS = 34;
+
+export default async function bench() {
+  const answer = sampleAnswer(8_000);
+  const words = Array.from({ length: DELTAS }, (_, index) => `w${String(index).padStart(5, '0')} `).join('');
+  const server = await startModelServer(({ messages }: ChatRequest) => {
+    const isFlood = JSON.stringify(messages.at(-1)).includes('flood');
+    return isFlood
+      ? { text: words, pieceLength: words.length / DELTAS, piecesPerSecond: DELTAS_PER_SECOND }
+      : { text: answer, pieceLength: 8, piecesPerSecond: 200 };
+  });
+  const host = await startHost();
+  useModel(host, server.baseUrl, { contextWindow: 10_000_000 });
+  await host.isReady();
+  await createConversation(host, { name: 'Short' });
+  const long = await createConversation(host, { name: 'Long' });
+  writeHistory(join(host.home, 'agent', 'sessions', 'orbanquel', `${long.id}.jsonl`), long.directory);
+
+  const browser = await chromium.launch({ executablePath: programFile('browser') });
+  const page = await browser.newPage({ locale: 'en-US', viewport: { width: 1440, height: 900 } });
+  await page.goto(host.url);
+  const shortOpening = await open(page, 'Short', 'Start analyzing');
+  const shortKey = await keyStroke(page);
+  const longOpening = await open(page, 'Long', 'The last word of all.');
+  const longKey = await keyStroke(page);
+
+  await open(page, 'Short', 'Start analyzing');
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
+  const slow = await stream(page, 'answer');
+  const retyped = await reloadWhileStreaming(page);
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const flood = await stream(page, 'flood');
+  const shown = await page.locator('.assistant-message').last().locator('.markdown').textContent();
+
+  await browser.close();
+  await host.stop();
+  await server.close();
+  return [
+    {
+      name: `frames over ${LONG_FRAME_MS} ms, 8,000 characters at a ${SLOWDOWN}th of the speed`,
+      value: slow.long,
+      unit: '',
+      baseline: 2,
+    },
+    { name: 'the longest of them', value: slow.longest, unit: 'ms', baseline: 600 },
+    { name: 'characters typed again after a reload', value: retyped, unit: '', baseline: 0 },
+    { name: `drawings of ${DELTAS} deltas, and frames`, value: flood.drawings, unit: '', baseline: flood.frames },
+    { name: 'final text differs', value: Number(shown?.trim() !== words.trim()), unit: '', baseline: 0 },
+    {
+      name: `${EARLIER_ENTRIES} entries to the first drawing, and none`,
+      value: longOpening,
+      unit: 'ms',
+      baseline: shortOpening,
+    },
+    { name: 'a key stroke beside them, and beside none', value: longKey, unit: 'ms', baseline: shortKey },
+    { name: 'the first script, compressed', value: firstScriptSize(), unit: 'KB', baseline: 300 },
+  ];
+}
+
+/** From the press on a conversation until its text is drawn. */
+function open(page: Page, name: string, text: string): Promise<number> {
+  return page.locator('.sidebar-conversation', { hasText: name }).evaluate(async (row: HTMLElement, text) => {
+    const startedAt = performance.now();
+    row.click();
+    while (!document.querySelector('.thread-rows')?.textContent?.includes(text)) {
+      await new Promise(requestAnimationFrame);
+    }
+    return performance.now() - startedAt;
+  }, text);
+}
+
+/** What one key costs until everything stands in its place again; the median of many. */
+async function keyStroke(page: Page): Promise<number> {
+  const field = page.getByRole('textbox', { name: 'Message', exact: true });
+  await field.evaluate((element) => {
+    const times: number[] = [];
+    Object.assign(window, { times });
+    let startedAt = 0;
+    window.addEventListener('keydown', () => (startedAt = performance.now()), { capture: true });
+    element.addEventListener('input', () =>
+      queueMicrotask(() => {
+        document.body.getBoundingClientRect();
+        times.push(performance.now() - startedAt);
+      }),
+    );
+  });
+  await field.pressSequentially('What about the evening peak?');
+  const times = await page.evaluate(() => (window as unknown as { times: number[] }).times);
+  await field.fill('');
+  return times.sort((one, other) => one - other)[Math.floor(times.length / 2)] ?? Number.NaN;
+}
+
+/** Sends a prompt and counts frames, and how often the answer is drawn, until it is there. */
+async function stream(page: Page, prompt: string) {
+  await page.evaluate((limit) => {
+    const seen = { frames: 0, long: 0, longest: 0, drawings: 0 };
+    Object.assign(window, { seen });
+    let last = performance.now();
+    const frame = (now: number) => {
+      seen.frames += 1;
+      if (now - last > limit) seen.long += 1;
+      seen.longest = Math.max(seen.longest, now - last);
+      last = now;
+      requestAnimationFrame(frame);
+    };
+    requestAnimationFrame(frame);
+    const options = { subtree: true, childList: true, characterData: true };
+    new MutationObserver((changes) => {
+      const isAnswer = changes.some(({ target }) =>
+        target.parentElement?.closest('.assistant-message[data-streaming]'),
+      );
+      if (isAnswer) seen.drawings += 1;
+    }).observe(document.body, options);
+  }, LONG_FRAME_MS);
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill(prompt);
+  await page.keyboard.press('Enter');
+  await page.locator('.assistant-message[data-streaming]').waitFor();
+  // Looks that cost the page nothing.
+  const isOver = () =>
+    !document.querySelector('.assistant-message[data-streaming]') && document.querySelector('.send-button') !== null;
+  await page.waitForFunction(isOver, null, { timeout: 90_000, polling: 500 });
+  return page.evaluate(
+    () => (window as unknown as { seen: Record<'frames' | 'long' | 'longest' | 'drawings', number> }).seen,
+  );
+}
+
+/** How much less of an answer is there at first when the page is loaded again in its middle. */
+async function reloadWhileStreaming(page: Page): Promise<number> {
+  const answer = page.locator('.assistant-message').last();
+  const length = async () => (await answer.locator('.markdown').textContent())?.length ?? 0;
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Once more');
+  await page.keyboard.press('Enter');
+  await page.locator('[data-streaming] table').waitFor();
+  const before = await length();
+  await page.reload();
+  await page.locator('[data-streaming] .markdown').waitFor();
+  const after = await length();
+  await page.getByRole('button', { name: 'Send message' }).waitFor();
+  return Math.max(0, before - after);
+}
+
+/** Headings, a list, a table and code again and again, and then an end. */
+function sampleAnswer(length: number): string {
+  const part = `## The ring road in the morning
+
+The longest delay is on the **eastern arm**: 71 seconds a vehicle between 7:40 and 8:20, more than twice its neighbours.
+
+- First give the left turn 21 seconds of green instead of 14;
+- then look at the bus stop behind the junction.
+
+| Section | Flow | Delay |
+|:--|--:|--:|
+| Eastern arm | 1,284 | 71 s |
+| Western arm | 960 | 18 s |
+
+\`\`\`python
+def delay(flow: float, capacity: float) -> float:
+    return 0.5 * 90 * (1 - 0.45) ** 2 / (1 - 0.45 * min(flow / capacity, 0.98))
+\`\`\`
+
+`;
+  return `${part.repeat(Math.ceil(length / part.length)).slice(0, length)}\n\`\`\`\n\nThe end of it.`;
+}
+
+/** Turns of a question, an answer with a tool call, its result and a conclusion, as the agent writes them down. */
+function writeHistory(file: string, cwd: string): void {
+  const paragraph = 'The junction carries **two thousand vehicles** an hour. '.repeat(10);
+  const messages = Array.from({ length: EARLIER_ENTRIES }, (_, index) => {
+    const turn = index % 4;
+    const timestamp = 1_780_000_000_000 + index;
+    const text = { type: 'text', text: index === EARLIER_ENTRIES - 1 ? 'The last word of all.' : paragraph };
+    if (turn === 0) return { role: 'user', content: [text], timestamp };
+    if (turn === 2) {
+      return { role: 'toolResult', toolCallId: `call_${index - 1}`, toolName: 'bash', content: [text], timestamp };
+    }
+    const call = { type: 'toolCall', id: `call_${index}`, name: 'bash', arguments: { command: 'ls' } };
+    return { role: 'assistant', content: turn === 1 ? [text, call] : [text], stopReason: 'stop', timestamp };
+  });
+  const rows = messages.map((message, index) => {
+    const parentId = index === 0 ? null : `entry_${index - 1}`;
+    return { type: 'message', id: `entry_${index}`, parentId, timestamp: new Date(message.timestamp), message };
+  });
+  const header = { type: 'session', version: 3, id: 'header', timestamp: new Date(), cwd };
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, [header, ...rows].map((row) => `${JSON.stringify(row)}\n`).join(''));
+}
+
+function firstScriptSize(): number {
+  const folder = join(import.meta.dirname, '..', '..', 'dist', 'web');
+  const [, script = ''] = /<script[^>]* src="([^"]+)"/.exec(readFileSync(join(folder, 'index.html'), 'utf8')) ?? [];
+  return gzipSync(readFileSync(join(folder, script))).length / 1_000;
+}
