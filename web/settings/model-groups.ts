@@ -60,7 +60,9 @@ export function providerGroups(
   summaries: readonly ProviderSummary[],
   language: Locale,
 ): ProviderGroup[] {
-  return [...new Set(rows.map(({ provider }) => provider))]
+  // What the user set up stays in sight without a model too: only here can they take its key away.
+  const ownProviders = summaries.filter(({ custom, credentialStored }) => custom || credentialStored);
+  return [...new Set([...rows.map(({ provider }) => provider), ...ownProviders.map(({ id }) => id)])]
     .map((id) => {
       const summary = summaries.find((candidate) => candidate.id === id);
       const models = rows.filter(({ provider }) => provider === id);
@@ -76,14 +78,10 @@ export function matchingGroups(
   ability: AbilityFilter,
 ): ProviderGroup[] {
   const wanted = search.trim().toLocaleLowerCase();
-  return groups
-    .map((group) => ({
-      ...group,
-      models: group.models.filter(
-        (model) =>
-          (ability === 'all' || model[ability]) &&
-          `${group.name} ${group.id} ${model.name}`.toLocaleLowerCase().includes(wanted),
-      ),
-    }))
-    .filter(({ models }) => models.length > 0);
+  return groups.flatMap((group) => {
+    const isFound = (name = '') => `${group.name} ${group.id} ${name}`.toLocaleLowerCase().includes(wanted);
+    const models = group.models.filter((model) => (ability === 'all' || model[ability]) && isFound(model.name));
+    const isFoundItself = group.models.length === 0 && ability === 'all' && isFound();
+    return models.length > 0 || isFoundItself ? [{ ...group, models }] : [];
+  });
 }

@@ -12,6 +12,9 @@ interface ModelActions {
   readonly onRemove: (removal: Removal) => void;
 }
 
+/** Of the menu of a provider, which ends where its button does. */
+const MENU_WIDTH = 180;
+
 /** One provider with its models. Only what the user set up here can be taken away here. */
 export function ProviderCard({ group, ...actions }: ModelActions & { group: ProviderGroup }) {
   const { t } = useTranslation();
@@ -35,7 +38,7 @@ export function ProviderCard({ group, ...actions }: ModelActions & { group: Prov
           </p>
         </div>
         <div className="provider-state">
-          <StatusChip state="ready">{t('settings.providerConnected')}</StatusChip>
+          {(summary?.connected ?? true) && <StatusChip state="ready">{t('settings.providerConnected')}</StatusChip>}
           <small>{t('settings.modelCount', { count: models.length })}</small>
           {(summary?.custom || summary?.credentialStored) && (
             <ProviderMenu
@@ -45,11 +48,13 @@ export function ProviderCard({ group, ...actions }: ModelActions & { group: Prov
           )}
         </div>
       </header>
-      <ul>
-        {models.map((model) => (
-          <ModelItem key={model.modelId} model={model} isCustom={summary?.custom === true} {...actions} />
-        ))}
-      </ul>
+      {models.length > 0 && (
+        <ul>
+          {models.map((model) => (
+            <ModelItem key={model.modelId} model={model} isCustom={summary?.custom === true} {...actions} />
+          ))}
+        </ul>
+      )}
     </section>
   );
 }
@@ -59,8 +64,8 @@ function ProviderMenu({ removal, isRunning, onRemove }: ModelActions & { removal
   const [place, setPlace] = useState<{ x: number; y: number }>();
 
   function toggle({ currentTarget }: MouseEvent) {
-    const { left: x, bottom: y } = currentTarget.getBoundingClientRect();
-    setPlace(place ? undefined : { x, y });
+    const { right, bottom } = currentTarget.getBoundingClientRect();
+    setPlace(place ? undefined : { x: right - MENU_WIDTH, y: bottom + 4 });
   }
 
   return (
@@ -105,8 +110,8 @@ function ModelItem({
   return (
     <li>
       <span className="model-names">
-        <b>{name}</b>
-        {name !== modelId && <small>{modelId}</small>}
+        <b title={name}>{name}</b>
+        {name !== modelId && <small title={modelId}>{modelId}</small>}
       </span>
       <span className="model-facts">
         {facts.map(([label, value, isOn]) => (

@@ -5,24 +5,30 @@ import { i18n } from '../i18n/i18n.ts';
 import { matchingGroups, normalizeModelEntry, providerGroups } from './model-groups.ts';
 import { moduleStatus } from './module-row.tsx';
 
-test('the models of a provider are found by its name, and counted only while they have the wanted ability', () => {
+test('models are found by their provider and their abilities, and a provider with a key never goes out of reach', () => {
   const rows = [
     { provider: 'b', id: 'one', name: 'Opal', contextWindow: 1_499, images: true },
     { provider: 'a', id: 'two', name: 'Flint', thinking: 'true' },
     'b/folder/three',
     '/four',
   ].map((entry) => normalizeModelEntry(entry, i18n.t));
-  const groups = providerGroups(rows, [{ id: 'b', name: 'Alpha' } as ProviderSummary], 'en-US');
+  const summaries = [
+    { id: 'b', name: 'Alpha' },
+    { id: 'emptied', name: 'Gone', custom: true, credentialStored: true },
+    { id: 'unused', name: 'Unused' },
+  ] as ProviderSummary[];
+  const groups = providerGroups(rows, summaries, 'en-US');
   const found = (...filter: [string, 'all' | 'reasoning' | 'images']) =>
     matchingGroups(groups, ...filter).map(({ name, models }) => [name, ...models.map(({ modelId }) => modelId)]);
 
   expect(found('', 'all')).toEqual([
     ['a', 'two'],
     ['Alpha', 'one', 'folder/three'],
+    ['Gone'],
     [i18n.t('settings.model.unknownProvider'), '/four'],
   ]);
   expect(found(' ALPHA ', 'all')).toEqual([['Alpha', 'one', 'folder/three']]);
-  expect(found('alpha', 'images')).toEqual([['Alpha', 'one']]);
+  expect(found('', 'images')).toEqual([['Alpha', 'one']]);
   expect(found('fl', 'reasoning')).toEqual([['a', 'two']]);
   expect(found('opal', 'reasoning')).toEqual([]);
 });
