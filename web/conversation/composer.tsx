@@ -73,6 +73,11 @@ export function Composer(props: ComposerProps) {
     field.current.style.height = `${Math.min(MAXIMUM_HEIGHT, field.current.scrollHeight)}px`;
   }, [draft]);
 
+  // Whoever opens a conversation wants to write; on a touch screen that would bring up its keyboard.
+  useEffect(() => {
+    if (matchMedia('(hover: hover)').matches) field.current?.focus({ preventScroll: true });
+  }, []);
+
   useEffect(() => {
     if (!retryDraft) return;
     composerDraftStore.setMessage(sessionId, retryDraft.message);

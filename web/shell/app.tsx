@@ -100,6 +100,7 @@ export function App() {
         if (to === null) setDockOpen(false);
       },
       confirmConfiguration: creation.confirm,
+      onStopUnconfirmed: (workspace) => setDiagnosed({ workspace }),
     });
     return { flow, creation, deletion: createDeletion(browserKernel) };
   });

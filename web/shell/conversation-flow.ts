@@ -19,6 +19,8 @@ export interface ConversationFlowOptions {
   onLeave?(to: string | null): void;
   /** For a conversation from before plans were kept: lets the user confirm what it starts with, and starts it. */
   confirmConfiguration?(conversationId: string, workspace: WorkspaceIndexEntry): Promise<void>;
+  /** Something of an earlier run may still work in this workspace; the user has to look at it. */
+  onStopUnconfirmed?(workspace: WorkspaceIndexEntry): void;
 }
 
 export type ConversationFlow = ReturnType<typeof createConversationFlow>;
@@ -98,11 +100,28 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     try {
       await commands.session.activate(id);
     } catch (cause) {
+      if (failureCode(cause) === 'process_stop_unconfirmed' && workspace) {
+        await confirmStop(workspace, cause);
+        await commands.session.activate(id);
+        return;
+      }
       if (failureCode(cause) !== 'workspace_busy') throw cause;
       if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
       const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent: t('common.yes') };
       if (!(await ask(question))) throw new Error(t('conversation.activationCancelled'));
       await commands.session.activate(id, { stopCurrent: true });
+    }
+  }
+
+  /** A host that was killed left its record behind. Looking again stops nothing, and mostly finds nothing that still runs. */
+  async function confirmStop(workspace: WorkspaceIndexEntry, cause: unknown): Promise<void> {
+    const path = `/api/workspaces/${encodeURIComponent(workspace.id)}`;
+    try {
+      const { generation } = await commands.session.migration(`${path}/runtime-diagnostics`);
+      await commands.session.migration(`${path}/runtime-recovery`, { generation, action: 'recheck' });
+    } catch {
+      options.onStopUnconfirmed?.(workspace);
+      throw cause;
     }
   }
 
