@@ -10,6 +10,9 @@ import {
 import type { GeoMessageRef, SessionGeo } from './session-geo.ts';
 import type { TimingMetricsStore } from './timing-metrics-store.ts';
 
+/** Far more than an agent writes while the host is busy with something else. */
+const RECENT_ENTRIES = 200;
+
 /**
  * What a conversation shows: the current branch of its history, with the files and places that each message named put back
  * onto it. Between two readings of the history it grows at its end.
@@ -58,9 +61,9 @@ export class SessionProjection {
    */
   append(entry: JsonRecord): void {
     if (entry.type === 'session') return;
-    const known = this.entries.findLastIndex((other) => isSameEntry(other, entry));
-    if (known < 0) this.entries.push(entry);
-    else this.entries[known] = { ...this.entries[known], ...entry };
+    const known = this.entries.slice(-RECENT_ENTRIES).find((other) => isSameEntry(other, entry));
+    if (known) this.entries[this.entries.lastIndexOf(known)] = { ...known, ...entry };
+    else this.entries.push(entry);
   }
 
   appendMessage(message: JsonRecord): void {
