@@ -1,0 +1,137 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { programFile } from '../../scripts/programs.mjs';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { createConversation, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+
+/** Talking to the agent, in a browser in front of a real host. */
+
+let model: ModelServer;
+let host: TestHost;
+let browser: Browser;
+
+beforeAll(async () => {
+  model = await startModelServer([]);
+  browser = await chromium.launch({ executablePath: programFile('browser') });
+});
+beforeEach(async () => {
+  host = await startHost();
+  useModel(host, model.baseUrl);
+  await host.isReady();
+});
+afterAll(async () => {
+  await browser?.close();
+  await model?.close();
+});
+
+/** The workbench with this conversation in view. */
+async function openPage(name: string): Promise<Page> {
+  const page = await browser.newPage({ locale: 'en-US', viewport: { width: 1280, height: 800 } });
+  page.setDefaultTimeout(15_000);
+  await page.addInitScript(() => localStorage.setItem('brelk-show-execution-details', 'true'));
+  await page.goto(host.url);
+  await choose(page, name);
+  return page;
+}
+
+async function choose(page: Page, name: string): Promise<void> {
+  await page.locator('.sidebar-conversation', { hasText: name }).click();
+  await page.locator('.header-centre', { hasText: name }).waitFor();
+}
+
+const messageField = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true });
+
+async function say(page: Page, message: string): Promise<void> {
+  await messageField(page).fill(message);
+  await messageField(page).press('Enter');
+}
+
+test('what the agent writes and does appears as it comes, once, also after a reload in the middle', async () => {
+  await createConversation(host, { name: 'Counting' });
+  const steps = Array.from({ length: 60 }, (_, index) => `Step ${index + 1} of the count.`);
+  const command = `echo ${'counted '.repeat(40)}`;
+  model.play([
+    { toolCalls: [{ name: 'bash', arguments: { command } }], pieceLength: 8, piecesPerSecond: 60 },
+    {
+      text: ['<img src=x onerror=alert(1)>', '[x](javascript:alert(1))', ...steps].join('\n\n'),
+      pieceLength: 12,
+      piecesPerSecond: 60,
+    },
+  ]);
+  const page = await openPage('Counting');
+  await say(page, 'Count the cars');
+
+  const card = page.locator('.tool-card');
+  const written = async () => Number.parseInt((await card.getByText(/characters/).textContent()) ?? '', 10);
+  const atFirst = await written();
+  await eventually('more arguments', async () => (await written()) > atFirst);
+  await card.getByRole('button').click();
+  await card.getByText(/^counted counted/).waitFor();
+
+  await page.getByText('Step 9 of').waitFor();
+  await page.reload();
+  await page.getByText('Step 60 of').waitFor();
+  await page.getByRole('button', { name: 'Send message' }).waitFor();
+  const answer = page.locator('.assistant-message');
+  const paragraphs = ['<img src=x onerror=alert(1)>', 'x)', ...steps];
+  expect(await answer.locator('p').allTextContents()).toEqual(paragraphs);
+  expect(await answer.locator('img, a').count()).toBe(0);
+  expect(await card.count()).toBe(1);
+});
+
+test('a question of the agent waits in its own conversation, and the answer lets the run go on', async () => {
+  await createConversation(host, { name: 'Signals' });
+  await createConversation(host, { name: 'Parking' });
+  const question = { question: 'Which junction?', options: [{ label: 'North', description: 'by the school' }] };
+  model.play([
+    { toolCalls: [{ name: 'brelk_ask_user', arguments: question }], pieceLength: 4, piecesPerSecond: 20 },
+    { text: 'Done.' },
+  ]);
+  const page = await openPage('Signals');
+  await say(page, 'Improve a junction');
+  await page.locator('.tool-card').waitFor();
+  await choose(page, 'Parking');
+  await page.getByTitle('Waiting for your response').waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
+
+  await choose(page, 'Signals');
+  await page.getByRole('dialog').getByRole('button', { name: /North/ }).click();
+  await page.getByText('Done.').waitFor();
+});
+
+test('an Enter that takes a candidate sends nothing, and a draft outlives other conversations and a reload', async () => {
+  await createConversation(host, { name: 'Signals' });
+  await createConversation(host, { name: 'Parking' });
+  const page = await openPage('Signals');
+  await messageField(page).fill('早高峰');
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Input.imeSetComposition', { text: 'yanwu', selectionStart: 5, selectionEnd: 5 });
+  // What an input method lets through of a key that it has used.
+  await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 });
+  await devtools.send('Input.insertText', { text: '延误' });
+
+  await choose(page, 'Parking');
+  expect(await messageField(page).inputValue()).toBe('');
+  await choose(page, 'Signals');
+  await page.reload();
+  await messageField(page).waitFor();
+  expect(await messageField(page).inputValue()).toBe('早高峰延误');
+  expect(await page.locator('.conversation-message').count()).toBe(0);
+});
+
+test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {
+  await createConversation(host, { name: 'Counting' });
+  model.play([{ text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }, { text: 'Twelve.' }]);
+  const page = await openPage('Counting');
+  await say(page, 'Count the cars');
+  await page.getByText('cars cars').waitFor();
+  host.process.kill('SIGKILL');
+  await page.getByText('Disconnected').waitFor();
+
+  host = await startHost({ home: host.home, parameters: ['--port', String(host.port)] });
+  await page.getByText('Connected', { exact: true }).waitFor();
+  await page.locator('.header-centre', { hasText: 'Saved' }).waitFor();
+  await say(page, 'How many?');
+  await page.getByText('Twelve.').waitFor();
+});
