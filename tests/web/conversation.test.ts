@@ -103,7 +103,10 @@ test('a question of the agent waits in its own conversation, and the answer lets
 test('an Enter that takes a candidate sends nothing, and a draft outlives other conversations and a reload', async () => {
   await createConversation(host, { name: 'Signals' });
   await createConversation(host, { name: 'Parking' });
+  model.play([{ text: 'Good morning.' }, { text: 'Eastwards.' }]);
   const page = await openPage('Signals');
+  await say(page, '你好');
+  await page.getByText('Good morning.').waitFor();
   await messageField(page).fill('早高峰');
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Input.imeSetComposition', { text: 'yanwu', selectionStart: 5, selectionEnd: 5 });
@@ -117,7 +120,9 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
   await page.reload();
   await messageField(page).waitFor();
   expect(await messageField(page).inputValue()).toBe('早高峰延误');
-  expect(await page.locator('.conversation-message').count()).toBe(0);
+  await messageField(page).press('Enter');
+  await page.getByText('Eastwards.').waitFor();
+  expect(await page.locator('.user-message .markdown').allTextContents()).toEqual(['你好', '早高峰延误']);
 });
 
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {
