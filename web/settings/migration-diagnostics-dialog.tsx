@@ -6,6 +6,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel, probeHostHealth } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
+import { FailureLine } from '../shared/failure-line.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { randomUuid } from '../shared/identity.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
@@ -114,11 +115,7 @@ function Diagnostics({ onOpenChange, workspace }: DiagnosticsProps) {
         {t('workspaceFlow.localFailureHelp')}
       </p>
       {status && <JsonText value={statusRecord(status)} />}
-      {error && (
-        <p className="alert" role="alert">
-          {error}
-        </p>
-      )}
+      <FailureLine text={error} />
       {!inventory && (status || error) && <p>{t('workspaceFlow.indexRepairHelp')}</p>}
       {items && items.length > 0 && (
         <ul className="settings-card">

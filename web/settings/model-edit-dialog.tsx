@@ -4,6 +4,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
 import { formatTokensK } from '../shared/conversation-labels.ts';
+import { FailureLine } from '../shared/failure-line.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import {
@@ -86,11 +87,7 @@ export function ModelEditDialog({
         <MaximumOutputField {...fields} />
         <AbilityFields {...fields} />
       </form>
-      {error && (
-        <p className="alert" role="alert">
-          {error}
-        </p>
-      )}
+      <FailureLine text={error} />
     </ModalDialog>
   );
 }

@@ -6,6 +6,7 @@ import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
 import { modelReference } from '../shared/conversation-labels.ts';
+import { FailureLine } from '../shared/failure-line.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
@@ -134,11 +135,7 @@ export function ModelReasoningDialog({
           setError('');
         }}
       />
-      {error && (
-        <p className="alert" role="alert">
-          {error}
-        </p>
-      )}
+      <FailureLine text={error} />
       <p className="note">{t('model.dialog.help')}</p>
     </ModalDialog>
   );

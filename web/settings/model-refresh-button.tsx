@@ -3,6 +3,7 @@ import type { AvailableModel } from '../../contracts/model.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
+import { FailureLine } from '../shared/failure-line.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 
@@ -51,11 +52,7 @@ function RefreshButton({ sessionId, disabled, onModels, onBusy }: Parameters<typ
         <Icon name="refresh" />
         {t(isRunning ? 'model.refreshing' : 'model.refresh')}
       </Button>
-      {message && (
-        <p className="alert" role="alert">
-          {message}
-        </p>
-      )}
+      <FailureLine text={message} />
     </div>
   );
 }

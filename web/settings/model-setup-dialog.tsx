@@ -1,6 +1,7 @@
 import { type FormEvent, type KeyboardEvent, useId } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
+import { FailureLine } from '../shared/failure-line.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { CustomServiceFields, LocalModelFields, ProviderFields } from './model-setup-fields.tsx';
 import { type ModelSetup, useModelSetup } from './use-model-setup.ts';
@@ -71,11 +72,7 @@ export function ModelSetupDialog({
       <form id={id} className="model-form" onSubmit={submit}>
         <Fields setup={setup} />
       </form>
-      {error && (
-        <p className="alert" role="alert">
-          {error}
-        </p>
-      )}
+      <FailureLine text={error} />
     </ModalDialog>
   );
 }
