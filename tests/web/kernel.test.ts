@@ -64,20 +64,21 @@ test('windows that open in the middle of a run show neither a gap nor a repeat',
   expect(faults).toEqual([]);
 });
 
-test('a question that was answered in one window is gone from the other', async () => {
+test('a question that was answered or given up in one window is gone from the other', async () => {
   const options = [{ label: 'North', description: 'the old town' }];
   const ask = { name: 'brelk_ask_user', arguments: { question: 'Which side?', options } };
-  server.play([{ toolCalls: [ask] }, { text: 'Good.' }]);
+  server.play([{ toolCalls: [ask] }, { toolCalls: [ask] }]);
   const { id, page, say } = await startConversation();
   const other = openWorkbench(host);
   await other.show(id);
   await say('Ask me');
   const questionIn = ({ kernel }: typeof page) => kernel.stores.extensionUi.get().current?.request;
-  const question = await eventually('the question in both', () => questionIn(page) && questionIn(other));
+  const first = await eventually('the question in both', () => questionIn(page) && questionIn(other));
   const response = { value: 'North — the old town' };
-  await page.kernel.commands.extensionUi.respond({ sessionId: id, id: String(question.id), response });
-  await eventually('no question in the other', () => !questionIn(other));
-  await page.idle(id);
+  await page.kernel.commands.extensionUi.respond({ sessionId: id, id: first.id, response });
+  await eventually('the next question', () => questionIn(other)?.id !== first.id && questionIn(other));
+  await page.kernel.commands.agent.abort(id);
+  await eventually('no question', () => !questionIn(page) && !questionIn(other));
 });
 
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {

@@ -1,3 +1,4 @@
+import { isPiExtensionDialogRequest } from '../../contracts/pi-rpc.ts';
 import type { AppAction, ConversationSnapshotView, LiveRuntime } from './actions.ts';
 import type { ConversationStore, QueuedPrompt } from './conversation-store.ts';
 import { changeTogether } from './create-store.ts';
@@ -137,6 +138,9 @@ export function createActionDispatcher(
     'conversation/streamEnded': ({ sessionId }) => {
       conversation.streamEnded(sessionId);
       session.setStreaming(sessionId, false);
+      // Nobody waits for an answer any more. What the agent only told stays.
+      extensionUi.dropSession(sessionId, isPiExtensionDialogRequest);
+      extensionUi.activated(session.get().activeSessionId);
     },
     'conversation/messageAppended': ({ sessionId, entry }) => conversation.appendEntry(sessionId, entry),
     'conversation/promptSent': ({ type: _, sessionId, earlierCount, ...prompt }) =>

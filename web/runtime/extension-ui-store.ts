@@ -54,11 +54,13 @@ export class ExtensionUiStore {
     this.change(promote(state, activeSessionId));
   }
 
-  dropSession(sessionId: string): void {
+  /** Everything that a conversation's agent asked or told, or only what `isDropped` says. */
+  dropSession(sessionId: string, isDropped: (request: JsonRecord) => boolean = () => true): void {
     const { current, queue } = this.get();
-    const kept = queue.filter((item) => item.sessionId !== sessionId);
+    const isKept = (item: ExtensionUiItem) => item.sessionId !== sessionId || !isDropped(item.request);
+    const kept = queue.filter(isKept);
     this.change({
-      current: current?.sessionId === sessionId ? null : current,
+      current: current && isKept(current) ? current : null,
       queue: kept.length === queue.length ? queue : kept,
     });
   }
