@@ -138,9 +138,12 @@ export function omitBinaryText(text: string, language: Locale): string {
     : `[图片/二进制内容已省略：${count} 字符]`;
 }
 
+/** Encoded bytes come in one piece or in long lines; columns of figures and plain words don't. */
+const ENCODED = /^\s*(?:[A-Za-z0-9+/=]{40,}\s+)*[A-Za-z0-9+/=]+\s*$/;
+
 function isBinaryText(text: string): boolean {
   if (/^data:image\/[a-z0-9.+-]+;base64,/i.test(text.trimStart())) return true;
-  return /^[A-Za-z0-9+/=\s]+$/.test(text) && text.replace(/\s/g, '').length > BINARY_MIN_CHARS;
+  return ENCODED.test(text) && text.replace(/\s/g, '').length > BINARY_MIN_CHARS;
 }
 
 export function displayJson(value: unknown, language: Locale): string {
