@@ -351,8 +351,8 @@ export class ConversationRuntime implements DirectoryRuntime {
   /** Also asks the agent, which may be at work on something that the host has not heard of yet. */
   async requireIdle(session: PiRpcSession): Promise<void> {
     if (this.busy(session)) throw conversationBusy(session);
-    const { success, data } = await session.send({ type: 'get_state' }, { timeoutMs: IDLE_CHECK_MS });
-    const state = agentState(success ? data : undefined);
+    const answer = await session.send({ type: 'get_state' }, { timeoutMs: IDLE_CHECK_MS }).catch(() => undefined);
+    const state = agentState(answer?.success ? answer.data : undefined);
     if (!state) throw conflict('process_stop_unconfirmed', 'Pi idle state could not be verified.');
     if (state.isBusy || this.busy(session)) throw conversationBusy(session);
   }
