@@ -40,9 +40,10 @@ export function ModelAccessPanel({
   const { models, providers, areModelsLoading, operations } = data;
   const [removal, setRemoval] = useState<Removal>();
   const [edited, setEdited] = useState<ModelRow>();
-  const rows = useMemo(() => models.map((model) => normalizeModelEntry(model, t)), [models, t]);
+  const rows = useMemo(() => (models ?? []).map((model) => normalizeModelEntry(model, t)), [models, t]);
   const groups = useMemo(() => providerGroups(rows, providers, language), [rows, providers, language]);
   const { platform } = browserKernel.commands;
+  const known = (count: number) => (models ? count : undefined);
 
   async function reload() {
     const [nextModels, nextProviders] = await Promise.all([
@@ -72,10 +73,10 @@ export function ModelAccessPanel({
       <Tiles
         label={t('settings.modelSummary', { providers: groups.length, models: rows.length })}
         tiles={[
-          [t('settings.modelStat.providers'), groups.length],
-          [t('settings.modelStat.models'), rows.length],
-          [t('settings.modelStat.reasoning'), rows.filter(({ reasoning }) => reasoning).length],
-          [t('settings.modelStat.images'), rows.filter(({ images }) => images).length],
+          [t('settings.modelStat.providers'), known(groups.length)],
+          [t('settings.modelStat.models'), known(rows.length)],
+          [t('settings.modelStat.reasoning'), known(rows.filter(({ reasoning }) => reasoning).length)],
+          [t('settings.modelStat.images'), known(rows.filter(({ images }) => images).length)],
         ]}
       />
       <div className="model-access-actions">
@@ -94,7 +95,7 @@ export function ModelAccessPanel({
       ) : groups.length > 0 ? (
         <ModelList groups={groups} isRunning={operations.isRunning} onEdit={setEdited} onRemove={setRemoval} />
       ) : (
-        <p className="settings-empty">{t('settings.noConnectedModels')}</p>
+        <p className="settings-empty">{t(models ? 'settings.noConnectedModels' : 'settings.error.partial')}</p>
       )}
       <p className="note">{t('settings.modelRestartNote')}</p>
       {removal && (

@@ -32,7 +32,9 @@ export function ModulesSection({ data }: { data: SettingsData }) {
         {overview?.modules.length ? (
           <ModuleList overview={overview} data={data} />
         ) : (
-          (!overview && loading) || <p className="settings-empty">{t('settings.noModules')}</p>
+          (!overview && loading) || (
+            <p className="settings-empty">{t(overview ? 'settings.noModules' : 'settings.modulesUnavailable')}</p>
+          )
         )}
         {overview && overview.errors.length > 0 && (
           <p className="alert" role="alert">

@@ -83,13 +83,20 @@ export function RadioChoice({
   );
 }
 
-export function Tiles({ label, tiles }: { label?: string; tiles: readonly (readonly [string, number])[] }) {
+export function Tiles({
+  label,
+  tiles,
+}: {
+  label?: string;
+  /** A number that isn't known yet is absent. */
+  tiles: readonly (readonly [string, number | undefined])[];
+}) {
   return (
     <dl className="settings-tiles" aria-label={label}>
       {tiles.map(([name, number]) => (
         <div key={name}>
           <dt>{name}</dt>
-          <dd>{number}</dd>
+          <dd>{number ?? '–'}</dd>
         </div>
       ))}
     </dl>

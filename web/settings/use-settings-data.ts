@@ -16,7 +16,8 @@ export interface SettingsData {
   readonly overview: PlatformOverview | undefined;
   setOverview(overview: PlatformOverview): void;
   readonly isOverviewLoading: boolean;
-  readonly models: readonly AvailableModel[];
+  /** The last ones that arrived, if any did. */
+  readonly models: readonly AvailableModel[] | undefined;
   setModels(models: readonly AvailableModel[]): void;
   readonly providers: readonly ProviderSummary[];
   setProviders(providers: readonly ProviderSummary[]): void;
@@ -32,7 +33,7 @@ export function useSettingsData(session: ConversationView | undefined): Settings
   const operations = useOperations();
   const [login, setLogin] = useState({ configured: false, enabled: false });
   const [overview, setOverview] = useState<PlatformOverview>();
-  const [models, setModels] = useState<readonly AvailableModel[]>([]);
+  const [models, setModels] = useState<readonly AvailableModel[]>();
   const [providers, setProviders] = useState<readonly ProviderSummary[]>([]);
   const [isOverviewLoading, setOverviewLoading] = useState(true);
   const [areModelsLoading, setModelsLoading] = useState(true);
