@@ -178,7 +178,7 @@ export function App() {
     [questions.queue],
   );
   const commands = paletteCommands(t, {
-    hasSession: active !== undefined,
+    hasAgent: Boolean(active?.liveSessionId),
     isBusy: isStreaming || isCompacting,
     isDockOpen,
     isCanvasOpen: canvas.state.open,

@@ -2,7 +2,8 @@ import type { Translate } from '../i18n/i18n.ts';
 import type { Command } from './command-palette.tsx';
 
 interface CommandContext {
-  readonly hasSession: boolean;
+  /** An agent runs for the conversation in view. */
+  readonly hasAgent: boolean;
   /** The conversation in view is answering, or shortens its context. */
   readonly isBusy: boolean;
   readonly isDockOpen: boolean;
@@ -18,7 +19,7 @@ interface CommandContext {
 
 /** Everything that the command palette offers. */
 export function paletteCommands(t: Translate, context: CommandContext): Command[] {
-  const needsSession = context.hasSession ? undefined : t('app.command.requiresSession');
+  const needsAgent = context.hasAgent ? undefined : t('app.command.requiresSession');
   return [
     {
       id: 'new',
@@ -44,15 +45,15 @@ export function paletteCommands(t: Translate, context: CommandContext): Command[
     {
       id: 'model',
       label: t('app.command.model.label'),
-      description: needsSession ?? t('app.command.model.description'),
-      disabled: !context.hasSession,
+      description: needsAgent ?? t('app.command.model.description'),
+      disabled: !context.hasAgent,
       action: context.openModel,
     },
     {
       id: 'compact',
       label: t('app.command.compact.label'),
-      description: needsSession ?? t('app.command.compact.description'),
-      disabled: !context.hasSession || context.isBusy,
+      description: needsAgent ?? t('app.command.compact.description'),
+      disabled: !context.hasAgent || context.isBusy,
       action: context.compact,
     },
     {
