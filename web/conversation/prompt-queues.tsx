@@ -31,7 +31,7 @@ export function AgentQueue({ queue }: { queue: ConversationView['piQueue'] }) {
   );
 }
 
-/** Prompts that wait in the page until the agent is free. */
+/** Prompts that wait in the page until the agent is free, or until the user has looked after one that could not be sent. */
 export function QueuedPrompts({
   sessionId,
   queued,
@@ -45,24 +45,42 @@ export function QueuedPrompts({
   if (queued.length === 0) return null;
   return (
     <ol className="prompt-queue">
-      {queued.map(({ message, attachmentIds = [], clientCommandId }) => (
-        <li key={clientCommandId}>
-          <small>{t('conversation.queued')}</small>
-          <span title={message}>{message}</span>
+      {queued.map(({ failure, ...prompt }) => (
+        <li key={prompt.clientCommandId}>
+          {failure === undefined ? (
+            <small>{t('conversation.queued')}</small>
+          ) : (
+            <small role="alert" title={failure}>
+              {t('conversation.sendFailed')}
+            </small>
+          )}
+          <span title={prompt.message}>{prompt.message}</span>
           <MessageAttachmentCards
             compact
             sessionId={sessionId}
-            attachmentIds={attachmentIds}
+            attachmentIds={prompt.attachmentIds ?? []}
             attachments={attachments}
           />
+          {failure !== undefined && (
+            <button
+              type="button"
+              className="mini-button"
+              aria-label={t('common.retry')}
+              title={t('common.retry')}
+              onClick={() => browserKernel.dispatch({ type: 'conversation/promptQueued', sessionId, ...prompt })}
+            >
+              <Icon name="refresh" />
+            </button>
+          )}
           <button
             type="button"
             className="mini-button"
             aria-label={t('conversation.cancelQueued')}
             title={t('conversation.cancelQueued')}
-            onClick={() =>
-              browserKernel.dispatch({ type: 'conversation/queueItemRemoved', sessionId, clientCommandId })
-            }
+            onClick={() => {
+              const { clientCommandId } = prompt;
+              browserKernel.dispatch({ type: 'conversation/queueItemRemoved', sessionId, clientCommandId });
+            }}
           >
             <Icon name="close" />
           </button>

@@ -12,7 +12,7 @@ function openPage() {
   let revision = 0;
   let generation = 'first';
   let receive: (signal: TransportSignal) => void = () => {};
-  const requests: ((snapshot: JsonRecord) => void)[] = [];
+  const requests: ((answer: JsonRecord | Error) => void)[] = [];
   const { dispatch, stores, commands } = createBrowserKernel({
     transport: {
       subscribe(listener) {
@@ -20,7 +20,10 @@ function openPage() {
         return () => {};
       },
     },
-    http: () => new Promise((resolve) => requests.push((answer) => resolve(Response.json(answer)))),
+    http: () =>
+      new Promise((resolve, reject) => {
+        requests.push((answer) => (answer instanceof Error ? reject(answer) : resolve(Response.json(answer))));
+      }),
   });
   const runtime = { id: 'live', conversationId: 'conv', workspaceId: 'ws', isStreaming: true };
   const stamped = (frame: JsonRecord) => ({ hostGeneration: generation, revision, ...frame });
@@ -124,4 +127,32 @@ test('a conversation that wrote faster than its snapshot loaded is loaded again 
   expect(page.text()).toBe('.'.repeat(2_001));
   page.deliver(page.event('agent_settled'));
   expect(page.requests.length).toBe(2);
+});
+
+test('a conversation whose snapshot got lost on its way is loaded again', async () => {
+  const page = openPage();
+  page.connect();
+  page.dispatch({ type: 'session/activated', sessionId: 'conv' });
+  page.connect();
+  page.requests[0]?.(new TypeError('Failed to fetch'));
+  await expect.poll(() => page.requests.length, { timeout: 5_000 }).toBe(2);
+  page.requests[1]?.(page.snapshot('all of it'));
+  await expect.poll(page.text).toBe('all of it');
+});
+
+test('a waiting prompt that could not be sent says so, and goes before the others when it is sent again', async () => {
+  const page = openPage();
+  page.connect();
+  for (const message of ['one', 'two']) await page.commands.agent.sendPrompt({ sessionId: 'conv', message });
+  const waiting = () => page.stores.conversation.find('conv')?.live.queued ?? [];
+  page.deliver(page.event('agent_settled'));
+  page.requests[0]?.(new TypeError('Failed to fetch'));
+  await expect.poll(() => waiting().map(({ failure }) => failure)).toEqual(['Failed to fetch', undefined]);
+  page.deliver(page.event('agent_settled'));
+  expect(page.requests.length).toBe(1);
+
+  const [{ failure: _, ...prompt } = { message: '', clientCommandId: '' }] = waiting();
+  page.dispatch({ type: 'conversation/promptQueued', sessionId: 'conv', ...prompt });
+  page.requests[1]?.({ success: true });
+  await expect.poll(() => waiting().map(({ message }) => message)).toEqual(['two']);
 });

@@ -12,6 +12,7 @@ import { createEventNormalizer } from './event-normalizer.ts';
 import { ExtensionUiStore } from './extension-ui-store.ts';
 import { failureMessage, type HostFetch, isAppError } from './host-request.ts';
 import { PromptQueue } from './prompt-queue.ts';
+import { retryDelay } from './retry-delay.ts';
 import { RuntimeStore } from './runtime-store.ts';
 import { SessionStore } from './session-store.ts';
 import { ToolExecutionStore } from './tool-execution-store.ts';
@@ -56,6 +57,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     projectRuntime,
   });
   let isDisposed = false;
+  let recoveryTimer: ReturnType<typeof setTimeout> | undefined;
 
   const context = {
     http,
@@ -75,7 +77,13 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     send: (sessionId, prompt) => deliverPrompt(context, { sessionId, ...prompt }),
     sent: (sessionId, { clientCommandId }) =>
       dispatch({ type: 'conversation/queueItemRemoved', sessionId, clientCommandId }),
-    failed: (sessionId, cause) => raise('queued_prompt_failed', sessionId, cause),
+    failed(sessionId, prompt, cause) {
+      const failure = failureMessage(cause);
+      // The user may have taken it out meanwhile, or got it back with the end of its agent.
+      const isWaiting = conversation.find(sessionId)?.live.queued.includes(prompt);
+      if (isWaiting) dispatch({ type: 'conversation/promptQueued', sessionId, ...prompt, failure });
+      raise('queued_prompt_failed', sessionId, cause);
+    },
   });
   const unsubscribe = transport.subscribe((signal) => {
     changeTogether(() => receive(signal));
@@ -158,8 +166,9 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     queue.proceed();
   }
 
-  /** Shows the conversation in view as the host has it, after something may have been missed. */
-  async function recoverActive(): Promise<void> {
+  /** Shows the conversation in view as the host has it, after something may have been missed; tries until that succeeds. */
+  async function recoverActive(failures = 0): Promise<void> {
+    clearTimeout(recoveryTimer);
     const { activeSessionId: sessionId } = session.get();
     if (!sessionId || !session.find(sessionId)) return;
     try {
@@ -169,7 +178,17 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       const isLeft = isDisposed || session.get().activeSessionId !== sessionId;
       // A host that isn't ready says so by itself, and the snapshot is loaded as soon as it is.
       const isNotReady = isAppError(cause) && cause.code === 'host_data_not_ready';
-      if (!isLeft && !isNotReady) raise('snapshot_recovery_failed', sessionId, cause);
+      if (isLeft || isNotReady) return;
+      if (failures === 0) raise('snapshot_recovery_failed', sessionId, cause);
+      if (!isAppError(cause) || !cause.retryable) return;
+      recoveryTimer = setTimeout(
+        () => {
+          // A new connection starts with a recovery of its own.
+          const isConnected = stores.runtime.get().connection === 'connected';
+          if (isConnected && session.get().activeSessionId === sessionId) void recoverActive(failures + 1);
+        },
+        retryDelay(failures + 1),
+      );
     }
   }
 
@@ -186,6 +205,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     dispose() {
       isDisposed = true;
       unsubscribe();
+      clearTimeout(recoveryTimer);
       batches.drop();
       order.dispose();
     },

@@ -24,6 +24,8 @@ export interface SentPrompt {
 /** Waits in the page until the agent is free. Under its own command id it reaches the agent once, however often it is sent. */
 export interface QueuedPrompt extends SentPrompt {
   readonly clientCommandId: string;
+  /** Why it could not be sent. */
+  readonly failure?: string;
 }
 
 /** What shows of a run before it stands in the transcript. */
@@ -197,8 +199,12 @@ export class ConversationStore {
     });
   }
 
+  /** One that waits already keeps its place. */
   promptQueued(id: string, prompt: QueuedPrompt): void {
-    this.changeLive(id, ({ queued }) => ({ queued: [...queued, prompt] }));
+    this.changeLive(id, ({ queued }) => {
+      const place = queued.findIndex(({ clientCommandId }) => clientCommandId === prompt.clientCommandId);
+      return { queued: place < 0 ? [...queued, prompt] : queued.with(place, prompt) };
+    });
   }
 
   removeQueued(id: string, clientCommandId: string): void {

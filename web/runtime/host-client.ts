@@ -7,6 +7,7 @@ import {
 } from '../../contracts/host-protocol.ts';
 import type { AppAction, HostHealth } from './actions.ts';
 import { failureMessage, type HostFetch, type RequestOptions } from './host-request.ts';
+import { retryDelay } from './retry-delay.ts';
 
 export interface HostClientOptions {
   /** Takes paths of the host. */
@@ -30,8 +31,6 @@ export interface HostClient {
 
 const HEALTH_TIMEOUT_MS = 5_000;
 const INVENTORY_PROBE_MS = 500;
-const FIRST_RETRY_MS = 1_000;
-const LONGEST_RETRY_MS = 10_000;
 
 /** What stays open while the storage index is made or mended: its own routes, and those that help with it. */
 const UNGATED_PATH =
@@ -85,7 +84,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
       const error = appError({ code: 'host_health_failed', category: 'transport', message, retryable: true });
       dispatch({ type: 'error/raised', error });
     }
-    return Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** (failures - 1));
+    return retryDelay(failures);
   }
 
   async function connectHost(isForced: boolean): Promise<void> {

@@ -7,7 +7,7 @@ export interface PromptQueueOptions {
   isBusy(conversationId: string): boolean;
   send(conversationId: string, prompt: QueuedPrompt): Promise<void>;
   sent(conversationId: string, prompt: QueuedPrompt): void;
-  failed(conversationId: string, cause: unknown): void;
+  failed(conversationId: string, prompt: QueuedPrompt, cause: unknown): void;
 }
 
 /** A prompt that starts a run does so at once; one that is a command of its own starts none. */
@@ -15,12 +15,11 @@ const RUN_START_MS = 1_000;
 
 /**
  * Sends the prompts that were written while an agent was busy: in their order, one a run. One that fails stays where it is
- * and holds up the rest until the user takes it out.
+ * and holds up the rest until the user sends it again or takes it out.
  */
 export class PromptQueue {
   private readonly options: PromptQueueOptions;
   private readonly sending = new Set<string>();
-  private readonly failures = new WeakSet<QueuedPrompt>();
   /** How many runs have started in each conversation, and who waits for the next one. */
   private readonly runs = new Map<string, number>();
   private readonly awaitingRun = new Map<string, () => void>();
@@ -48,13 +47,12 @@ export class PromptQueue {
     this.sending.add(id);
     while (!options.isBusy(id)) {
       const prompt = options.next(id);
-      if (!prompt || this.failures.has(prompt)) break;
+      if (!prompt || prompt.failure !== undefined) break;
       const runs = this.startedRuns(id);
       try {
         await options.send(id, prompt);
       } catch (cause) {
-        this.failures.add(prompt);
-        options.failed(id, cause);
+        options.failed(id, prompt, cause);
         continue;
       }
       options.sent(id, prompt);

@@ -1,5 +1,6 @@
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
+import { retryDelay } from './retry-delay.ts';
 
 export type TransportSignal =
   { kind: 'connected' } | { kind: 'disconnected'; reason?: string } | { kind: 'message'; message: unknown };
@@ -9,8 +10,6 @@ type Listener = (signal: TransportSignal) => void;
 /** Below it a socket is still connecting, above it closing or closed. */
 const OPEN = 1;
 const CLOSE_UNSUPPORTED_CLIENT = 4006;
-const FIRST_DELAY_MS = 1_000;
-const LONGEST_DELAY_MS = 10_000;
 
 /**
  * The page's one socket to its host: it only listens, and after every loss it connects again by itself. Only a host that
@@ -95,7 +94,7 @@ export class WebSocketTransport {
 
   private attemptReconnect(): void {
     this.reconnectAttempts += 1;
-    const delay = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (this.reconnectAttempts - 1));
+    const delay = retryDelay(this.reconnectAttempts);
     console.log(`[WS] Reconnecting in ${delay}ms (attempt ${this.reconnectAttempts})`);
     clearTimeout(this.reconnectTimer);
     this.reconnectTimer = setTimeout(() => this.connect(), delay);
