@@ -35,8 +35,8 @@ export async function requestJson<Answer>(
   options: RequestOptions,
   context: RequestContext,
 ): Promise<Answer> {
-  const response = await request(http, path, options, context);
-  const body: unknown = await response.json().catch(() => null);
+  const { response, text } = await request(http, path, options, context);
+  const body = jsonIn(text);
   const answer = asRecord(body);
   const { sessionId, category } = context;
   if (!response.ok) {
@@ -66,7 +66,7 @@ export async function fetchCitationResourceText(
   url: string,
   context: RequestContext,
 ): Promise<{ content: string; stale: boolean }> {
-  const response = await request(http, url, {}, context);
+  const { response, text: content } = await request(http, url, {}, context);
   const { status, headers } = response;
   if (!response.ok) {
     throw appError({
@@ -78,7 +78,7 @@ export async function fetchCitationResourceText(
       diagnostics: { status, path: url },
     });
   }
-  return { content: await response.text(), stale: headers.get('X-Citation-Resource-Stale') === '1' };
+  return { content, stale: headers.get('X-Citation-Resource-Stale') === '1' };
 }
 
 /** Sends a command, which names its conversation, to the agent that runs for it now. */
@@ -93,10 +93,11 @@ export async function sendRpcCommand(
   }
   const body = boundSession ? { ...command, sessionId: boundSession } : command;
   const context = { category: 'session', sessionId } as const;
-  const response = await requestJson<RpcResponse>(http, '/api/rpc', { method: 'POST', body }, context);
-  if (response?.success !== false) return response;
-  const message = String(response.error ?? 'RPC command failed');
-  const isUnknown = response.delivery === 'unknown' || message.startsWith('RPC command timed out:');
+  const response = await requestJson<RpcResponse | null>(http, '/api/rpc', { method: 'POST', body }, context);
+  // Without a reply it was somebody else who answered, such as a login page on the way.
+  if (response && response.success !== false) return response;
+  const message = String(response?.error ?? 'RPC command failed');
+  const isUnknown = response?.delivery === 'unknown' || message.startsWith('RPC command timed out:');
   throw appError({
     ...context,
     code: isUnknown ? 'delivery_unknown' : 'rpc_command_failed',
@@ -117,14 +118,16 @@ export function isAppError(cause: unknown): cause is AppError {
   return typeof error?.code === 'string' && typeof error.category === 'string';
 }
 
+/** The whole answer: one that breaks off leaves as open what has happened as none at all. */
 async function request(
   http: HostFetch,
   path: string,
   options: RequestOptions,
   { sessionId }: RequestContext,
-): Promise<Response> {
+): Promise<{ response: Response; text: string }> {
   try {
-    return await http(path, options);
+    const response = await http(path, options);
+    return { response, text: await response.text() };
   } catch (cause) {
     if (isAppError(cause)) throw cause;
     throw appError({
@@ -135,5 +138,13 @@ async function request(
       retryable: true,
       diagnostics: { path },
     });
+  }
+}
+
+function jsonIn(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
   }
 }
