@@ -80,7 +80,7 @@ test('what the agent writes and does appears as it comes, once, also after a rel
   expect(await card.count()).toBe(1);
 });
 
-test('a question of the agent waits in its own conversation, and the answer lets the run go on', async () => {
+test('a question of the agent waits in its own conversation, and takes an answer that got lost once more', async () => {
   await createConversation(host, { name: 'Signals' });
   await createConversation(host, { name: 'Parking' });
   const question = { question: 'Which junction?', options: [{ label: 'North', description: 'by the school' }] };
@@ -96,8 +96,13 @@ test('a question of the agent waits in its own conversation, and the answer lets
   expect(await page.getByRole('dialog').count()).toBe(0);
 
   await choose(page, 'Signals');
-  await page.getByRole('dialog').getByRole('button', { name: /North/ }).click();
+  await page.route('**/api/rpc', (route) => route.abort(), { times: 1 });
+  await page.getByRole('textbox', { name: 'Type your own answer' }).fill('The one by the station');
+  await page.getByRole('button', { name: 'Submit' }).click();
+  await page.getByRole('dialog').getByRole('alert').waitFor();
+  await page.getByRole('button', { name: 'Submit' }).click();
   await page.getByText('Done.').waitFor();
+  expect(JSON.stringify(model.requests.at(-1))).toContain('The one by the station');
 });
 
 test('an Enter that takes a candidate sends nothing, and a draft outlives other conversations and a reload', async () => {

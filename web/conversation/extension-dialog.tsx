@@ -41,7 +41,8 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   function answer(chosen: ExtensionAnswer) {
     if (isAnswered.current) return;
     isAnswered.current = true;
-    void sendAnswer(pending, chosen);
+    // Should the question come back, it brings along what the user has written.
+    void sendAnswer({ ...pending, request: { ...request, prefill: text } }, chosen);
   }
   const cancel = () => answer({ cancelled: true });
   const sendText = () => answer(text ? { value: text } : { cancelled: true });
