@@ -24,3 +24,15 @@ test('a question shows only over its own conversation, and none gets lost on the
   }
   expect(store.get()).toEqual({ current: null, queue: [] });
 });
+
+test('a question that the agent has its answer to stays away, though the page believes that the answer got lost', () => {
+  const store = new ExtensionUiStore();
+  store.requested('a', { id: 1 }, 'a');
+  store.resolved(1, 'a');
+  store.requested('a', { id: 1 }, 'a');
+  expect(store.get().current?.request.id).toBe(1);
+  store.resolved(1, 'a');
+  store.resolved(1, 'a');
+  store.requested('a', { id: 1 }, 'a');
+  expect(store.get().current).toBeNull();
+});

@@ -18,6 +18,8 @@ export class ExtensionUiStore {
   private readonly store = createStore<ExtensionUiState>({ current: null, queue: [] });
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
+  /** Requests that were done without being here: a late failure of their answer must not bring them back. */
+  private readonly done = new Set<unknown>();
 
   has(sessionId: string | null, request: JsonRecord): boolean {
     const { current, queue } = this.get();
@@ -25,7 +27,7 @@ export class ExtensionUiStore {
   }
 
   requested(sessionId: string | null, request: JsonRecord, activeSessionId: string | null): void {
-    if (this.has(sessionId, request)) return;
+    if (this.has(sessionId, request) || this.done.has(request.id)) return;
     const { current, queue } = this.get();
     const item = { sessionId, request };
     if (sessionId === null) this.change({ current: item, queue: current ? [current, ...queue] : queue });
@@ -40,6 +42,8 @@ export class ExtensionUiStore {
       this.change(promote({ current: null, queue }, activeSessionId));
     } else if (queue.some(({ request }) => request.id === requestId)) {
       this.change({ current, queue: queue.filter(({ request }) => request.id !== requestId) });
+    } else {
+      this.done.add(requestId);
     }
   }
 
