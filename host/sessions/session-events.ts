@@ -163,15 +163,16 @@ export class SessionEvents {
     this.attempt('history', () => session.reconcileProjection());
   }
 
-  private followMessage({ type, message: received }: JsonRecord): void {
+  private followMessage(event: JsonRecord): void {
     const { session } = this;
-    const message = asRecord(received);
+    const { type } = event;
+    const message = asRecord(event.message);
     if (!message || (type !== 'message_start' && type !== 'message_end')) return;
     const { role } = message;
     if (role === 'user' || role === 'assistant') {
       session.lastConversationAt = messageTime(message.timestamp) || new Date().toISOString();
     }
-    if (role === 'user' && type === 'message_start') this.takeUpMessage(message);
+    if (role === 'user' && type === 'message_start') event.message = this.takeUpMessage(message);
     if (type !== 'message_end') return;
     if (role !== 'user') session.projection.appendMessage(message);
     const visualization = getVisualizationFromToolResult(message);
@@ -183,8 +184,8 @@ export class SessionEvents {
     }
   }
 
-  /** The agent has begun with a user's message: what was attached to it belongs to this turn. */
-  private takeUpMessage(message: JsonRecord): void {
+  /** The agent has begun with a user's message: what was attached to it belongs to this turn. Gives it as it is shown. */
+  private takeUpMessage(message: JsonRecord): JsonRecord {
     const { session } = this;
     const text = messageText(message.content);
     if (text) session.userMessages.push(text.slice(0, MAXIMUM_REMEMBERED_MESSAGE));
@@ -192,7 +193,9 @@ export class SessionEvents {
     session.activeGeoContextIds = [...(pending?.geoContextIds ?? [])];
     session.activeCanvasContextIds = [...(pending?.canvasContextIds ?? [])];
     if (pending) this.recordAttached(pending, text, message.timestamp);
-    session.projection.appendMessage(shownMessage(message, text, pending));
+    const shown = shownMessage(message, text, pending);
+    session.projection.appendMessage(shown);
+    return shown;
   }
 
   private claimPending(text: string): PendingMessage | undefined {

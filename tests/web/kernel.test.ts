@@ -81,6 +81,26 @@ test('a question that was answered or given up in one window is gone from the ot
   await eventually('no question', () => !questionIn(page) && !questionIn(other));
 });
 
+test('a file that goes with a message shows in every window, also when the message guides a run', async () => {
+  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'sleep 1' } }] }, { text: 'Good.' }]);
+  const { id, page, say } = await startConversation();
+  const other = openWorkbench(host);
+  await other.show(id);
+  await other.kernel.commands.session.listAttachments(id);
+  const { agent, session } = page.kernel.commands;
+  const file = new File(['a,b'], 'counts.csv', { type: 'text/csv' });
+  const { id: attachment } = await session.uploadAttachment({ sessionId: id, file, source: 'picker' });
+  await say('Wait');
+  await agent.steer({ sessionId: id, message: 'Look at this', attachmentIds: [attachment] });
+  for (const { kernel } of [page, other]) {
+    const { conversation, session } = kernel.stores;
+    const attached = () =>
+      conversation.find(id)?.snapshotEntries.flatMap(({ message }) => message?.attachmentIds ?? []);
+    await eventually('the message with its file', () => attached()?.join() === attachment);
+    await eventually('the file', () => session.get().attachmentsBySession[id]?.[attachment]);
+  }
+});
+
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
   server.play(() => ({ text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 }));
   const { id, page, say, read } = await startConversation();

@@ -16,6 +16,7 @@ import { retryDelay } from './retry-delay.ts';
 import { RuntimeStore } from './runtime-store.ts';
 import { SessionStore } from './session-store.ts';
 import { ToolExecutionStore } from './tool-execution-store.ts';
+import type { TranscriptEntry } from './transcript.ts';
 import type { TransportSignal } from './websocket-transport.ts';
 
 export interface BrowserKernelOptions {
@@ -104,6 +105,17 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
   function apply(action: AppAction): void {
     applyToStores(action);
     if (action.type === 'conversation/streamStarted') queue.runStarted(action.sessionId);
+    if (action.type === 'conversation/messageStarted')
+      followAttachments(action.sessionId, [{ message: action.message }]);
+    if (action.type === 'session/snapshotReceived') followAttachments(action.sessionId, action.snapshot.entries ?? []);
+  }
+
+  /** What a message names may have been uploaded in another window. */
+  function followAttachments(sessionId: string, entries: readonly TranscriptEntry[]): void {
+    const known = session.get().attachmentsBySession[sessionId];
+    const isMissing = known && entries.some(({ message }) => message?.attachmentIds?.some((id) => !known[id]));
+    // A list that can't be had now comes when the conversation is opened again.
+    if (isMissing) commands.session.listAttachments(sessionId).catch(() => {});
   }
 
   function receive(signal: TransportSignal): void {
