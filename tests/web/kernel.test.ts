@@ -101,6 +101,17 @@ test('a file that goes with a message shows in every window, also when the messa
   }
 });
 
+test('a conversation that was moved in one window has its files in the new place in the other, too', async () => {
+  const [{ id }, { workspaceId, directory }] = [await createConversation(host), await createConversation(host)];
+  const [page, other] = [openWorkbench(host), openWorkbench(host)];
+  for (const window of [page, other]) await window.show(id);
+  await page.kernel.commands.session.moveConversation(id, { target: workspaceId });
+  await other.kernel.commands.session.list();
+  for (const { kernel } of [page, other]) {
+    expect(kernel.stores.session.find(id)).toMatchObject({ workspaceId, cwd: directory });
+  }
+});
+
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
   server.play(() => ({ text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 }));
   const { id, page, say, read } = await startConversation();

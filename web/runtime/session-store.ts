@@ -87,13 +87,12 @@ export class SessionStore {
     this.change((state) => {
       const workspaces = shareUnchanged(state.workspaces, index.workspaces);
       const opened = new Set(state.sessions.map(({ id }) => id));
-      const updates = workspaces.flatMap(({ revision, conversations }) =>
-        conversations.flatMap(({ record }) =>
-          opened.has(record.id)
-            ? { id: record.id, record, workspaceRevision: revision ?? undefined, sessionName: record.name }
-            : [],
-        ),
-      );
+      const updates = workspaces.flatMap(({ id: workspaceId, path: cwd, revision, conversations }) => {
+        const place = { workspaceId, cwd, workspaceRevision: revision ?? undefined };
+        return conversations.flatMap(({ record }) =>
+          opened.has(record.id) ? { id: record.id, record, sessionName: record.name, ...place } : [],
+        );
+      });
       return updates.reduce(withView, { ...state, workspaces, indexLoaded: true });
     });
   }
