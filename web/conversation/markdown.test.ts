@@ -25,6 +25,11 @@ test.each([
   ['code is left alone', '`[x](https://h) **y**`', '<p><code>[x](https://h) **y**</code></p>'],
   ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],
   ['an address of an earlier version is refused', '[x](/api/files/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
+  [
+    'what follows it stays',
+    '见 http://localhost/api/file/raw?path=a_b_c，共三页',
+    '<p>见 旧资源链接不可用，共三页</p>',
+  ],
   ['so is an image of one', '![x](http://127.0.0.1:1/api/file/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
   [
     'a mapped one opens',

@@ -37,6 +37,8 @@ const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
 const ADDRESS = String.raw`https?:\/\/(?:(?!&(?:quot|lt|gt);)[^\s<\x01])+`;
 const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]\(([^)]+)\)|(?<!["']|&quot;)${ADDRESS}`, 'g');
+/** Chinese goes on without a blank after an address; the addresses of files never held any. */
+const PLAIN_ADDRESS = /^[!-~\x03-\x05]+/;
 /** Marks with more of the same address after them; the others may end an emphasis around it. */
 const INNER_MARKS = /(?<![*_~])(?:_+|\*)(?=[!-)+-/:-@[-^`{-~]*[\p{L}\p{N}])/gu;
 
@@ -252,7 +254,9 @@ function renderInline(source: string, context: Context): string {
   return unmask(
     html.replace(LINK_OR_ADDRESS, (written, text?: string, target?: string) => {
       const address = currentAddress(plain(target ?? written));
-      if (isLegacyResourceLink(address)) return text ? `${text} (${refusal(language)})` : refusal(language);
+      if (isLegacyResourceLink(address)) {
+        return text ? `${text} (${refusal(language)})` : written.replace(PLAIN_ADDRESS, refusal(language));
+      }
       return !text || isSafeLinkTarget(address) ? anchor(address, text ?? written) : text;
     }),
   ).replace(ASIDE, (_, index) => asides[index]?.html ?? '');
