@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { CitationEnvelope, Evidence, SourceVersion } from '../../contracts/citation.ts';
+import type { CitationEnvelope } from '../../contracts/citation.ts';
 import {
   type BibliographyFormat,
   citationEvidenceIndex,
@@ -7,12 +7,12 @@ import {
   exportCitationBibliography,
 } from '../../contracts/citation-compiler.ts';
 import type { AppError } from '../../contracts/errors.ts';
-import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
+import { joinCitationPages } from './citation-pages.ts';
 
 const PAGE_SIZE = 200;
 const EXPORTS: Record<BibliographyFormat, string> = { bibtex: 'bib', 'csl-json': 'json', ris: 'ris' };
@@ -117,22 +117,13 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
 }
 
 async function wholeRegistry(sessionId: string): Promise<CitationEnvelope> {
-  const sources = new Map<string, SourceVersion>();
-  const evidence: Evidence[] = [];
+  const pages: CitationEnvelope[] = [];
   for (let offset: number | undefined = 0; offset !== undefined; ) {
     const page: CitationEnvelope = await browserKernel.commands.citation.list(sessionId, { offset });
-    for (const source of page.sources) {
-      if (!sources.has(source.sourceVersionId)) sources.set(source.sourceVersionId, source);
-    }
-    evidence.push(...page.evidence);
+    pages.push(page);
     offset = page.nextOffset;
   }
-  return {
-    protocol: CITATION_ENVELOPE_PROTOCOL,
-    version: CITATION_ENVELOPE_VERSION,
-    sources: [...sources.values()],
-    evidence,
-  };
+  return joinCitationPages(pages);
 }
 
 function saveText(name: string, text: string): void {

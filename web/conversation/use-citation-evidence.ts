@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { CitationEnvelope, Evidence, SourceVersion } from '../../contracts/citation.ts';
-import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { TranscriptEntry } from '../runtime/transcript.ts';
+import { joinCitationPages } from './citation-pages.ts';
 import { citedIds } from './citation-projection.ts';
 
 const BATCH_SIZE = 200;
@@ -45,20 +45,10 @@ function isSpoken(role: string | undefined): boolean {
 }
 
 async function loadEvidence(sessionId: string, ids: readonly string[], signal: AbortSignal): Promise<CitationEnvelope> {
-  const sources = new Map<string, SourceVersion>();
-  const evidence: Evidence[] = [];
+  const pages: CitationEnvelope[] = [];
   for (let start = 0; start < ids.length; start += BATCH_SIZE) {
     const batch = ids.slice(start, start + BATCH_SIZE);
-    const page = await browserKernel.commands.citation.list(sessionId, { ids: batch, signal });
-    for (const source of page.sources) {
-      if (!sources.has(source.sourceVersionId)) sources.set(source.sourceVersionId, source);
-    }
-    evidence.push(...page.evidence);
+    pages.push(await browserKernel.commands.citation.list(sessionId, { ids: batch, signal }));
   }
-  return {
-    protocol: CITATION_ENVELOPE_PROTOCOL,
-    version: CITATION_ENVELOPE_VERSION,
-    sources: [...sources.values()],
-    evidence,
-  };
+  return joinCitationPages(pages);
 }

@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { appError } from '../../contracts/errors.ts';
+import { failureText } from '../shared/failure-text.ts';
 import { createActionDispatcher, type Stores } from './action-dispatcher.ts';
 import type { AppAction, LiveRuntime } from './actions.ts';
 import { deliverPrompt } from './agent-commands.ts';
@@ -10,7 +11,7 @@ import { changeTogether } from './create-store.ts';
 import { DeltaBatches } from './delta-batches.ts';
 import { createEventNormalizer } from './event-normalizer.ts';
 import { ExtensionUiStore } from './extension-ui-store.ts';
-import { failureMessage, type HostFetch, isAppError } from './host-request.ts';
+import { type HostFetch, isAppError } from './host-request.ts';
 import { PromptQueue } from './prompt-queue.ts';
 import { retryDelay } from './retry-delay.ts';
 import { RuntimeStore } from './runtime-store.ts';
@@ -79,7 +80,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     sent: (sessionId, { clientCommandId }) =>
       dispatch({ type: 'conversation/queueItemRemoved', sessionId, clientCommandId }),
     failed(sessionId, prompt, cause) {
-      const failure = failureMessage(cause);
+      const failure = failureText(cause);
       // The user may have taken it out meanwhile, or got it back with the end of its agent.
       const isWaiting = conversation.find(sessionId)?.live.queued.includes(prompt);
       if (isWaiting) dispatch({ type: 'conversation/promptQueued', sessionId, ...prompt, failure });
@@ -205,7 +206,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
   }
 
   function raise(code: string, sessionId: string, cause: unknown): void {
-    const message = failureMessage(cause);
+    const message = failureText(cause);
     const error = appError({ code, category: 'transport', message, sessionId, retryable: true });
     dispatch({ type: 'error/raised', error });
   }

@@ -5,8 +5,9 @@ import {
   compatibleHostHealth,
   HOST_PROTOCOL_HEADER,
 } from '../../contracts/host-protocol.ts';
+import { failureText } from '../shared/failure-text.ts';
 import type { AppAction, HostHealth } from './actions.ts';
-import { failureMessage, type HostFetch, type RequestOptions } from './host-request.ts';
+import type { HostFetch, RequestOptions } from './host-request.ts';
 import { retryDelay } from './retry-delay.ts';
 
 export interface HostClientOptions {
@@ -80,7 +81,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
   function reportFailure(cause: unknown): number {
     failures += 1;
     if (failures === 1) {
-      const message = failureMessage(cause);
+      const message = failureText(cause);
       const error = appError({ code: 'host_health_failed', category: 'transport', message, retryable: true });
       dispatch({ type: 'error/raised', error });
     }

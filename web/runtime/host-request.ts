@@ -1,6 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { type AppError, appError } from '../../contracts/errors.ts';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import { failureText } from '../shared/failure-text.ts';
 
 /** One request to the host. Whatever goes wrong reaches the caller as an `AppError`; nothing is sent again by itself. */
 
@@ -107,12 +108,6 @@ export async function sendRpcCommand(
   });
 }
 
-/** What a failure says of itself, whether it is an error object or an `AppError`. */
-export function failureMessage(cause: unknown): string {
-  const message = asRecord(cause)?.message;
-  return typeof message === 'string' ? message : String(cause);
-}
-
 export function isAppError(cause: unknown): cause is AppError {
   const error = asRecord(cause);
   return typeof error?.code === 'string' && typeof error.category === 'string';
@@ -133,7 +128,7 @@ async function request(
     throw appError({
       code: 'http_network_error',
       category: 'transport',
-      message: failureMessage(cause),
+      message: failureText(cause),
       sessionId,
       retryable: true,
       diagnostics: { path },

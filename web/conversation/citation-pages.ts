@@ -1,0 +1,13 @@
+import type { CitationEnvelope } from '../../contracts/citation.ts';
+import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+
+/** The host gives a conversation's evidence in pages; together they name each source once. */
+export function joinCitationPages(pages: readonly CitationEnvelope[]): CitationEnvelope {
+  const sources = new Map(pages.flatMap((page) => page.sources.map((source) => [source.sourceVersionId, source])));
+  return {
+    protocol: CITATION_ENVELOPE_PROTOCOL,
+    version: CITATION_ENVELOPE_VERSION,
+    sources: [...sources.values()],
+    evidence: pages.flatMap(({ evidence }) => evidence),
+  };
+}
