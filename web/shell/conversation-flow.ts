@@ -34,6 +34,8 @@ export function createConversationFlow(options: ConversationFlowOptions) {
   const { commands, dispatch, stores } = kernel;
   const { t } = i18n;
   const isLoading = createStore(false);
+  /** Whose history the page has, so that it can be shown while the host is asked again. */
+  const loaded = new Set<string>();
   let selection = 0;
   let isRestored = false;
 
@@ -47,12 +49,15 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     const mine = selection;
     dispatch({ type: 'session/activated', sessionId: id });
     store(ACTIVE_KEY, id);
-    isLoading.set(true);
+    isLoading.set(!loaded.has(id));
     notify('');
     options.onLeave?.(id);
     try {
       const snapshot = await commands.session.loadSnapshot(id);
-      if (mine === selection) dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
+      if (mine === selection) {
+        dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
+        loaded.add(id);
+      }
     } catch (cause) {
       if (mine === selection) notify(failureText(cause, t('app.error.loadSnapshot')));
     }
@@ -148,6 +153,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
         return;
       }
     }
+    loaded.delete(id);
     mapContextStore.clear(id);
     dispatch({ type: 'session/closed', sessionId: id });
     const { activeSessionId, sessions } = stores.session.get();
