@@ -59,3 +59,18 @@ test('an answer has its code coloured, and what its text calls an element is non
     await page.locator('.markdown a').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
   ).toEqual(['https://example.com/reports/a_b_c.pdf', 'https://example.com/x_y_z']);
 });
+
+test('the canvas goes by the keyboard, and tells of an attachment only where it was made', async () => {
+  const page = await open('canvas');
+  const attach = page.locator('.canvas-header .ui-button');
+  const attached = '已附加';
+  await attach.click();
+  await page.getByRole('tab', { name: 'detector_0815.csv' }).press('ArrowRight');
+  await page.getByRole('tab', { name: 'Signal plans', selected: true }).and(page.locator(':focus')).waitFor();
+  await page.getByRole('button', { name: 'Answer' }).click();
+  expect(await attach.textContent()).not.toBe(attached);
+
+  await attach.click();
+  await page.getByRole('button', { name: 'Answer' }).click();
+  await attach.getByText(attached).waitFor();
+});

@@ -15,6 +15,7 @@ export function usePageUpkeep(): void {
   const { sessions } = useSessionState();
   useIndexPoll(connection === 'connected' && health?.dataState === 'ready');
   useEffect(reconnectWhenSeen, []);
+  useEffect(stayWhenFilesAreDropped, []);
   useEffect(forgetGoneToolCards, [sessions]);
 }
 
@@ -41,6 +42,21 @@ function reconnectWhenSeen(): () => void {
   };
   document.addEventListener('visibilitychange', look);
   return () => document.removeEventListener('visibilitychange', look);
+}
+
+/** A file that is let go beside the message field would take the place of the workbench. */
+function stayWhenFilesAreDropped(): () => void {
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  };
+  document.addEventListener('dragover', refuse);
+  document.addEventListener('drop', refuse);
+  return () => {
+    document.removeEventListener('dragover', refuse);
+    document.removeEventListener('drop', refuse);
+  };
 }
 
 /** A conversation that works keeps its unfolded cards, whatever they are grouped to. */

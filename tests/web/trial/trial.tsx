@@ -12,6 +12,7 @@ import { Icon, type IconName } from '../../../web/shared/icon.tsx';
 import { ListboxSelect } from '../../../web/shared/listbox-select.tsx';
 import { ConfirmationDialog, ModalDialog } from '../../../web/shared/modal-dialog.tsx';
 import { useCitationOpener } from '../../../web/shared/openers.ts';
+import { CanvasPiece } from './canvas-piece.tsx';
 import { FRAME_PIECES } from './frame-pieces.tsx';
 import { SETTINGS_PIECES } from './settings-pieces.tsx';
 
@@ -53,6 +54,7 @@ const PIECES: Record<string, ComponentType> = {
   ),
   icons: Icons,
   growing: Growing,
+  canvas: CanvasPiece,
   ...FRAME_PIECES,
   ...SETTINGS_PIECES,
 };
