@@ -138,7 +138,8 @@ export function ConversationThread({
                   {...shared}
                   streaming={streaming}
                   unconfirmedTool={unconfirmedTool}
-                  onRetry={isActive || unconfirmedTool ? undefined : retry}
+                  // The others needn't be drawn anew when a run begins or ends.
+                  onRetry={!isActive && !unconfirmedTool && messageOutcome(message) ? retry : undefined}
                 />
               );
             }}

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -27,59 +28,62 @@ export function UploadedFilesLibrary({
 }) {
   const { t } = useTranslation();
   const { open, card } = useFileOpener(sessionId);
+  const [isOpen, setOpen] = useState(false);
   const ready = Object.values(attachments).filter(({ status }) => status === 'ready');
   return (
-    <details className="file-library">
+    <details className="file-library" onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
       <summary>
         <Icon name="chevron" />
         {t('conversation.uploadedFiles', { count: ready.length })}
       </summary>
-      <div className="file-library-body">
-        <p className="note">{t('conversation.uploadedFilesHelp')}</p>
-        {error && (
-          <div className="file-library-fault">
-            <p className="alert" role="alert">
-              {error}
-            </p>
-            <Button variant="outline" onClick={onReload}>
-              {t('conversation.reloadAttachments')}
-            </Button>
-          </div>
-        )}
-        {ready.length === 0 && <p className="note">{t('conversation.noUploadedFiles')}</p>}
-        <ul>
-          {ready.map((record) => {
-            const { id, name, relativePath, mimeType, size } = record;
-            const isSelected = selectedIds.has(id);
-            return (
-              <li key={id}>
-                <button
-                  type="button"
-                  className="file-library-name"
-                  aria-label={t('conversation.previewAttachment', { name })}
-                  onClick={() => open({ name, path: relativePath, mimeType })}
-                >
-                  <Icon name={classifyAttachment(record).icon} />
-                  <b>{name}</b>
-                </button>
-                <Button
-                  variant="outline"
-                  aria-label={t('conversation.reuseAttachment', { name })}
-                  disabled={isSelected}
-                  onClick={() => onReuse(record)}
-                >
-                  {t(isSelected ? 'conversation.attachmentSelected' : 'conversation.useAttachment')}
-                </Button>
-                <small>
-                  {formatByteSize(size)} · {t('conversation.attachmentReadable')}
-                </small>
-                <Origin sessionId={sessionId} record={record} />
-                <code>{relativePath}</code>
-              </li>
-            );
-          })}
-        </ul>
-      </div>
+      {isOpen && (
+        <div className="file-library-body">
+          <p className="note">{t('conversation.uploadedFilesHelp')}</p>
+          {error && (
+            <div className="file-library-fault">
+              <p className="alert" role="alert">
+                {error}
+              </p>
+              <Button variant="outline" onClick={onReload}>
+                {t('conversation.reloadAttachments')}
+              </Button>
+            </div>
+          )}
+          {ready.length === 0 && <p className="note">{t('conversation.noUploadedFiles')}</p>}
+          <ul>
+            {ready.map((record) => {
+              const { id, name, relativePath, mimeType, size } = record;
+              const isSelected = selectedIds.has(id);
+              return (
+                <li key={id}>
+                  <button
+                    type="button"
+                    className="file-library-name"
+                    aria-label={t('conversation.previewAttachment', { name })}
+                    onClick={() => open({ name, path: relativePath, mimeType })}
+                  >
+                    <Icon name={classifyAttachment(record).icon} />
+                    <b>{name}</b>
+                  </button>
+                  <Button
+                    variant="outline"
+                    aria-label={t('conversation.reuseAttachment', { name })}
+                    disabled={isSelected}
+                    onClick={() => onReuse(record)}
+                  >
+                    {t(isSelected ? 'conversation.attachmentSelected' : 'conversation.useAttachment')}
+                  </Button>
+                  <small>
+                    {formatByteSize(size)} · {t('conversation.attachmentReadable')}
+                  </small>
+                  <Origin sessionId={sessionId} record={record} />
+                  <code>{relativePath}</code>
+                </li>
+              );
+            })}
+          </ul>
+        </div>
+      )}
       {card}
     </details>
   );
