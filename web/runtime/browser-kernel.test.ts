@@ -70,7 +70,7 @@ function openPage() {
       // Brings out what waits for the next frame.
       receive({ kind: 'message', message: event('compaction_end') });
       const { snapshotEntries = [], live } = stores.conversation.find('conv') ?? {};
-      return snapshotEntries.map(({ message }) => streamedText(message)).join('|') + live?.streamingText;
+      return snapshotEntries.map(({ message }) => streamedText(message)).join('|') + (live?.streamingText ?? '');
     },
   };
 }
@@ -155,4 +155,16 @@ test('a waiting prompt that could not be sent says so, and goes before the other
   page.dispatch({ type: 'conversation/promptQueued', sessionId: 'conv', ...prompt });
   page.requests[1]?.({ success: true });
   await expect.poll(() => waiting().map(({ message }) => message)).toEqual(['two']);
+});
+
+test('of an answer whose beginning came while the connection was lost, nothing shows before that is there', async () => {
+  const page = openPage();
+  page.connect();
+  page.dispatch({ type: 'session/activated', sessionId: 'conv' });
+  page.connect();
+  const snapshot = page.snapshot('the beginning ');
+  page.deliver(page.piece('and the end'));
+  expect(page.text()).toBe('');
+  page.requests[0]?.(snapshot);
+  await expect.poll(page.text).toBe('the beginning and the end');
 });

@@ -59,6 +59,8 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     projectRuntime,
   });
   let isDisposed = false;
+  /** Of the conversation in view, as long as something of it may be missing. */
+  let recovery: { readonly sessionId: string } | undefined;
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined;
 
   const context = {
@@ -129,7 +131,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       order.trackClosure(action, session.get().sessions);
       const id = conversationOfAction(action);
       if (frame && id) order.record(id, frame, action);
-      if (batches.take(action)) continue;
+      if ((id && isBehind(id) && isOfRun(action)) || batches.take(action)) continue;
       batches.flush();
       if (action.type !== 'session/snapshotReceived' || admits(action)) apply(action);
     }
@@ -137,6 +139,11 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     const { activeSessionId } = session.get();
     const isRetryDue = frame && activeSessionId === conversationId && order.isRetryDue(activeSessionId ?? '', frame);
     if (frame?.type === 'state' || isRetryDue) void recoverActive();
+  }
+
+  /** Whether what comes of its run has to wait for what came before. */
+  function isBehind(id: string): boolean {
+    return id === recovery?.sessionId && id === session.get().activeSessionId;
   }
 
   function isWanted(frame: JsonRecord, conversationId: string | null): boolean {
@@ -184,21 +191,28 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     clearTimeout(recoveryTimer);
     const { activeSessionId: sessionId } = session.get();
     if (!sessionId || !session.find(sessionId)) return;
+    const mine = { sessionId };
+    recovery = mine;
+    const end = () => {
+      if (recovery === mine) recovery = undefined;
+    };
     try {
       const snapshot = await commands.session.loadSnapshot(sessionId);
+      end();
       dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
     } catch (cause) {
       const isLeft = isDisposed || session.get().activeSessionId !== sessionId;
       // A host that isn't ready says so by itself, and the snapshot is loaded as soon as it is.
       const isNotReady = isAppError(cause) && cause.code === 'host_data_not_ready';
-      if (isLeft || isNotReady) return;
+      if (isLeft || isNotReady) return end();
       if (failures === 0) raise('snapshot_recovery_failed', sessionId, cause);
-      if (!isAppError(cause) || !cause.retryable) return;
+      if (!isAppError(cause) || !cause.retryable) return end();
       recoveryTimer = setTimeout(
         () => {
           // A new connection starts with a recovery of its own.
           const isConnected = stores.runtime.get().connection === 'connected';
           if (isConnected && session.get().activeSessionId === sessionId) void recoverActive(failures + 1);
+          else end();
         },
         retryDelay(failures + 1),
       );
@@ -228,6 +242,10 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
 function liveConversations({ liveSessions }: JsonRecord): string[] {
   const runtimes = Array.isArray(liveSessions) ? liveSessions.map(asRecord) : [];
   return runtimes.flatMap((runtime) => (typeof runtime?.conversationId === 'string' ? runtime.conversationId : []));
+}
+
+function isOfRun({ type }: AppAction): boolean {
+  return type.startsWith('conversation/') || type.startsWith('tool/');
 }
 
 function conversationOfAction(action: AppAction): string | null | undefined {
