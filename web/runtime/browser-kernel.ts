@@ -6,14 +6,14 @@ import type { AppAction, LiveRuntime } from './actions.ts';
 import { deliverPrompt } from './agent-commands.ts';
 import { BroadcastOrder } from './broadcast-order.ts';
 import { type CommandClient, createCommandClient } from './command-client.ts';
+import { ConversationRecovery } from './conversation-recovery.ts';
 import { ConversationStore, type QueuedPrompt } from './conversation-store.ts';
 import { changeTogether } from './create-store.ts';
 import { DeltaBatches } from './delta-batches.ts';
 import { createEventNormalizer } from './event-normalizer.ts';
 import { ExtensionUiStore } from './extension-ui-store.ts';
-import { type HostFetch, isAppError } from './host-request.ts';
+import type { HostFetch } from './host-request.ts';
 import { PromptQueue } from './prompt-queue.ts';
-import { retryDelay } from './retry-delay.ts';
 import { RuntimeStore } from './runtime-store.ts';
 import { SessionStore } from './session-store.ts';
 import { ToolExecutionStore } from './tool-execution-store.ts';
@@ -59,9 +59,6 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     projectRuntime,
   });
   let isDisposed = false;
-  /** Of the conversation in view, as long as something of it may be missing. */
-  let recovery: { readonly sessionId: string } | undefined;
-  let recoveryTimer: ReturnType<typeof setTimeout> | undefined;
 
   const context = {
     http,
@@ -89,6 +86,15 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       raise('queued_prompt_failed', sessionId, cause);
     },
   });
+  const recovery = new ConversationRecovery({
+    active: () => (isDisposed ? undefined : session.find(session.get().activeSessionId)?.id),
+    isConnected: () => stores.runtime.get().connection === 'connected',
+    async load(sessionId) {
+      const snapshot = await commands.session.loadSnapshot(sessionId);
+      dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
+    },
+    failed: (sessionId, cause) => raise('snapshot_recovery_failed', sessionId, cause),
+  });
   const unsubscribe = transport.subscribe((signal) => {
     changeTogether(() => receive(signal));
     queue.proceed();
@@ -107,14 +113,18 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
 
   function apply(action: AppAction): void {
     applyToStores(action);
-    if (action.type === 'conversation/streamStarted') queue.runStarted(action.sessionId);
-    if (action.type === 'conversation/messageStarted')
-      followAttachments(action.sessionId, [{ message: action.message }]);
-    if (action.type === 'session/snapshotReceived') followAttachments(action.sessionId, action.snapshot.entries ?? []);
+    switch (action.type) {
+      case 'conversation/streamStarted':
+        return queue.runStarted(action.sessionId);
+      case 'conversation/messageStarted':
+        return followAttachments(action.sessionId, [action]);
+      case 'session/snapshotReceived':
+        return followAttachments(action.sessionId, action.snapshot.entries);
+    }
   }
 
   /** What a message names may have been uploaded in another window. */
-  function followAttachments(sessionId: string, entries: readonly TranscriptEntry[]): void {
+  function followAttachments(sessionId: string, entries: readonly Pick<TranscriptEntry, 'message'>[] = []): void {
     const known = session.get().attachmentsBySession[sessionId];
     const isMissing = known && entries.some(({ message }) => message?.attachmentIds?.some((id) => !known[id]));
     // A list that can't be had now comes when the conversation is opened again.
@@ -131,19 +141,16 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       order.trackClosure(action, session.get().sessions);
       const id = conversationOfAction(action);
       if (frame && id) order.record(id, frame, action);
-      if ((id && isBehind(id) && isOfRun(action)) || batches.take(action)) continue;
+      // What comes of a run waits for what came before.
+      if (id && recovery.isUnderWay(id) && isOfRun(action)) continue;
+      if (batches.take(action)) continue;
       batches.flush();
       if (action.type !== 'session/snapshotReceived' || admits(action)) apply(action);
     }
 
     const { activeSessionId } = session.get();
     const isRetryDue = frame && activeSessionId === conversationId && order.isRetryDue(activeSessionId ?? '', frame);
-    if (frame?.type === 'state' || isRetryDue) void recoverActive();
-  }
-
-  /** Whether what comes of its run has to wait for what came before. */
-  function isBehind(id: string): boolean {
-    return id === recovery?.sessionId && id === session.get().activeSessionId;
+    if (frame?.type === 'state' || isRetryDue) void recovery.start();
   }
 
   function isWanted(frame: JsonRecord, conversationId: string | null): boolean {
@@ -176,7 +183,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
         const wasUnready = stores.runtime.get().health?.dataState !== 'ready';
         apply(action);
         // Refused until now: the host was still taking stock.
-        if (wasUnready && action.health.dataState === 'ready') void recoverActive();
+        if (wasUnready && action.health.dataState === 'ready') void recovery.start();
       } else {
         // A conversation that closes now takes what has been written with it.
         batches.flush();
@@ -184,39 +191,6 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       }
     });
     queue.proceed();
-  }
-
-  /** Shows the conversation in view as the host has it, after something may have been missed; tries until that succeeds. */
-  async function recoverActive(failures = 0): Promise<void> {
-    clearTimeout(recoveryTimer);
-    const { activeSessionId: sessionId } = session.get();
-    if (!sessionId || !session.find(sessionId)) return;
-    const mine = { sessionId };
-    recovery = mine;
-    const end = () => {
-      if (recovery === mine) recovery = undefined;
-    };
-    try {
-      const snapshot = await commands.session.loadSnapshot(sessionId);
-      end();
-      dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
-    } catch (cause) {
-      const isLeft = isDisposed || session.get().activeSessionId !== sessionId;
-      // A host that isn't ready says so by itself, and the snapshot is loaded as soon as it is.
-      const isNotReady = isAppError(cause) && cause.code === 'host_data_not_ready';
-      if (isLeft || isNotReady) return end();
-      if (failures === 0) raise('snapshot_recovery_failed', sessionId, cause);
-      if (!isAppError(cause) || !cause.retryable) return end();
-      recoveryTimer = setTimeout(
-        () => {
-          // A new connection starts with a recovery of its own.
-          const isConnected = stores.runtime.get().connection === 'connected';
-          if (isConnected && session.get().activeSessionId === sessionId) void recoverActive(failures + 1);
-          else end();
-        },
-        retryDelay(failures + 1),
-      );
-    }
   }
 
   function raise(code: string, sessionId: string, cause: unknown): void {
@@ -232,7 +206,6 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     dispose() {
       isDisposed = true;
       unsubscribe();
-      clearTimeout(recoveryTimer);
       batches.drop();
       order.dispose();
     },
