@@ -113,13 +113,10 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
 
   function apply(action: AppAction): void {
     applyToStores(action);
-    switch (action.type) {
-      case 'conversation/streamStarted':
-        return queue.runStarted(action.sessionId);
-      case 'conversation/messageStarted':
-        return followAttachments(action.sessionId, [action]);
-      case 'session/snapshotReceived':
-        return followAttachments(action.sessionId, action.snapshot.entries);
+    if (action.type === 'conversation/streamStarted') queue.runStarted(action.sessionId);
+    else if (action.type === 'conversation/messageStarted') followAttachments(action.sessionId, [action]);
+    else if (action.type === 'session/snapshotReceived') {
+      followAttachments(action.sessionId, action.snapshot.entries);
     }
   }
 
