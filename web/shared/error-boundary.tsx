@@ -1,9 +1,16 @@
 import { Component, type ReactNode } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from './button.tsx';
+import { OutdatedPage } from './outdated-page.ts';
+
+interface BoundaryProps {
+  readonly children: ReactNode;
+  /** For what the user can also leave alone. */
+  readonly onClose?: () => void;
+}
 
 /** Keeps a failure inside one panel: the rest of the workbench stays, and the user can try the panel again. */
-export class ErrorBoundary extends Component<{ children: ReactNode }, { failure: { cause: unknown } | null }> {
+export class ErrorBoundary extends Component<BoundaryProps, { failure: { cause: unknown } | null }> {
   override state: { failure: { cause: unknown } | null } = { failure: null };
 
   static getDerivedStateFromError(cause: unknown) {
@@ -12,20 +19,38 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { failure:
 
   override render() {
     const { failure } = this.state;
-    if (!failure) return this.props.children;
-    return <FailedPanel cause={failure.cause} onRetry={() => this.setState({ failure: null })} />;
+    const { children, onClose } = this.props;
+    if (!failure) return children;
+    return <FailedPanel cause={failure.cause} onRetry={() => this.setState({ failure: null })} onClose={onClose} />;
   }
 }
 
-function FailedPanel({ cause, onRetry }: { cause: unknown; onRetry: () => void }) {
+function FailedPanel({
+  cause,
+  onRetry,
+  onClose,
+}: {
+  cause: unknown;
+  onRetry: () => void;
+  onClose: (() => void) | undefined;
+}) {
   const { t } = useTranslation();
+  const isOutdated = cause instanceof OutdatedPage;
+  const reason = cause instanceof Error ? cause.message : String(cause);
   return (
     <div className="failed-panel" role="alert">
-      <strong>{t('common.error')}</strong>
-      <p>{cause instanceof Error ? cause.message : String(cause)}</p>
-      <Button variant="outline" onClick={onRetry}>
-        {t('common.retry')}
-      </Button>
+      <strong>{t(isOutdated ? 'common.updated' : 'common.error')}</strong>
+      <p>{isOutdated ? t('common.updatedHelp') : reason}</p>
+      <div>
+        <Button variant="outline" onClick={isOutdated ? () => location.reload() : onRetry}>
+          {t(isOutdated ? 'common.reloadPage' : 'common.retry')}
+        </Button>
+        {onClose && (
+          <Button variant="quiet" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+        )}
+      </div>
     </div>
   );
 }

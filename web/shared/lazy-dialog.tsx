@@ -3,7 +3,7 @@ import { ErrorBoundary } from './error-boundary.tsx';
 import { lazyView } from './lazy-view.tsx';
 
 /** A dialog whose code is fetched when it is first opened. From then on it keeps its state, open or not. */
-export function lazyDialog<Props extends { readonly open: boolean }>(
+export function lazyDialog<Props extends { readonly open: boolean; onOpenChange: (open: boolean) => void }>(
   load: () => Promise<ComponentType<Props>>,
 ): ComponentType<Props> {
   const View = lazyView<Props>(async () => ({ default: await load() }), null);
@@ -11,9 +11,13 @@ export function lazyDialog<Props extends { readonly open: boolean }>(
   return function LazyDialog(props: Props) {
     const [wasOpened, setOpened] = useState(props.open);
     if (props.open && !wasOpened) setOpened(true);
+    function giveUp() {
+      setOpened(false);
+      props.onOpenChange(false);
+    }
     return (
       wasOpened && (
-        <ErrorBoundary>
+        <ErrorBoundary onClose={giveUp}>
           <View {...props} />
         </ErrorBoundary>
       )

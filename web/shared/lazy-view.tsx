@@ -1,5 +1,6 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { isPageOutdated, OutdatedPage } from './outdated-page.ts';
 
 /**
  * A view whose code is fetched when it is first shown. A fetch that fails is thrown to the nearest `ErrorBoundary`,
@@ -23,8 +24,9 @@ export function lazyView<Props extends object>(
           loaded = module.default;
           if (isShown) setView(() => module.default);
         },
-        (cause) => {
-          if (isShown) setFailure({ cause });
+        async (cause) => {
+          const isOutdated = await isPageOutdated();
+          if (isShown) setFailure({ cause: isOutdated ? new OutdatedPage() : cause });
         },
       );
       return () => {

@@ -9,6 +9,12 @@ export const commonMessages = {
   'common.disable': ['停用', 'Disable'],
   'common.enable': ['启用', 'Enable'],
   'common.error': ['这里出了问题', 'Something went wrong here'],
+  'common.updated': ['工作台已更新', 'The workbench was updated'],
+  'common.updatedHelp': [
+    '重新载入页面后继续，消息草稿会保留。',
+    'Reload the page to go on. Your message drafts are kept.',
+  ],
+  'common.reloadPage': ['重新载入', 'Reload'],
   'common.loading': ['正在读取…', 'Loading…'],
   'common.retry': ['重试', 'Retry'],
   'common.save': ['保存', 'Save'],
