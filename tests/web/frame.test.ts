@@ -136,3 +136,55 @@ test('a creation whose answer was lost is not made twice', async () => {
   expect(requestIds).toEqual([requestIds[0], requestIds[0]]);
   expect(await indexed()).toEqual(['Ring road: Initial analysis']);
 });
+
+test('a deletion that came too late for the workspace as it was is carried out on the next press', async () => {
+  const { workspaceId, id, manifest } = await createConversation(host, { name: 'Parking' });
+  const page = await openPage();
+  await row(page, 'Parking').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete this conversation' }).click();
+  const change = { name: 'Kerbs', expectedRevision: manifest.revision };
+  await succeed(host, 'PATCH', `/api/workspaces/${workspaceId}`, change);
+  const deleting = page.getByRole('dialog');
+  await deleting.getByRole('button', { name: 'Confirm deletion' }).click();
+  await deleting.getByRole('alert').waitFor();
+  await deleting.getByRole('button', { name: 'Confirm deletion' }).click();
+  await deleting.waitFor({ state: 'detached' });
+  expect((await call(host, 'GET', `/api/conversations/${id}/snapshot`)).status).toBe(404);
+});
+
+test('what a killed host left running is stopped when the user agrees, and their message goes on', async () => {
+  const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
+  const page = await openPage();
+  await row(page, 'Counting').click();
+  // An agent that is stuck outlives the host that should have ended it.
+  process.kill(talk.pid, 'SIGSTOP');
+  host.process.kill('SIGKILL');
+  await page.getByText('Disconnected').waitFor();
+  host = await startHost({ home: host.home, parameters: ['--port', String(host.port)] });
+  await page.locator('.header-centre', { hasText: 'Saved' }).waitFor();
+
+  await messageField(page).fill('How many?');
+  await messageField(page).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('The last run is still at work.').waitFor();
+  await messageField(page).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Stop and continue' }).click();
+  await page.getByText('You said: How many?').waitFor();
+});
+
+test('a page that was open while the workbench was updated offers to load it anew, and keeps the draft', async () => {
+  await createConversation(host, { name: 'Counting' });
+  const page = await openPage();
+  await row(page, 'Counting').click();
+  await messageField(page).fill('How many');
+  await page.route('**/assets/settings-page-*', (route) => route.fulfill({ status: 404 }));
+  await page.route(`${host.url}/`, (route) => route.fulfill({ body: '<script type="module" src="/assets/new.js">' }));
+  await page.getByRole('button', { name: 'Open settings' }).click();
+  await page.getByText('The workbench was updated').waitFor();
+  await page.unrouteAll();
+  await page.getByRole('button', { name: 'Reload' }).click();
+  await messageField(page).waitFor();
+  expect(await messageField(page).inputValue()).toBe('How many');
+  await page.getByRole('button', { name: 'Open settings' }).click();
+  await page.getByRole('heading', { name: 'General' }).waitFor();
+});

@@ -8,6 +8,7 @@ import { failureCode, failureText } from '../shared/failure-text.ts';
 import { randomUuid } from '../shared/identity.ts';
 import { ListboxSelect } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { afterLastRun } from '../shell/last-run.ts';
 import { ModulePicker } from './module-picker.tsx';
 import {
   assetProblems,
@@ -200,9 +201,16 @@ export function NewConversationDialog({
 
   async function confirmConfiguration() {
     if (!workspace || workspace.revision === null || !confirmationId) throw new Error(t('workspaceFlow.reload'));
-    await browserKernel.commands.session.activate(confirmationId, {
-      confirmCurrentConfiguration: { expectedRevision: workspace.revision, domainId, modelSpec: model, profile },
-    });
+    const { session } = browserKernel.commands;
+    const confirmCurrentConfiguration = {
+      expectedRevision: workspace.revision,
+      domainId,
+      modelSpec: model,
+      profile,
+    };
+    await afterLastRun(session, [workspace.id], () =>
+      session.activate(confirmationId, { confirmCurrentConfiguration }),
+    );
     await refreshIndex();
     onCreated(confirmationId, false);
     onOpenChange(false);

@@ -100,7 +100,7 @@ export function App() {
         if (to === null) setDockOpen(false);
       },
       confirmConfiguration: creation.confirm,
-      onStopUnconfirmed: (workspace) => setDiagnosed({ workspace }),
+      onLastRunRemains: (workspace) => setDiagnosed({ workspace }),
     });
     return { flow, creation, deletion: createDeletion(browserKernel) };
   });

@@ -4,9 +4,11 @@ import { i18n } from '../i18n/i18n.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { indexedConversation, mostRecentConversationId } from '../runtime/conversation-view.ts';
 import { createStore } from '../runtime/create-store.ts';
+import type { ActivationInput } from '../runtime/session-commands.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
 import { failureCode, failureText } from '../shared/failure-text.ts';
 import { readStored, store } from '../shared/stored-value.ts';
+import { afterLastRun, LastRunRemains } from './last-run.ts';
 import type { Question } from './question-dialog.tsx';
 
 const ACTIVE_KEY = 'brelk-active-conversation-id';
@@ -19,8 +21,8 @@ export interface ConversationFlowOptions {
   onLeave?(to: string | null): void;
   /** For a conversation from before plans were kept: lets the user confirm what it starts with, and starts it. */
   confirmConfiguration?(conversationId: string, workspace: WorkspaceIndexEntry): Promise<void>;
-  /** Something of an earlier run may still work in this workspace; the user has to look at it. */
-  onStopUnconfirmed?(workspace: WorkspaceIndexEntry): void;
+  /** Something of an earlier run still works in this workspace; the user has to look at it. */
+  onLastRunRemains?(workspace: WorkspaceIndexEntry): void;
 }
 
 export type ConversationFlow = ReturnType<typeof createConversationFlow>;
@@ -102,31 +104,17 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       await options.confirmConfiguration(id, workspace);
       return;
     }
+    const start = (input?: ActivationInput) =>
+      afterLastRun(commands.session, workspace ? [workspace.id] : [], () => commands.session.activate(id, input));
     try {
-      await commands.session.activate(id);
+      await start();
     } catch (cause) {
-      if (failureCode(cause) === 'process_stop_unconfirmed' && workspace) {
-        await confirmStop(workspace, cause);
-        await commands.session.activate(id);
-        return;
-      }
+      if (cause instanceof LastRunRemains && workspace) options.onLastRunRemains?.(workspace);
       if (failureCode(cause) !== 'workspace_busy') throw cause;
       if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
       const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent: t('common.yes') };
       if (!(await ask(question))) throw new Error(t('conversation.activationCancelled'));
-      await commands.session.activate(id, { stopCurrent: true });
-    }
-  }
-
-  /** A host that was killed left its record behind. Looking again stops nothing, and mostly finds nothing that still runs. */
-  async function confirmStop(workspace: WorkspaceIndexEntry, cause: unknown): Promise<void> {
-    const path = `/api/workspaces/${encodeURIComponent(workspace.id)}`;
-    try {
-      const { generation } = await commands.session.migration(`${path}/runtime-diagnostics`);
-      await commands.session.migration(`${path}/runtime-recovery`, { generation, action: 'recheck' });
-    } catch {
-      options.onStopUnconfirmed?.(workspace);
-      throw cause;
+      await start({ stopCurrent: true });
     }
   }
 

@@ -7,7 +7,7 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
   const { t } = useTranslation();
   const pending = useStore(deletion.pending);
   if (!pending) return null;
-  const { workspace, record, input, isBusy, error } = pending;
+  const { workspace, record, stopCurrent, isBusy, error } = pending;
   const texts = textsOf(pending);
   return (
     <ConfirmationDialog
@@ -23,7 +23,7 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
       <label className="check-field">
         <input
           type="checkbox"
-          checked={input.stopCurrent === true}
+          checked={stopCurrent}
           disabled={isBusy}
           onChange={({ target }) => deletion.setStopCurrent(target.checked)}
         />

@@ -6,12 +6,14 @@ import { createStore } from '../runtime/create-store.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
 import { failureCode, failureText } from '../shared/failure-text.ts';
 import { randomUuid } from '../shared/identity.ts';
+import { afterLastRun } from './last-run.ts';
 
 /** What the user wants to delete: one conversation, or without a record its whole workspace. */
 export interface PendingDeletion {
   readonly workspace: WorkspaceIndexEntry;
   readonly record: ConversationRecord | undefined;
-  readonly input: DeletionInput;
+  readonly requestId: string;
+  readonly stopCurrent: boolean;
   readonly isBusy: boolean;
   readonly error: string;
 }
@@ -20,39 +22,44 @@ export type Deletion = ReturnType<typeof createDeletion>;
 
 /** Deletes nothing without a question. A deletion that was interrupted is taken up under the id that it began with. */
 export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
+  const { session } = commands;
   const pending = createStore<PendingDeletion | null>(null);
   /** Rises after every deletion. */
   const count = createStore(0);
   const change = (changed: Partial<PendingDeletion>) => pending.set((former) => former && { ...former, ...changed });
 
-  async function carryOut({ workspace, record, input }: PendingDeletion): Promise<void> {
+  async function carryOut(wanted: PendingDeletion): Promise<void> {
+    const { workspace, record } = wanted;
+    const input = inputOf(wanted);
     if (record) {
-      await commands.session.deleteConversation(record.id, input);
+      await session.deleteConversation(record.id, input);
       dispatch({ type: 'session/closed', sessionId: record.id });
       return;
     }
-    if (workspace.availability === 'isolated') await commands.session.deleteIsolatedWorkspace(workspace.id, input);
-    else await commands.session.deleteWorkspace(workspace.id, input);
+    if (workspace.availability === 'isolated') await session.deleteIsolatedWorkspace(workspace.id, input);
+    else await session.deleteWorkspace(workspace.id, input);
     for (const { id, workspaceId } of stores.session.get().sessions) {
       if (workspaceId === workspace.id) dispatch({ type: 'session/closed', sessionId: id });
     }
+  }
+
+  /** The next try goes by what stands there now: a revision that has passed would be refused for ever. */
+  async function readAgain({ workspace, record }: PendingDeletion): Promise<void> {
+    const index = await session.list().catch(() => undefined);
+    const current = index?.workspaces.find(({ id }) => id === workspace.id);
+    if (!current) return;
+    const entries: readonly { readonly record: ConversationRecord }[] = current.conversations;
+    change({ workspace: current, record: entries.find((entry) => entry.record.id === record?.id)?.record ?? record });
   }
 
   return {
     pending,
     count,
     request(workspace: WorkspaceIndexEntry, record?: ConversationRecord): void {
-      const begun = record ? record.deletion : workspace.deletion;
-      const input = {
-        requestId: begun?.requestId ?? randomUuid(),
-        expectedRevision: workspace.revision ?? workspace.deletion?.manifestRevision ?? 0,
-        confirm: true,
-      };
-      pending.set({ workspace, record, input, isBusy: false, error: '' });
+      pending.set({ workspace, record, requestId: randomUuid(), stopCurrent: false, isBusy: false, error: '' });
     },
-    setStopCurrent(isWanted: boolean): void {
-      const { stopCurrent: _, ...input } = pending.get()?.input ?? {};
-      change({ input: { ...(input as DeletionInput), ...(isWanted && { stopCurrent: true }) } });
+    setStopCurrent(stopCurrent: boolean): void {
+      change({ stopCurrent });
     },
     cancel(): void {
       if (!pending.get()?.isBusy) pending.set(null);
@@ -62,14 +69,25 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
       if (!wanted || wanted.isBusy) return;
       change({ isBusy: true, error: '' });
       try {
-        await carryOut(wanted);
+        await afterLastRun(session, [wanted.workspace.id], () => carryOut(wanted));
         pending.set(null);
         count.set((former) => former + 1);
       } catch (cause) {
         const isWorking = failureCode(cause) === 'workspace_busy';
-        change({ isBusy: false, error: isWorking ? i18n.t('workspaceFlow.deleteBusy') : failureText(cause) });
-        commands.session.list().catch(() => undefined);
+        change({ error: isWorking ? i18n.t('workspaceFlow.deleteBusy') : failureText(cause) });
+        await readAgain(wanted);
+        change({ isBusy: false });
       }
     },
+  };
+}
+
+function inputOf({ workspace, record, requestId, stopCurrent }: PendingDeletion): DeletionInput {
+  const begun = record ? record.deletion : workspace.deletion;
+  return {
+    requestId: begun?.requestId ?? requestId,
+    expectedRevision: workspace.revision ?? workspace.deletion?.manifestRevision ?? 0,
+    confirm: true,
+    ...(stopCurrent && { stopCurrent }),
   };
 }

@@ -6,6 +6,7 @@ import { Button } from '../shared/button.tsx';
 import { failureCode, failureText } from '../shared/failure-text.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { afterLastRun } from '../shell/last-run.ts';
 import { askUser, type Question } from '../shell/question-dialog.tsx';
 import type { WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
@@ -36,11 +37,15 @@ export function MoveDialog({
     setMoving(true);
     index.setError('');
     try {
-      await moveConversation(entry.record.id, target, {
+      const question = {
         title: t('workspaceFlow.moveConversation'),
         text: t('workspaceFlow.stopMove'),
         consent: t('workspaceFlow.moveConfirm'),
-      });
+      };
+      const touched = [workspace.id, ...(target === STANDALONE_KEY ? [] : [target])];
+      await afterLastRun(browserKernel.commands.session, touched, () =>
+        moveConversation(entry.record.id, target, question),
+      );
       onClose();
       void index.reload();
     } catch (cause) {

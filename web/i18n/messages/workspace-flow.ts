@@ -131,6 +131,20 @@ export const workspaceFlowMessages = {
     '只停止能够证明属于该次运行的进程。身份不明的进程不会被强制解锁。继续？',
     'Only processes verified to belong to this run can be stopped. Unknown processes remain protected. Continue?',
   ],
+  'workspaceFlow.lastRun': ['上次运行仍未结束', 'The last run is still at work'],
+  'workspaceFlow.stopLastRun': [
+    'Orbanquel 上次意外退出，它在此工作区启动的进程仍在运行。停止这些进程并继续？',
+    'Orbanquel ended unexpectedly, and something that it had started in this workspace is still running. Stop it and continue?',
+  ],
+  'workspaceFlow.stopAndContinue': ['停止并继续', 'Stop and continue'],
+  'workspaceFlow.lastRunGoesOn': [
+    '上次运行仍未结束，未作更改。',
+    'The last run is still at work. Nothing was changed.',
+  ],
+  'workspaceFlow.lastRunRemains': [
+    '无法停止上次运行留下的进程，请查看运行诊断。',
+    'What the last run left behind could not be stopped. See the runtime diagnostics.',
+  ],
   'workspaceFlow.confirmCloseRuntime': [
     '停止此会话的执行、交互和任务并关闭运行？',
     'Stop this conversation, its interactions and jobs, then close the runtime?',
