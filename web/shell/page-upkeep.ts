@@ -12,15 +12,19 @@ const INDEX_POLL_MS = 10_000;
 /** What the page does by itself as long as it is open. */
 export function usePageUpkeep(): void {
   const { connection, health } = useRuntimeState();
-  const { sessions } = useSessionState();
-  useIndexPoll(connection === 'connected' && health?.dataState === 'ready');
+  const { sessions, streamingBySession } = useSessionState();
+  const working = Object.keys(streamingBySession).filter((id) => streamingBySession[id]);
+  useIndexPoll(connection === 'connected' && health?.dataState === 'ready', working.join());
   useEffect(reconnectWhenSeen, []);
   useEffect(stayWhenFilesAreDropped, []);
   useEffect(forgetGoneToolCards, [sessions]);
 }
 
-/** Follows what other windows and programs do with the workspaces. */
-function useIndexPoll(isReady: boolean): void {
+/**
+ * Follows what other windows and programs do with the workspaces. A run that begins or ends here changes the index too, and
+ * isn't made to wait for the next turn.
+ */
+function useIndexPoll(isReady: boolean, working: string): void {
   useEffect(() => {
     if (!isReady) return;
     const poll = () => {
@@ -31,7 +35,7 @@ function useIndexPoll(isReady: boolean): void {
     poll();
     const timer = setInterval(poll, INDEX_POLL_MS);
     return () => clearInterval(timer);
-  }, [isReady]);
+  }, [isReady, working]);
 }
 
 /** A sleeping machine or a browser that saves power loses the connection without saying so. */
