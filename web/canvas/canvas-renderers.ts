@@ -11,7 +11,7 @@ const loaders: Readonly<Record<string, () => Promise<{ default: Renderer }>>> = 
 const renderers = new Map<string, Renderer>();
 
 /** The component that draws a view, the same for all views of an adapter; null where this build has none. */
-export function rendererFor({ canvas, kind }: CanvasView): Renderer | null {
+export function rendererFor({ canvas, kind }: Pick<CanvasView, 'canvas' | 'kind'>): Renderer | null {
   const adapter = canvas
     ? canvasAdapterFor(canvas.adapterId)
     : canvasAdapterRegistry.find((candidate) => candidate.kind === kind);

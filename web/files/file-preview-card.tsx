@@ -143,10 +143,11 @@ function Preview({
       <iframe title={t('workspace.sourceTitle', { name: item.name })} src={externalSource.url} sandbox={sandbox} />
     );
   }
-  if (classification.preview === 'code' || classification.preview === 'table') {
-    return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;
+  if (classification.preview === 'pdf') {
+    return <iframe title={t('workspace.preview', { name: item.name })} src={rawFileUrl(sessionId, item.path)} />;
   }
-  return null;
+  if (classification.preview === null) return null;
+  return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;
 }
 
 function ImagePreview({ name, url }: { name: string; url: string }) {
@@ -200,9 +201,9 @@ function ContentPreview({
     );
   }
   if (!file) return <p className="note">{t('workspace.reading')}</p>;
-  return classification.preview === 'code' ? (
-    <CodePreview source={file.content} extension={classification.extension} />
-  ) : (
+  return classification.preview === 'table' ? (
     <TablePreview classification={classification} file={file} />
+  ) : (
+    <CodePreview source={file.content} extension={classification.extension} />
   );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { rendererFor } from '../canvas/canvas-renderers.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
@@ -19,6 +20,12 @@ interface DockedConversation {
   readonly id: string;
   readonly cwd?: string;
   readonly workspaceId?: string | null;
+}
+
+/** Whether the canvas reads such a file, and this build has the reader. */
+function isOnCanvas(path: string): boolean {
+  const kind = documentFormatOf(path) ? 'document' : /\.dxf$/i.test(path) && 'cad';
+  return kind !== false && rendererFor({ kind }) !== null;
 }
 
 /** The files of the conversation's workspace, folder by folder. What the canvas can't show opens in a card of its own. */
@@ -55,7 +62,7 @@ export function WorkspaceFileDock({
   function openItem(item: WorkspaceFileEntry) {
     if (!session) return;
     if (item.isDirectory) void list(item.path);
-    else if (documentFormatOf(item.path) || /\.dxf$/i.test(item.path)) {
+    else if (isOnCanvas(item.path)) {
       openDocument({ sessionId: session.id, title: item.name, path: item.path });
     } else if (classifyFile(item).preview) raise(item);
     else {
