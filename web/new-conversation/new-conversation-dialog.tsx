@@ -272,9 +272,15 @@ export function NewConversationDialog({
             disabled={isLoading || isSubmitting}
             onChange={(value) => (value === ADD_MODEL ? onAddModel() : change({ model: value }))}
           />
-          <small>
-            {t(model && model === defaults?.modelSpec ? 'workspaceFlow.defaultModel' : 'workspaceFlow.sessionModel')}
-          </small>
+          {!isLoading && models.length === 0 ? (
+            <Button variant="outline" onClick={onAddModel}>
+              {t('sessions.addModel')}
+            </Button>
+          ) : (
+            <small>
+              {t(model && model === defaults?.modelSpec ? 'workspaceFlow.defaultModel' : 'workspaceFlow.sessionModel')}
+            </small>
+          )}
         </div>
 
         {isModelUnknown && (

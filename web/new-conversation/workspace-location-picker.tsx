@@ -92,7 +92,9 @@ export function WorkspaceLocationPicker({
                   <button key={entry.id} type="button" onClick={() => onWorkspaceChange(entry)}>
                     <Icon name="workspace" />
                     <b>{entry.name}</b>
-                    <small title={entry.path}>{shortPath(entry.path)}</small>
+                    <small title={entry.path}>
+                      <bdi>{shortPath(entry.path)}</bdi>
+                    </small>
                   </button>
                 ))}
               </div>

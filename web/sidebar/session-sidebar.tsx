@@ -1,4 +1,4 @@
-import { type MouseEvent, useMemo, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useMemo, useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { CapabilityPanel } from '../capabilities/capability-panel.tsx';
 import type { Translate } from '../i18n/i18n.ts';
@@ -6,6 +6,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
+import { isInputMethodKey } from '../shared/key-guard.ts';
 import { readStored, store } from '../shared/stored-value.ts';
 import { ContextMenu, type MenuItem } from './context-menu.tsx';
 import { MoveDialog } from './move-dialog.tsx';
@@ -74,6 +75,13 @@ export function SessionSidebar({
   const groups = useMemo(() => sidebarGroups(workspaces), [workspaces]);
   const rows = useMemo(() => sidebarRows(groups, query, hits, new Set(collapsed)), [groups, query, hits, collapsed]);
   const streaming = useMemo(() => new Map(sessions.map(({ id, isStreaming }) => [id, isStreaming])), [sessions]);
+
+  /** This Escape ends the search, not what the agent is doing. */
+  function leaveSearch(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || !query || isInputMethodKey(event.nativeEvent)) return;
+    event.preventDefault();
+    setQuery('');
+  }
 
   function toggleGroup(key: string) {
     const next = collapsed.includes(key) ? collapsed.filter((other) => other !== key) : [...collapsed, key];
@@ -166,6 +174,7 @@ export function SessionSidebar({
               placeholder={t('sessions.searchPlaceholder')}
               aria-label={t('sessions.search')}
               onChange={({ target }) => setQuery(target.value)}
+              onKeyDown={leaveSearch}
             />
           </label>
           <IconButton
@@ -229,7 +238,7 @@ export function SessionSidebar({
                   )}
                   {groups.length > 0 && rows.length === 0 && isOver && (
                     <p className="note" role="status">
-                      {t('common.itemCount', { count: 0 })}
+                      {t('sessions.noResults')}
                     </p>
                   )}
                 </>

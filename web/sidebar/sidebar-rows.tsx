@@ -124,5 +124,6 @@ function LastActivity({ conversation: { entry } }: { conversation: SidebarConver
   if (record.state === 'deleting') return <small className="alert">{t('workspaceFlow.unfinishedDelete')}</small>;
   if (record.state === 'start-failed') return <small className="alert">{t('workspaceFlow.startFailed')}</small>;
   if (lastConversationAt) return <small>{formatRelativeTime(lastConversationAt, language)}</small>;
-  return <small>{t(hasMessages === false ? 'workspaceFlow.noMessages' : 'workspaceFlow.unknownActivity')}</small>;
+  const note = hasMessages === false ? 'workspaceFlow.noMessages' : 'workspaceFlow.unknownActivity';
+  return <small className="sidebar-quiet-note">{t(note)}</small>;
 }

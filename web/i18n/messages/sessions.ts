@@ -13,6 +13,7 @@ export const sessionsMessages = {
   'sessions.goHome': ['返回主页', 'Return home'],
   'sessions.searchPlaceholder': ['搜索会话…', 'Search sessions…'],
   'sessions.search': ['搜索会话', 'Search sessions'],
+  'sessions.noResults': ['没有匹配的会话', 'No matching conversations'],
   'sessions.refresh': ['刷新会话', 'Refresh sessions'],
   'sessions.closeSidebar': ['关闭侧栏', 'Close sidebar'],
   'sessions.toggleCloseSidebar': ['收起侧栏', 'Dismiss sidebar'],
