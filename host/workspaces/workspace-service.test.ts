@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
@@ -38,6 +38,17 @@ async function createService(assemble: AssemblePlan = (_, directory) => frozenPl
 /** Each step fails as if the host had ended there. */
 const STOPS: [string, (store: WorkspaceStore) => void][] = [
   [
+    'the directory was marked',
+    (store) => {
+      const { reserveWorkspace } = store;
+      store.reserveWorkspace = async (...reservation) => {
+        const { path } = await reserveWorkspace.apply(store, reservation);
+        mkdirSync(join(path, '.brelk'), { recursive: true });
+        return stop();
+      };
+    },
+  ],
+  [
     'the plan was frozen',
     (store) => {
       store.savePlan = async () => stop();
@@ -66,16 +77,28 @@ function stop(): never {
 
 test.each(STOPS)('a creation that stopped before %s is finished by the same request', async (_, interrupt) => {
   const { service, parent } = await createService();
-  const { savePlan, publishWorkspace } = data.store;
+  const { reserveWorkspace, savePlan, publishWorkspace } = data.store;
   interrupt(data.store);
   await expect(service.create(request)).rejects.toThrow('stopped');
-  Object.assign(data.store, { savePlan, publishWorkspace });
+  Object.assign(data.store, { reserveWorkspace, savePlan, publishWorkspace });
 
   const created = await service.create(request);
   expect(created.manifest.conversations).toEqual([created.conversation]);
   expect(await service.create(request)).toEqual(created);
   expect(data.store.catalog().entries).toMatchObject([{ state: 'ready', path: created.directory }]);
   expect(readdirSync(parent)).toEqual(['Roads']);
+});
+
+test('a directory that somebody else uses by now is not taken for the reserved one', async () => {
+  const { service, parent } = await createService();
+  const folder = join(parent, 'Roads');
+  data.store.savePlan = async () => stop();
+  await expect(service.create(request)).rejects.toThrow('stopped');
+  rmSync(folder, { recursive: true });
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'mine.txt'), '');
+  await expect(service.create(request)).rejects.toMatchObject({ code: 'workspace_creation_incomplete' });
+  expect(data.store.catalog().entries).toMatchObject([{ state: 'creating' }]);
 });
 
 test('modules that cannot run together leave neither an entry nor a directory', async () => {

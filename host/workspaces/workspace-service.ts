@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
@@ -57,6 +57,8 @@ interface CreationRequest {
 type ExistingWorkspace = Extract<CreationTarget, { kind: 'existing' }>;
 type NewWorkspace = Exclude<CreationTarget, ExistingWorkspace>;
 
+/** Of a write that didn't come to its end. */
+const MARKER_LEFT_OVER = /^workspace-owner\.json\.[0-9a-f-]{36}\.tmp$/;
 const NO_DEFAULTS: WorkspaceDefaults = { domainId: null, modelSpec: null, profile: null };
 
 export class WorkspaceService {
@@ -262,18 +264,19 @@ function requested(
 }
 
 /**
- * Makes the reserved directory, or the metadata folder of a project folder, and marks it; one that is there already must
- * carry the mark of this very request.
+ * Makes the reserved directory and marks it. One that is there already must carry the mark of this very request, or hold
+ * nothing at all: then the host ended, or the disk was full, before the mark was written.
  */
 function openDirectory(entry: WorkspaceEntry): string {
   const { path, directoryOwnership } = entry;
   const isExternal = directoryOwnership === 'external';
-  let isNew = !isExternal && makeDirectory(path);
+  if (!isExternal) makeDirectory(path);
   const info = lstatSync(path, { throwIfNoEntry: false });
   if (!info?.isDirectory() || !isSamePath(realpathSync(path), path)) {
     throw conflict('workspace_identity_conflict', 'Reserved workspace path changed.');
   }
-  if (isExternal) isNew = makeDirectory(workspaceMetadataPath(path, '.brelk'));
+  const metadata = workspaceMetadataPath(path, '.brelk');
+  makeDirectory(metadata);
 
   const marker = workspaceMetadataPath(path, '.brelk/workspace-owner.json');
   const owner = {
@@ -285,7 +288,10 @@ function openDirectory(entry: WorkspaceEntry): string {
     creationInputSha256: entry.creationInputSha256,
     ...(directoryOwnership && { directoryOwnership }),
   };
-  if (isNew) writeJsonAtomic(marker, owner);
+  const isUnused =
+    readdirSync(metadata).every((name) => MARKER_LEFT_OVER.test(name)) &&
+    (isExternal || readdirSync(path).every((name) => name === '.brelk'));
+  if (isUnused) writeJsonAtomic(marker, owner);
   else if (!isOwner(readJsonObject(marker), owner)) {
     throw conflict(
       'workspace_creation_incomplete',
@@ -295,14 +301,12 @@ function openDirectory(entry: WorkspaceEntry): string {
   return toPosixPath(realpathSync(path));
 }
 
-/** Whether this call made it. */
-function makeDirectory(path: string): boolean {
+/** Without its parents: one that is missing now is on a disk that is away. */
+function makeDirectory(path: string): void {
   try {
     mkdirSync(path, { mode: 0o700 });
-    return true;
   } catch (error) {
-    if (failureCode(error) === 'EEXIST') return false;
-    throw error;
+    if (failureCode(error) !== 'EEXIST') throw error;
   }
 }
 
