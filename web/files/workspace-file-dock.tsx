@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { rendererFor } from '../canvas/canvas-renderers.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -9,10 +9,11 @@ import { documentFormatOf, parentPathOf } from '../shared/documents.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { classifyFile } from '../shared/files.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
+import { WindowedList } from '../shared/windowed-list.tsx';
 import { WorkspaceEmptyState } from '../shared/workspace-empty-state.tsx';
 import { FilePreviewCard, type WorkspaceFileEntry } from './file-preview-card.tsx';
 import { useFileListing } from './use-file-listing.ts';
-import { WorkspaceFileRow } from './workspace-file-row.tsx';
+import { FILE_ROW_HEIGHT, WorkspaceFileRow } from './workspace-file-row.tsx';
 
 const NOTICE_MS = 1_500;
 
@@ -21,6 +22,8 @@ interface DockedConversation {
   readonly cwd?: string;
   readonly workspaceId?: string | null;
 }
+
+const heightOfRow = () => FILE_ROW_HEIGHT;
 
 /** Whether the canvas reads such a file, and this build has the reader. */
 function isOnCanvas(path: string): boolean {
@@ -41,6 +44,7 @@ export function WorkspaceFileDock({
   const { t } = useTranslation();
   const openDocument = useDocumentOpener();
   const { folder, items, isLoading, error, setError, list } = useFileListing(session?.id, open);
+  const rows = useMemo(() => items.map((item) => ({ key: item.path, item })), [items]);
   const parent = folder === undefined ? undefined : parentPathOf(folder);
   /** The last one lies on top. */
   const [cards, setCards] = useState<readonly WorkspaceFileEntry[]>([]);
@@ -119,25 +123,38 @@ export function WorkspaceFileDock({
               onClick={() => void list(folder)}
             />
           </div>
-          <section className="file-dock-list" aria-label={t('workspace.taskFiles')} aria-busy={isLoading}>
-            {!session && (
-              <WorkspaceEmptyState title={t('workspace.noTask')} description={t('workspace.waitingDescription')} />
-            )}
-            {session && isLoading && items.length === 0 && <p className="note">{t('workspace.loading')}</p>}
-            {error !== undefined && (
-              <p className="alert" role="alert">
-                {error || t('workspace.loadFailed')}
-              </p>
-            )}
-            {items.map((item) => (
-              <WorkspaceFileRow key={item.path} item={item} onOpen={openItem} />
-            ))}
-            {session && !isLoading && error === undefined && folder !== undefined && items.length === 0 && (
-              <WorkspaceEmptyState
-                title={t('workspace.emptyDirectory')}
-                description={t('workspace.emptyDirectoryDescription')}
-              />
-            )}
+          <section aria-label={t('workspace.taskFiles')} aria-busy={isLoading}>
+            <WindowedList
+              // Another folder begins at its top.
+              key={folder}
+              className="file-dock-list"
+              rows={rows}
+              heightOf={heightOfRow}
+              above={
+                <>
+                  {!session && (
+                    <WorkspaceEmptyState
+                      title={t('workspace.noTask')}
+                      description={t('workspace.waitingDescription')}
+                    />
+                  )}
+                  {session && isLoading && items.length === 0 && <p className="note">{t('workspace.loading')}</p>}
+                  {error !== undefined && (
+                    <p className="alert" role="alert">
+                      {error || t('workspace.loadFailed')}
+                    </p>
+                  )}
+                  {session && !isLoading && error === undefined && folder !== undefined && items.length === 0 && (
+                    <WorkspaceEmptyState
+                      title={t('workspace.emptyDirectory')}
+                      description={t('workspace.emptyDirectoryDescription')}
+                    />
+                  )}
+                </>
+              }
+            >
+              {({ key, item }) => <WorkspaceFileRow key={key} item={item} onOpen={openItem} />}
+            </WindowedList>
           </section>
           <footer>
             {copied ? (

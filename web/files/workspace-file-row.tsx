@@ -2,6 +2,9 @@ import { classifyFile, formatFileSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import type { WorkspaceFileEntry } from './file-preview-card.tsx';
 
+/** As drawn by the style sheet; the list needs to know it before it draws. */
+export const FILE_ROW_HEIGHT = 31;
+
 export function WorkspaceFileRow({
   item,
   onOpen,
@@ -15,6 +18,7 @@ export function WorkspaceFileRow({
       type="button"
       className="file-row"
       data-kind={kind}
+      style={{ height: FILE_ROW_HEIGHT }}
       title={`${label}：${item.path}`}
       onClick={() => onOpen(item)}
     >

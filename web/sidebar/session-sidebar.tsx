@@ -8,13 +8,13 @@ import { Button, IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { readStored, store } from '../shared/stored-value.ts';
+import { WindowedList } from '../shared/windowed-list.tsx';
 import { ContextMenu, type MenuItem } from './context-menu.tsx';
 import { MoveDialog } from './move-dialog.tsx';
 import { RenameDialog, type RenameTarget } from './rename-dialog.tsx';
 import { ConversationRow, GroupRow, heightOfRow, TroubleRow } from './sidebar-rows.tsx';
 import { useHistorySearch } from './use-history-search.ts';
 import { useWorkspaceIndex } from './use-workspace-index.ts';
-import { WindowedList } from './windowed-list.tsx';
 import {
   isStandalone,
   type SidebarConversation,
