@@ -114,6 +114,11 @@ function Diagnostics({ onOpenChange, workspace }: DiagnosticsProps) {
         {t('workspaceFlow.globalIndex')}：<b>{dataState ?? t('workspaceFlow.reading')}</b>。
         {t('workspaceFlow.localFailureHelp')}
       </p>
+      {workspace?.error && (
+        <p className="alert">
+          {workspace.error.message} <code>{workspace.path}</code>
+        </p>
+      )}
       {status && <JsonText value={statusRecord(status)} />}
       <FailureLine text={error} />
       {!inventory && (status || error) && <p>{t('workspaceFlow.indexRepairHelp')}</p>}

@@ -77,6 +77,7 @@ export function TroubleRow({
       type="button"
       className="sidebar-trouble"
       style={{ height: HEIGHTS.trouble }}
+      title={workspace.error?.message}
       onClick={() => (isDeleting ? onDelete(workspace) : onDiagnostics(workspace))}
     >
       {isDeleting ? t('workspaceFlow.continueDelete') : `${t(state)} · ${t('workspaceFlow.inspectDetails')}`}
