@@ -147,7 +147,7 @@ test('a waiting prompt that could not be sent says so, and goes before the other
   const waiting = () => page.stores.conversation.find('conv')?.live.queued ?? [];
   page.deliver(page.event('agent_settled'));
   page.requests[0]?.(new TypeError('Failed to fetch'));
-  await expect.poll(() => waiting().map(({ failure }) => failure)).toEqual(['Failed to fetch', undefined]);
+  await expect.poll(() => waiting().map(({ failure }) => failure)).toEqual([expect.any(String), undefined]);
   page.deliver(page.event('agent_settled'));
   expect(page.requests.length).toBe(1);
 

@@ -28,9 +28,10 @@ function useIndexPoll(isReady: boolean, working: string): void {
   useEffect(() => {
     if (!isReady) return;
     const poll = () => {
-      browserKernel.commands.session.list().catch((cause) => {
-        notify(failureText(cause, i18n.t('app.error.loadLiveSessions')));
-      });
+      browserKernel.commands.session.list().then(
+        () => notify(i18n.t('app.error.unreachable'), true),
+        (cause) => notify(failureText(cause, i18n.t('app.error.loadLiveSessions'))),
+      );
     };
     poll();
     const timer = setInterval(poll, INDEX_POLL_MS);

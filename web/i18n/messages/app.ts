@@ -1,5 +1,9 @@
 /** The application itself: its errors, questions, notices and the commands of the palette. */
 export const appMessages = {
+  'app.error.unreachable': [
+    '无法连接 Orbanquel，请确认它仍在运行。',
+    'Orbanquel can’t be reached. Check that it is still running.',
+  ],
   'app.error.loadLiveSessions': ['无法读取运行中的任务', 'Could not load active tasks'],
   'app.error.loadSnapshot': ['加载任务快照失败', 'Could not load the task snapshot'],
   'app.error.resumeSession': ['恢复任务失败', 'Could not resume the task'],
