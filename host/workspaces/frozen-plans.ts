@@ -42,11 +42,15 @@ export function readPlan(directory: string, { id, plan }: PlannedConversation): 
   return value;
 }
 
-/** Writes the plan for the workspace that a conversation moves to; the source's own plan stays. */
+/**
+ * Writes the plan for the workspace that a conversation moves to, into `file` where it isn't to be in its place yet; the
+ * source's own plan stays.
+ */
 export async function relocatePlan(
   sourceDirectory: string,
   conversation: PlannedConversation,
   targetDirectory: string,
+  file = planFile(targetDirectory, conversation.id),
 ): Promise<ResolvedSessionPlan | undefined> {
   if (!conversation.plan) return undefined;
   const plan = readPlan(sourceDirectory, conversation);
@@ -55,7 +59,6 @@ export async function relocatePlan(
     workspace: toPosixPath(realpathSync(targetDirectory)),
   });
   if (!relocated) throw conflict('invalid_session_plan', 'Relocated session plan is invalid.');
-  const file = planFile(targetDirectory, conversation.id);
   await mutateJson(file, () => {
     if (existsSync(file)) {
       const { value: existing } = parseResolvedSessionPlanStructured(readJsonObject(file));

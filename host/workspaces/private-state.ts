@@ -12,12 +12,15 @@ import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath }
 /** Every file's SHA-256 by its path in the folder. */
 export type PrivateFiles = Record<string, string>;
 
-/** Rewritten for the target, and left there with the version before beside it. */
-const PLAN_FILES = new Set(['plan.json', 'plan.json.bak']);
+/** Written anew for the target; beside it lies what its writer keeps or was killed with. */
+const PLAN_FILES = /^plan\.json(?:\.|$)/;
 
 /** What the folder holds; null without one. Whatever a copy would not carry over is refused. */
 export async function privateFiles(directory: string, conversationId: string): Promise<PrivateFiles | null> {
-  const folder = conversationStatePath({ cwd: directory, conversationId });
+  return filesIn(conversationStatePath({ cwd: directory, conversationId }));
+}
+
+async function filesIn(folder: string): Promise<PrivateFiles | null> {
   if (!existsSync(folder)) return null;
   const files = new Map<string, string>();
   async function walk(below: string): Promise<void> {
@@ -58,28 +61,29 @@ export async function removePrivateState(
   await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
 }
 
-/** A copy that isn't in its place yet, so that nothing which fails meanwhile can leave half of it there. */
+/** A conversation's files on their way to another workspace, where nobody takes them for its own until they are placed. */
 export interface StagedState {
+  /** Where the plan for the new workspace belongs meanwhile. */
+  planFile: string;
+  /** What the conversation will have there. */
+  files(): Promise<PrivateFiles | null>;
+  /** Puts everything in its place in one step. */
   place(): Promise<void>;
-  /** Takes back what was copied, also once it is in its place. */
-  discard(): Promise<void>;
 }
 
-/**
- * Copies a conversation's files to the workspace that it moves to. Gives nothing when there is nothing to copy or an
- * earlier copy is there already; other content there is refused.
- */
+/** Copies everything but the plan. An earlier copy that is there already is used as it is, other content is refused. */
 export async function stagePrivateState(
   sourceDirectory: string,
   { id, plan }: ConversationRecord,
   targetDirectory: string,
-): Promise<StagedState | undefined> {
+): Promise<StagedState> {
   const files = await privateFiles(sourceDirectory, id);
   const existing = await privateFiles(targetDirectory, id);
   const source = conversationStatePath({ cwd: sourceDirectory, conversationId: id });
   const target = conversationStatePath({ cwd: targetDirectory, conversationId: id });
+  const copied = plan ? withoutPlan(files) : files;
   if (existing) {
-    if (!isSame(plan ? withoutPlan(files) : files, plan ? withoutPlan(existing) : existing)) {
+    if (!isSame(copied, plan ? withoutPlan(existing) : existing)) {
       throw conflict(
         'workspace_revision_conflict',
         'An unrelated private-state version already occupies the move target.',
@@ -88,29 +92,30 @@ export async function stagePrivateState(
     if (plan && planDigest(source) !== planDigest(target)) {
       throw conflict('workspace_revision_conflict', 'A different frozen plan occupies the move target.');
     }
-    return undefined;
+    return { planFile: join(target, 'plan.json'), files: () => filesIn(target), place: async () => {} };
   }
-  if (!files) return undefined;
-  const staging = workspaceMetadataPath(targetDirectory, `.brelk/moving-${id}`);
+  const staging = stagingFolder(targetDirectory, id);
   // Of a move that was killed.
-  await rm(staging, { recursive: true, force: true });
-  let copy = staging;
-  const discard = () => rm(copy, { recursive: true, force: true });
-  try {
-    await mkdir(staging, { recursive: true, mode: 0o700 });
-    for (const path of Object.keys(files)) await copyDurably(join(source, path), join(staging, path));
-  } catch (error) {
-    await discard();
-    throw error;
-  }
+  await discardStagedState(targetDirectory, id);
+  for (const path of Object.keys(copied ?? {})) await copyDurably(join(source, path), join(staging, path));
   return {
-    discard,
+    planFile: join(staging, 'plan.json'),
+    files: () => filesIn(staging),
     async place() {
+      if (!existsSync(staging)) return;
       await mkdir(dirname(target), { recursive: true, mode: 0o700 });
       await rename(staging, target);
-      copy = target;
     },
   };
+}
+
+/** Removes what was copied for a move and never got to its place. */
+export async function discardStagedState(targetDirectory: string, conversationId: string): Promise<void> {
+  await rm(stagingFolder(targetDirectory, conversationId), { recursive: true, force: true });
+}
+
+function stagingFolder(directory: string, conversationId: string): string {
+  return workspaceMetadataPath(directory, `.brelk/moving-${conversationId}`);
 }
 
 /** The source is removed soon after, so the copy must be on the disk and not only on its way there. */
@@ -132,7 +137,7 @@ function isSame(first: PrivateFiles | null, second: PrivateFiles | null): boolea
 }
 
 function withoutPlan(files: PrivateFiles | null): PrivateFiles | null {
-  return files && Object.fromEntries(Object.entries(files).filter(([path]) => !PLAN_FILES.has(path)));
+  return files && Object.fromEntries(Object.entries(files).filter(([path]) => !PLAN_FILES.test(path)));
 }
 
 function planDigest(folder: string): string {

@@ -4,7 +4,7 @@ import { toPosixPath } from '../util/path.ts';
 import { whileHeld } from './held-directories.ts';
 import { historyFile, historyHeaderCwd } from './history-binding.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
-import { assertPrivateFiles, removePrivateState } from './private-state.ts';
+import { assertPrivateFiles, discardStagedState, removePrivateState } from './private-state.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import {
   clearJournal,
@@ -100,6 +100,7 @@ export class TransferRecovery {
       await dropRecord(store, discarded, unverifiable);
     }
     await removePrivateState(discarded.directory, conversationId, discarded.privateFiles, true);
+    await discardStagedState(target.directory, conversationId);
     await clearJournal(file, leases);
   }
 }

@@ -468,8 +468,9 @@ export class WorkspaceStore {
     sourceDirectory: string,
     conversation: Pick<ConversationRecord, 'id' | 'plan'>,
     targetDirectory: string,
+    file?: string,
   ): Promise<ResolvedSessionPlan | undefined> {
-    return frozenPlans.relocatePlan(sourceDirectory, conversation, targetDirectory);
+    return frozenPlans.relocatePlan(sourceDirectory, conversation, targetDirectory, file);
   }
 
   inspectHistory(directory: string, conversation: Pick<ConversationRecord, 'history'>): histories.HistoryInspection {

@@ -136,8 +136,20 @@ test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
   expect(data.store.conversationTargets(id).map(({ directory }) => directory)).toEqual([
     side === 'source' ? source : target.directory,
   ]);
+  if (side === 'source') {
+    // Its user goes on there before they try again.
+    writeFileSync(conversationStatePath({ cwd: source, conversationId: id }, 'timing-metrics.v1.json'), '{"later":1}');
+  }
   await transferOf().move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
+});
+
+test('storage that a killed host held opens again, though no list shows it', async () => {
+  await killedHost(`transfer.move('${id}', { target: 'standalone' })`, 'relocatePlan', 1, 'before');
+  const { generation } = gate.diagnostics(source);
+  await gate.recover(source, generation ?? '', 'recheck');
+  const { directory } = await transferOf().move(id, { target: 'standalone' });
+  expectWholeIn(directory);
 });
 
 test('a host that is killed while it recovers a move leaves it to the next one', async () => {

@@ -6,7 +6,13 @@ import { toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { whileHeld } from './held-directories.ts';
-import { assertPrivateFiles, privateFiles, removePrivateState, stagePrivateState } from './private-state.ts';
+import {
+  assertPrivateFiles,
+  discardStagedState,
+  privateFiles,
+  removePrivateState,
+  stagePrivateState,
+} from './private-state.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import { ensureStandalone } from './standalone-storage.ts';
 import { transferCitations } from './transfer-citations.ts';
@@ -127,10 +133,13 @@ export class WorkspaceTransfer {
   }
 
   private async target(wanted: string, source: LocatedConversation): Promise<LocatedConversation> {
-    const { store, assertWorkspaceReady } = this.options;
+    const { store, gate, assertWorkspaceReady } = this.options;
     if (wanted === 'standalone') {
       if (source.kind === 'standalone') return source;
       const storage = await ensureStandalone(store, source);
+      // Only here can the end of a host that was killed in it be confirmed: no list shows storage that is empty.
+      const { phase, generation } = gate.diagnostics(storage.directory);
+      if (generation !== null && phase !== 'stopped') await gate.recover(storage.directory, generation, 'recheck');
       return { ...storage, conversation: source.conversation, kind: 'standalone' };
     }
     if (wanted === source.manifest.id) return source;
@@ -198,12 +207,11 @@ export class WorkspaceTransfer {
     const { id } = conversation;
     const { sessionFile, headerId } = store.inspectHistory(source.directory, conversation);
     const sourceFiles = await privateFiles(source.directory, id);
-    const staged = await stagePrivateState(source.directory, conversation, target.directory);
     try {
+      const staged = await stagePrivateState(source.directory, conversation, target.directory);
       await copySessionAttachments(source.directory, target.directory, conversationAttachmentIds(source.directory, id));
       await transferCitations(source, target);
-      await staged?.place();
-      await store.relocatePlan(source.directory, conversation, target.directory);
+      await store.relocatePlan(source.directory, conversation, target.directory, staged.planFile);
       const side = (
         { directory, manifest }: WorkspaceView,
         record: ConversationRecord,
@@ -226,12 +234,14 @@ export class WorkspaceTransfer {
         conversationId: id,
         historyExists: sessionFile !== null,
         source: side(source, conversation, sourceFiles),
-        target: side(target, moved, await privateFiles(target.directory, id)),
+        target: side(target, moved, await staged.files()),
       };
       save(intent);
+      // Only now: what lay there without a journal would be in the way of every later move.
+      await staged.place();
       return intent;
     } catch (error) {
-      await staged?.discard();
+      await discardStagedState(target.directory, id);
       throw error;
     }
   }
