@@ -84,21 +84,22 @@ export function useCitationInsert(
 
 export function CitationPicker({
   sessionId,
-  insert,
+  insert: { isLoading, candidates },
   onChoose,
+  onClose,
 }: {
   sessionId: string;
   insert: CitationInsert;
   onChoose: (candidate: Candidate) => void;
+  onClose: () => void;
 }) {
   const { t } = useTranslation();
   const openCitation = useCitationOpener();
-  const { isLoading, candidates, close } = insert;
   return (
     <div className="citation-picker" role="listbox" aria-label={t('conversation.chooseCitation')}>
       <header>
         <strong>{t('conversation.insertCitation')}</strong>
-        <IconButton icon="close" label={t('conversation.closeCitationPicker')} onClick={close} />
+        <IconButton icon="close" label={t('conversation.closeCitationPicker')} onClick={onClose} />
       </header>
       {candidates.length === PAGE_SIZE && <p className="note">当前显示前 200 项；其余依据请在引用管理器分页查看。</p>}
       {candidates.length === 0 && (

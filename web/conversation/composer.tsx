@@ -43,6 +43,8 @@ export interface ComposerProps {
   readonly retryDraft: { readonly message: string } | undefined;
   /** Starts the conversation's agent. */
   onActivate(conversationId: string): Promise<void>;
+  /** The user says something, now. */
+  onSend(): void;
   onReloadAttachments(): void;
   onCitationEnvelope(envelope: CitationEnvelope): void;
   onOpenCitationManager(): void;
@@ -73,10 +75,8 @@ export function Composer(props: ComposerProps) {
     field.current.style.height = `${Math.min(MAXIMUM_HEIGHT, field.current.scrollHeight)}px`;
   }, [draft]);
 
-  // Whoever opens a conversation wants to write; on a touch screen that would bring up its keyboard.
-  useEffect(() => {
-    if (matchMedia('(hover: hover)').matches) field.current?.focus({ preventScroll: true });
-  }, []);
+  // Whoever opens a conversation wants to write.
+  useEffect(() => focusField(field.current), []);
 
   useEffect(() => {
     if (!retryDraft) return;
@@ -85,7 +85,9 @@ export function Composer(props: ComposerProps) {
   }, [retryDraft]);
 
   function send() {
-    if (canSend) void submit(streaming ? 'steer' : 'prompt');
+    if (!canSend) return;
+    props.onSend();
+    void submit(streaming ? 'steer' : 'prompt');
   }
 
   function write(next: string) {
@@ -93,16 +95,22 @@ export function Composer(props: ComposerProps) {
     citation.draftChanged(next);
   }
 
-  function onKeyDown(event: KeyboardEvent) {
-    if (isInputMethodKey(event.nativeEvent)) return;
-    if (event.key === 'Escape' && citation.isOpen) {
-      event.preventDefault();
-      event.stopPropagation();
-      citation.close();
-    } else if (event.key === 'Enter' && !event.shiftKey) {
-      event.preventDefault();
-      send();
-    }
+  function sendOnEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || isInputMethodKey(event.nativeEvent)) return;
+    event.preventDefault();
+    send();
+  }
+
+  function leavePickerOnEscape(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || !citation.isOpen || isInputMethodKey(event.nativeEvent)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    leavePicker();
+  }
+
+  function leavePicker() {
+    citation.close();
+    field.current?.focus();
   }
 
   function onPaste(event: ClipboardEvent) {
@@ -140,7 +148,9 @@ export function Composer(props: ComposerProps) {
         onSubmit={(event) => {
           event.preventDefault();
           send();
+          focusField(field.current);
         }}
+        onKeyDown={leavePickerOnEscape}
         onDragOver={(event) => event.preventDefault()}
         onDrop={onDrop}
       >
@@ -153,13 +163,14 @@ export function Composer(props: ComposerProps) {
           value={draft}
           disabled={compacting}
           onChange={({ target }) => write(target.value)}
-          onKeyDown={onKeyDown}
+          onKeyDown={sendOnEnter}
           onPaste={onPaste}
         />
         {citation.isOpen && (
           <CitationPicker
             sessionId={sessionId}
             insert={citation}
+            onClose={leavePicker}
             onChoose={(candidate) => {
               composerDraftStore.setMessage(sessionId, citation.insert(draft, candidate));
               requestAnimationFrame(() => field.current?.focus());
@@ -190,6 +201,11 @@ export function Composer(props: ComposerProps) {
       )}
     </div>
   );
+}
+
+/** On a touch screen that would bring up its keyboard. */
+function focusField(field: HTMLElement | null): void {
+  if (matchMedia('(hover: hover)').matches) field?.focus({ preventScroll: true });
 }
 
 function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
@@ -254,10 +270,17 @@ function SendControls({
       </span>
     );
   }
+  // Each button is one of its own: a second press on the one that sent must not become a stop.
   if (!streaming) {
     return (
       <span className="send-controls">
-        <Button type="submit" className="send-button" aria-label={t('conversation.send')} disabled={!canSend}>
+        <Button
+          key="send"
+          type="submit"
+          className="send-button"
+          aria-label={t('conversation.send')}
+          disabled={!canSend}
+        >
           <Icon name="send" />
         </Button>
       </span>
@@ -271,10 +294,10 @@ function SendControls({
   }
   return (
     <span className="send-controls">
-      <Button variant="quiet" aria-label={t('conversation.abort')} onClick={abort}>
+      <Button key="stop" variant="quiet" aria-label={t('conversation.abort')} onClick={abort}>
         {t('conversation.abortShort')}
       </Button>
-      <Button type="submit" aria-label={t('conversation.sendSteer')} disabled={!canSend}>
+      <Button key="steer" type="submit" aria-label={t('conversation.sendSteer')} disabled={!canSend}>
         <Icon name="send" />
         {t('conversation.sendSteer')}
       </Button>

@@ -84,7 +84,7 @@ export function ConversationThread({
 
   const viewport = useRef<HTMLDivElement>(null);
   const { streamingText, streamingThinking } = live ?? {};
-  useFollowEnd(viewport, [
+  const goToEnd = useFollowEnd(viewport, [
     isCompacting,
     entries,
     streamingText,
@@ -166,6 +166,7 @@ export function ConversationThread({
       </div>
       <Composer
         onActivate={onActivate}
+        onSend={goToEnd}
         retryDraft={retryDraft}
         sessionId={sessionId}
         session={session}

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 
 const NEAR_END_PX = 100;
 const SCROLLING_MS = 300;
@@ -7,9 +7,10 @@ const DRAWING_MS = 300;
 
 /**
  * Keeps the end of a growing text in view while the user is there. Whoever scrolls up is left alone, also in small steps; back
- * near the end they are taken along again. What the user unfolds moves nothing: only `changes` do.
+ * near the end they are taken along again. What the user unfolds moves nothing: only `changes` do. Gives the way to the end, for
+ * what the user does there.
  */
-export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: readonly unknown[]): void {
+export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: readonly unknown[]): () => void {
   const isAtEnd = useRef(true);
   const changedAt = useRef(0);
   const scrolledUpAt = useRef(Number.NEGATIVE_INFINITY);
@@ -49,5 +50,11 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       element.removeEventListener('scroll', look);
       observer.disconnect();
     };
+  }, [viewport]);
+
+  return useCallback(() => {
+    isAtEnd.current = true;
+    scrolledUpAt.current = Number.NEGATIVE_INFINITY;
+    viewport.current?.scrollTo({ top: viewport.current.scrollHeight });
   }, [viewport]);
 }

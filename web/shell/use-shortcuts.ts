@@ -9,8 +9,8 @@ export interface Shortcuts {
   readonly escape: () => void;
 }
 
-/** What keeps the page below it from being used; a file's card doesn't. */
-const IN_FRONT = '[role="dialog"]:not([aria-modal="false"]), [role="menu"]';
+/** What an Escape is meant for while it is there; a file's card leaves the page below it in use. */
+const IN_FRONT = '[role="dialog"]:not([aria-modal="false"]), [role="menu"], [role="listbox"]';
 
 /** The keys that work anywhere in the workbench. Escape is left to whatever lies over it or has used it already. */
 export function useShortcuts(shortcuts: Shortcuts): void {
