@@ -1,5 +1,4 @@
 import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
-import type { CreationTarget } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -9,6 +8,7 @@ import { randomUuid } from '../shared/identity.ts';
 import { ListboxSelect } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { afterLastRun } from '../shell/last-run.ts';
+import { ChoiceProblems } from './choice-problems.tsx';
 import { ModulePicker } from './module-picker.tsx';
 import {
   assetProblems,
@@ -19,8 +19,9 @@ import {
   unavailableChoices,
 } from './session-choices.ts';
 import { TaskScopeFields } from './task-scope-fields.tsx';
+import { useLocation } from './use-location.ts';
 import { useSessionChoices } from './use-session-choices.ts';
-import { type Location, WorkspaceLocationPicker } from './workspace-location-picker.tsx';
+import { WorkspaceLocationPicker } from './workspace-location-picker.tsx';
 
 /**
  * "create" makes a conversation, "defaults" edits what a workspace gives its future ones, and "confirmation" gives an old
@@ -29,7 +30,6 @@ import { type Location, WorkspaceLocationPicker } from './workspace-location-pic
 export type NewConversationMode = 'create' | 'defaults' | 'confirmation';
 
 const ADD_MODEL = '__add_model__';
-const NO_LOCATION: Location = { mode: 'folder', directory: '', parent: '', name: '' };
 
 /** The one form through which a conversation gets its workspace, its model and its frozen configuration. */
 export function NewConversationDialog({
@@ -61,7 +61,7 @@ export function NewConversationDialog({
   onQuickCreateFinished: () => void;
 }) {
   const { t, language } = useTranslation();
-  const [location, setLocation] = useState(NO_LOCATION);
+  const place = useLocation(workspace, workspaces, onWorkspaceChange);
   const [taskName, setTaskName] = useState('');
   const [isChoosingFolder, setChoosingFolder] = useState(false);
   const [isSubmitting, setSubmitting] = useState(false);
@@ -91,10 +91,6 @@ export function NewConversationDialog({
   const damaged = assetProblems(choices.modules, modules, t, language);
   const unavailable = isLoading ? [] : unavailableChoices(choices.modules, modules);
   const hasProblem = isModelUnknown || damaged.length > 0 || unavailable.length > 0;
-  const isPlaceMissing =
-    mode === 'create' &&
-    !workspace &&
-    (!location.name.trim() || (location.mode === 'folder' && !location.directory.trim()));
   const canSubmit =
     !isSubmitting &&
     !isChoosingFolder &&
@@ -103,7 +99,7 @@ export function NewConversationDialog({
     !(isOutdated && workspace) &&
     model !== '' &&
     !hasProblem &&
-    !isPlaceMissing;
+    (mode !== 'create' || place.isKnown);
 
   useEffect(() => {
     if (hasProblem || loadError !== undefined) setAdvancedOpen(true);
@@ -125,27 +121,14 @@ export function NewConversationDialog({
     onQuickCreateFinished();
   }
 
-  function changeDirectory(directory: string) {
-    const path = normalized(directory);
-    const registered = workspaces.find(
-      (entry) => entry.availability === 'ready' && entry.kind !== 'standalone' && entry.path === path,
-    );
-    const lastName = (whole: string) => whole.slice(whole.lastIndexOf('/') + 1);
-    setLocation((former) => {
-      const isNamedByUser = former.name.trim() !== '' && former.name !== lastName(normalized(former.directory));
-      return { ...former, directory, name: registered || isNamedByUser ? former.name : lastName(path) };
-    });
-    if (registered !== workspace) onWorkspaceChange(registered);
-  }
-
   async function pickFolder(choose: () => Promise<string | null>) {
     setChoosingFolder(true);
     setError('');
     try {
       const directory = await choose();
       if (!directory) return;
-      setLocation((former) => ({ ...former, mode: 'folder' }));
-      changeDirectory(directory);
+      place.change({ mode: 'folder' });
+      place.changeDirectory(directory);
     } catch (cause) {
       setError(failureText(cause));
     } finally {
@@ -176,7 +159,7 @@ export function NewConversationDialog({
 
   async function create() {
     const name = taskName.trim() || t(workspace ? 'workspaceFlow.untitled' : 'workspaceFlow.initialAnalysis');
-    const input = { workspace: targetOf(workspace, location), name, model, profile, domainId };
+    const input = { workspace: place.target(), name, model, profile, domainId };
     const text = JSON.stringify(input);
     const requestId = requestIds.current.get(text) ?? randomUuid();
     requestIds.current.set(text, requestId);
@@ -246,11 +229,11 @@ export function NewConversationDialog({
           <WorkspaceLocationPicker
             workspace={workspace}
             workspaces={workspaces}
-            location={location}
+            location={place.location}
             isBusy={isChoosingFolder || isSubmitting}
             onWorkspaceChange={onWorkspaceChange}
-            onChange={(changed) => setLocation((former) => ({ ...former, ...changed }))}
-            onDirectoryChange={changeDirectory}
+            onChange={place.change}
+            onDirectoryChange={place.changeDirectory}
             onPickFolder={selectFolder && (() => void pickFolder(selectFolder))}
           />
         ) : (
@@ -283,34 +266,12 @@ export function NewConversationDialog({
           )}
         </div>
 
-        {isModelUnknown && (
-          <p className="alert" role="alert">
-            {t('workspaceFlow.modelUnavailable')}
-          </p>
-        )}
-        {damaged.length > 0 && (
-          <p className="alert" role="alert">
-            {damaged.join('；')}
-          </p>
-        )}
-        {unavailable.length > 0 && (
-          <div className="new-conversation-alert" role="alert">
-            <p className="alert">
-              {t('workspaceFlow.unavailableModules', {
-                modules: unavailable.map(({ id, version }) => `${id}@${version}`).join(', '),
-              })}
-            </p>
-            {unavailable.map(({ id }) => (
-              <Button
-                key={id}
-                variant="outline"
-                onClick={() => change({ modules: new Map([...choices.modules].filter(([other]) => other !== id)) })}
-              >
-                {t('workspaceFlow.removeSelection', { name: id })}
-              </Button>
-            ))}
-          </div>
-        )}
+        <ChoiceProblems
+          isModelUnknown={isModelUnknown}
+          damaged={damaged}
+          unavailable={unavailable}
+          onRemove={(id) => change({ modules: new Map([...choices.modules].filter(([other]) => other !== id)) })}
+        />
 
         <details
           className="new-conversation-advanced"
@@ -391,28 +352,6 @@ function submitLabelOf(mode: NewConversationMode, workspace: WorkspaceIndexEntry
   if (mode === 'defaults') return 'workspaceFlow.saveDefaults';
   if (mode === 'confirmation') return 'workspaceFlow.confirmActivate';
   return workspace ? 'workspaceFlow.create' : 'workspaceFlow.enterWorkspace';
-}
-
-function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location): CreationTarget {
-  const name = location.name.trim();
-  if (workspace) {
-    // A workspace without these isn't ready; the host refuses it in its own words.
-    const { id, revision, defaultsRevision } = workspace;
-    return {
-      kind: 'existing',
-      workspaceId: id,
-      expectedRevision: revision ?? 0,
-      defaultsRevision: defaultsRevision ?? 0,
-    };
-  }
-  if (location.mode === 'folder') return { kind: 'folder', name, directory: location.directory.trim() };
-  const parentDirectory = location.parent.trim();
-  return { kind: 'new', name, ...(parentDirectory && { parentDirectory }) };
-}
-
-/** As the host writes the paths of its workspaces. */
-function normalized(path: string): string {
-  return path.replaceAll('\\', '/').replace(/\/$/, '');
 }
 
 /** The browser can't point at a refused field inside a closed section. */

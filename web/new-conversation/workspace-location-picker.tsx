@@ -4,17 +4,9 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from '../shared/button.tsx';
 import { copyText } from '../shared/copy-text.ts';
 import { Icon } from '../shared/icon.tsx';
+import type { Location } from './use-location.ts';
 
-/** Where the new conversation works: in a registered workspace, or in a folder that becomes one with it. */
-export interface Location {
-  /** "folder" stands on the disk already, "new" is made below the parent directory. */
-  readonly mode: 'folder' | 'new';
-  readonly directory: string;
-  /** Blank for the host's own choice. */
-  readonly parent: string;
-  readonly name: string;
-}
-
+/** The recent workspaces and the ways to another folder, or what was chosen of them. */
 export function WorkspaceLocationPicker({
   workspace,
   workspaces,

@@ -3,12 +3,12 @@ import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
-import { failureCode, failureText } from '../shared/failure-text.ts';
+import { failureCode } from '../shared/failure-text.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { afterLastRun } from '../shell/last-run.ts';
 import { askUser, type Question } from '../shell/question-dialog.tsx';
-import type { WorkspaceIndexReload } from './use-workspace-index.ts';
+import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
 
 export function MoveDialog({
@@ -24,7 +24,7 @@ export function MoveDialog({
 }) {
   const { t } = useTranslation();
   const [chosen, setChosen] = useState<string>();
-  const [isMoving, setMoving] = useState(false);
+  const { isBusy, carryOut } = useIndexChange(index, onClose);
   const destinations = [
     ...(isStandalone(workspace) ? [] : [{ value: STANDALONE_KEY, label: t('workspaceFlow.moveOutOption') }]),
     ...workspaces
@@ -33,41 +33,30 @@ export function MoveDialog({
   ];
   const destination = destinations.find(({ value }) => value === chosen) ?? destinations[0];
 
-  async function move(target: string) {
-    setMoving(true);
-    index.setError('');
-    try {
-      const question = {
-        title: t('workspaceFlow.moveConversation'),
-        text: t('workspaceFlow.stopMove'),
-        consent: t('workspaceFlow.moveConfirm'),
-      };
-      const touched = [workspace.id, ...(target === STANDALONE_KEY ? [] : [target])];
-      await afterLastRun(browserKernel.commands.session, touched, () =>
-        moveConversation(entry.record.id, target, question),
-      );
-      onClose();
-      void index.reload();
-    } catch (cause) {
-      index.setError(failureText(cause));
-      index.reloadBehindError();
-    } finally {
-      setMoving(false);
-    }
+  function move(target: string) {
+    const question = {
+      title: t('workspaceFlow.moveConversation'),
+      text: t('workspaceFlow.stopMove'),
+      consent: t('workspaceFlow.moveConfirm'),
+    };
+    const touched = [workspace.id, ...(target === STANDALONE_KEY ? [] : [target])];
+    void carryOut(() =>
+      afterLastRun(browserKernel.commands.session, touched, () => moveConversation(entry.record.id, target, question)),
+    );
   }
 
   return (
     <ModalDialog
       open
-      onOpenChange={(isOpen) => !isOpen && !isMoving && onClose()}
+      onOpenChange={(isOpen) => !isOpen && !isBusy && onClose()}
       title={t(isStandalone(workspace) ? 'workspaceFlow.moveIntoWorkspace' : 'workspaceFlow.moveConversation')}
       footer={
         <>
-          <Button variant="quiet" disabled={isMoving} onClick={onClose}>
+          <Button variant="quiet" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button disabled={isMoving || !destination} onClick={() => destination && move(destination.value)}>
-            {t(isMoving ? 'common.saving' : 'workspaceFlow.moveConfirm')}
+          <Button disabled={isBusy || !destination} onClick={() => destination && move(destination.value)}>
+            {t(isBusy ? 'common.saving' : 'workspaceFlow.moveConfirm')}
           </Button>
         </>
       }
@@ -79,7 +68,7 @@ export function MoveDialog({
           label={t('workspaceFlow.moveTarget')}
           value={destination.value}
           options={destinations}
-          disabled={isMoving}
+          disabled={isBusy}
           onChange={setChosen}
         />
       ) : (

@@ -3,9 +3,8 @@ import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
-import type { WorkspaceIndexReload } from './use-workspace-index.ts';
+import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
 import type { SidebarConversation } from './workspace-groups.ts';
 
 export type RenameTarget = { readonly workspace: WorkspaceIndexEntry } & Partial<SidebarConversation>;
@@ -24,41 +23,33 @@ export function RenameDialog({
   const { t } = useTranslation();
   const id = useId();
   const [name, setName] = useState(entry?.record.name ?? opened.name);
-  const [isRenaming, setRenaming] = useState(false);
+  const { isBusy, carryOut } = useIndexChange(index, onClose);
   // After a conflict the index has been read again: the next try goes by the revision that it told.
   const workspace = workspaces.find((candidate) => candidate.id === opened.id) ?? opened;
 
-  async function rename(event: FormEvent) {
+  function rename(event: FormEvent) {
     event.preventDefault();
-    if (workspace.revision === null || isRenaming) return;
-    setRenaming(true);
-    index.setError('');
+    if (workspace.revision === null || isBusy) return;
     const change = { name: name.trim(), expectedRevision: workspace.revision };
     const { session } = browserKernel.commands;
-    try {
-      if (entry) await session.rename({ conversationId: entry.record.id, ...change });
-      else await session.updateWorkspace(workspace.id, change);
-      onClose();
-      void index.reload();
-    } catch (cause) {
-      index.setError(failureText(cause));
-      index.reloadBehindError();
-    } finally {
-      setRenaming(false);
-    }
+    void carryOut(() =>
+      entry
+        ? session.rename({ conversationId: entry.record.id, ...change })
+        : session.updateWorkspace(workspace.id, change),
+    );
   }
 
   return (
     <ModalDialog
       open
-      onOpenChange={(isOpen) => !isOpen && !isRenaming && onClose()}
+      onOpenChange={(isOpen) => !isOpen && !isBusy && onClose()}
       title={t(entry ? 'workspaceFlow.renameConversation' : 'workspaceFlow.renameWorkspace')}
       footer={
         <>
-          <Button variant="quiet" disabled={isRenaming} onClick={onClose}>
+          <Button variant="quiet" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={id} disabled={isRenaming || !name.trim()}>
+          <Button type="submit" form={id} disabled={isBusy || !name.trim()}>
             {t('common.save')}
           </Button>
         </>

@@ -46,3 +46,25 @@ export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number)
   const reloadBehindError = useCallback(() => void list().catch(() => undefined), [list]);
   return { isRefreshing, isKnown, error, setError, reload, reloadBehindError };
 }
+
+/** One change at a time that a dialog makes. The dialog closes with its success, and otherwise says why it failed. */
+export function useIndexChange(index: WorkspaceIndexReload, onClose: () => void) {
+  const [isBusy, setBusy] = useState(false);
+
+  async function carryOut(change: () => Promise<unknown>): Promise<void> {
+    setBusy(true);
+    index.setError('');
+    try {
+      await change();
+      onClose();
+      void index.reload();
+    } catch (cause) {
+      index.setError(failureText(cause));
+      index.reloadBehindError();
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return { isBusy, carryOut };
+}

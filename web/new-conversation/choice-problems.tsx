@@ -1,0 +1,46 @@
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button } from '../shared/button.tsx';
+
+/** What of the choices keeps the conversation from being made, and how to go on without it. */
+export function ChoiceProblems({
+  isModelUnknown,
+  damaged,
+  unavailable,
+  onRemove,
+}: {
+  isModelUnknown: boolean;
+  /** One text for each asset that can't be used. */
+  damaged: readonly string[];
+  unavailable: readonly { readonly id: string; readonly version: string }[];
+  onRemove: (moduleId: string) => void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <>
+      {isModelUnknown && (
+        <p className="alert" role="alert">
+          {t('workspaceFlow.modelUnavailable')}
+        </p>
+      )}
+      {damaged.length > 0 && (
+        <p className="alert" role="alert">
+          {damaged.join('；')}
+        </p>
+      )}
+      {unavailable.length > 0 && (
+        <div className="new-conversation-alert" role="alert">
+          <p className="alert">
+            {t('workspaceFlow.unavailableModules', {
+              modules: unavailable.map(({ id, version }) => `${id}@${version}`).join(', '),
+            })}
+          </p>
+          {unavailable.map(({ id }) => (
+            <Button key={id} variant="outline" onClick={() => onRemove(id)}>
+              {t('workspaceFlow.removeSelection', { name: id })}
+            </Button>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import type { CreationTarget } from '../../contracts/workspace.ts';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+
+/** A folder that becomes a workspace with the new conversation. */
+export interface Location {
+  /** "folder" stands on the disk already, "new" is made below the parent directory. */
+  readonly mode: 'folder' | 'new';
+  readonly directory: string;
+  /** Blank for the host's own choice. */
+  readonly parent: string;
+  readonly name: string;
+}
+
+const NO_LOCATION: Location = { mode: 'folder', directory: '', parent: '', name: '' };
+
+/** Where the new conversation works: in a registered workspace, or else in the folder that the user names here. */
+export function useLocation(
+  workspace: WorkspaceIndexEntry | undefined,
+  workspaces: readonly WorkspaceIndexEntry[],
+  onWorkspaceChange: (workspace: WorkspaceIndexEntry | undefined) => void,
+) {
+  const [location, setLocation] = useState(NO_LOCATION);
+  const { mode, directory, name } = location;
+
+  return {
+    location,
+    isKnown: workspace !== undefined || (name.trim() !== '' && (mode === 'new' || directory.trim() !== '')),
+    target: () => targetOf(workspace, location),
+    change(changed: Partial<Location>): void {
+      setLocation((former) => ({ ...former, ...changed }));
+    },
+    /** The folder of a registered workspace chooses it; any other gives its name to the new one, unless the user has. */
+    changeDirectory(directory: string): void {
+      const path = normalized(directory);
+      const registered = workspaces.find(
+        (entry) => entry.availability === 'ready' && entry.kind !== 'standalone' && entry.path === path,
+      );
+      setLocation((former) => {
+        const isNamedByUser = former.name.trim() !== '' && former.name !== lastName(normalized(former.directory));
+        return { ...former, directory, name: registered || isNamedByUser ? former.name : lastName(path) };
+      });
+      if (registered !== workspace) onWorkspaceChange(registered);
+    },
+  };
+}
+
+function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location): CreationTarget {
+  const name = location.name.trim();
+  if (workspace) {
+    // A workspace without these isn't ready; the host refuses it in its own words.
+    const { id, revision, defaultsRevision } = workspace;
+    return {
+      kind: 'existing',
+      workspaceId: id,
+      expectedRevision: revision ?? 0,
+      defaultsRevision: defaultsRevision ?? 0,
+    };
+  }
+  if (location.mode === 'folder') return { kind: 'folder', name, directory: location.directory.trim() };
+  const parentDirectory = location.parent.trim();
+  return { kind: 'new', name, ...(parentDirectory && { parentDirectory }) };
+}
+
+/** As the host writes the paths of its workspaces. */
+function normalized(path: string): string {
+  return path.replaceAll('\\', '/').replace(/\/$/, '');
+}
+
+function lastName(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1);
+}
