@@ -1,7 +1,7 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { programFile } from '../../scripts/programs.mjs';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
 import { createConversation, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
@@ -9,11 +9,9 @@ import { eventually, startHost, type TestHost } from '../support/host.ts';
 
 let model: ModelServer;
 let host: TestHost;
-let browser: Browser;
 
 beforeAll(async () => {
   model = await startModelServer([]);
-  browser = await chromium.launch({ executablePath: programFile('browser') });
 });
 beforeEach(async () => {
   host = await startHost();
@@ -21,14 +19,12 @@ beforeEach(async () => {
   await host.isReady();
 });
 afterAll(async () => {
-  await browser?.close();
   await model?.close();
 });
 
 /** The workbench with this conversation in view. */
 async function openPage(name: string): Promise<Page> {
-  const page = await browser.newPage({ locale: 'en-US', viewport: { width: 1280, height: 800 } });
-  page.setDefaultTimeout(15_000);
+  const page = await newPage();
   await page.addInitScript(() => localStorage.setItem('brelk-show-execution-details', 'true'));
   await page.goto(host.url);
   await choose(page, name);
@@ -128,6 +124,26 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
   await messageField(page).press('Enter');
   await page.getByText('Eastwards.').waitFor();
   expect(await page.locator('.user-message .markdown').allTextContents()).toEqual(['你好', '早高峰延误']);
+});
+
+test('what the user says comes into view, and a second press on the button that sent it stops nothing', async () => {
+  await createConversation(host, { name: 'Counting' });
+  const long = 'A long answer.\n\n'.repeat(60);
+  model.play([{ text: long }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
+  const page = await openPage('Counting');
+  await say(page, 'Tell me all');
+  await page.locator('.assistant-message').getByRole('button', { name: 'Copy message' }).waitFor();
+  const first = page.locator('.user-message').first();
+  await first.scrollIntoViewIfNeeded();
+
+  await messageField(page).fill('Count the cars');
+  await page.getByRole('button', { name: 'Send message' }).press('Enter');
+  await page.keyboard.press('Enter');
+  const atEnd = page.getByText(/^cars cars/);
+  await atEnd.waitFor();
+  await eventually('the end is in view', async () => ((await atEnd.boundingBox())?.y ?? Infinity) < 800);
+  const written = await atEnd.textContent();
+  await eventually('the answer goes on', async () => (await atEnd.textContent()) !== written);
 });
 
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {

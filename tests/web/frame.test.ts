@@ -1,9 +1,9 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ConversationIndexEntry, WorkspaceIndex } from '../../contracts/workspace-index.ts';
-import { programFile } from '../../scripts/programs.mjs';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { spokenScript } from '../model-server/spoken-script.ts';
+import { newPage } from '../support/browser.ts';
 import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
@@ -11,11 +11,9 @@ import { eventually, startHost, type TestHost } from '../support/host.ts';
 
 let model: ModelServer;
 let host: TestHost;
-let browser: Browser;
 
 beforeAll(async () => {
   model = await startModelServer(spokenScript);
-  browser = await chromium.launch({ executablePath: programFile('browser') });
 });
 beforeEach(async () => {
   host = await startHost();
@@ -23,13 +21,11 @@ beforeEach(async () => {
   await host.isReady();
 });
 afterAll(async () => {
-  await browser?.close();
   await model?.close();
 });
 
 async function openPage(): Promise<Page> {
-  const page = await browser.newPage({ locale: 'en-US', viewport: { width: 1280, height: 800 } });
-  page.setDefaultTimeout(15_000);
+  const page = await newPage();
   await page.goto(host.url);
   return page;
 }

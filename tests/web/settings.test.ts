@@ -1,24 +1,17 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { programFile } from '../../scripts/programs.mjs';
 import { startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
 import { createConversation, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
 
 /** What users set up in the workbench, in a browser in front of a real host. */
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: programFile('browser') });
-});
-afterAll(() => browser?.close());
-
 async function openPage(host: TestHost, locale = 'en-US'): Promise<Page> {
-  const page = await browser.newPage({ locale, viewport: { width: 1280, height: 800 } });
-  page.setDefaultTimeout(15_000);
+  const page = await newPage({ locale });
   await page.goto(host.url);
   return page;
 }

@@ -1,25 +1,22 @@
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { programFile } from '../../scripts/programs.mjs';
+import { newPage } from '../support/browser.ts';
 
 let server: ViteDevServer;
-let browser: Browser;
 
 beforeAll(async () => {
   server = await createServer({ configFile: fileURLToPath(new URL('trial/vite.config.ts', import.meta.url)) });
   await server.listen();
-  browser = await chromium.launch({ executablePath: programFile('browser') });
 });
 
 afterAll(async () => {
-  await browser?.close();
   await server?.close();
 });
 
 async function open(piece: string): Promise<Page> {
-  const page = await browser.newPage();
+  const page = await newPage();
   await page.goto(`${server.resolvedUrls?.local[0]}tests/web/trial/index.html?piece=${piece}`);
   return page;
 }

@@ -1,0 +1,18 @@
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { afterAll } from 'vitest';
+import { programFile } from '../../scripts/programs.mjs';
+
+let browser: Promise<Browser> | undefined;
+afterAll(async () => (await browser)?.close());
+
+/** A page in a fresh profile. What doesn't appear in it within 15 seconds fails the test. */
+export async function newPage(options: BrowserContextOptions = {}): Promise<Page> {
+  browser ??= chromium.launch({ executablePath: programFile('browser') });
+  const page = await (await browser).newPage({
+    locale: 'en-US',
+    viewport: { width: 1280, height: 800 },
+    ...options,
+  });
+  page.setDefaultTimeout(15_000);
+  return page;
+}
