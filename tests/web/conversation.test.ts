@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
@@ -129,21 +129,27 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
 test('what the user says comes into view, and a second press on the button that sent it stops nothing', async () => {
   await createConversation(host, { name: 'Counting' });
   const long = 'A long answer.\n\n'.repeat(60);
-  model.play([{ text: long }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
+  model.play([
+    { text: long },
+    { status: 400 },
+    { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 },
+  ]);
   const page = await openPage('Counting');
   await say(page, 'Tell me all');
   await page.locator('.assistant-message').getByRole('button', { name: 'Copy message' }).waitFor();
-  const first = page.locator('.user-message').first();
-  await first.scrollIntoViewIfNeeded();
+  await say(page, 'More');
+  await page.getByRole('button', { name: 'Edit and ask again' }).waitFor();
+  await page.locator('.user-message').first().scrollIntoViewIfNeeded();
 
   await messageField(page).fill('Count the cars');
   await page.getByRole('button', { name: 'Send message' }).press('Enter');
   await page.keyboard.press('Enter');
-  const atEnd = page.getByText(/^cars cars/);
-  await atEnd.waitFor();
-  await eventually('the end is in view', async () => ((await atEnd.boundingBox())?.y ?? Infinity) < 800);
-  const written = await atEnd.textContent();
-  await eventually('the answer goes on', async () => (await atEnd.textContent()) !== written);
+  const answer = page.getByText(/^cars cars/);
+  await answer.waitFor();
+  const top = async (part: Locator) => (await part.boundingBox())?.y ?? Number.NaN;
+  await eventually('it is in view', async () => (await top(answer)) < (await top(messageField(page))));
+  const written = await answer.textContent();
+  await eventually('the answer goes on', async () => (await answer.textContent()) !== written);
 });
 
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {

@@ -85,6 +85,7 @@ export function ConversationThread({
   const viewport = useRef<HTMLDivElement>(null);
   const { streamingText, streamingThinking } = live ?? {};
   const goToEnd = useFollowEnd(viewport, [
+    isActive,
     isCompacting,
     entries,
     streamingText,
@@ -126,7 +127,7 @@ export function ConversationThread({
                   />
                 );
               }
-              const { message, entry, index, streaming, unconfirmedTool } = row;
+              const { message, entry, index, streaming, unconfirmedTool, wasRetried } = row;
               const projection = entry
                 ? citations.byEntry.get(entry)
                 : citationProjectionForText(visibleMessageText(message), citations.available);
@@ -138,6 +139,7 @@ export function ConversationThread({
                   {...shared}
                   streaming={streaming}
                   unconfirmedTool={unconfirmedTool}
+                  wasRetried={wasRetried}
                   // The others needn't be drawn anew when a run begins or ends.
                   onRetry={!isActive && !unconfirmedTool && messageOutcome(message) ? retry : undefined}
                 />

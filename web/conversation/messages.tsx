@@ -61,11 +61,14 @@ export const AssistantMessage = memo(function AssistantMessage({
   resourceLinks,
   streaming = false,
   unconfirmedTool = false,
+  wasRetried = false,
   onRetry,
 }: MessageProps & {
   streaming?: boolean;
   /** A tool before it may have done its work without saying so. */
   unconfirmedTool?: boolean;
+  /** The agent has tried again by itself: the user needn't. */
+  wasRetried?: boolean;
   onRetry?: (message: TranscriptMessage) => void;
 }) {
   const { t } = useTranslation();
@@ -86,8 +89,9 @@ export const AssistantMessage = memo(function AssistantMessage({
         <OutcomeFeedback
           outcome={outcome}
           unconfirmedTool={unconfirmedTool}
+          wasRetried={wasRetried}
           diagnosticId={`${sessionId.slice(-8)}:${message.timestamp ?? 'history'}`}
-          onRetry={onRetry && (() => onRetry(message))}
+          onRetry={wasRetried ? undefined : onRetry && (() => onRetry(message))}
         />
       )}
       {!streaming && <CitationFooter projection={projection} sessionId={sessionId} />}
@@ -99,18 +103,20 @@ export const AssistantMessage = memo(function AssistantMessage({
 function OutcomeFeedback({
   outcome,
   unconfirmedTool,
+  wasRetried,
   diagnosticId,
   onRetry,
 }: {
   outcome: RunOutcome;
   unconfirmedTool: boolean;
+  wasRetried: boolean;
   diagnosticId: string;
   onRetry: (() => void) | undefined;
 }) {
   const { t } = useTranslation();
   const reason = outcome.status === 'failed' ? outcome.reason : undefined;
   return (
-    <div className="outcome" data-status={outcome.status} role={reason ? 'alert' : 'status'}>
+    <div className="outcome" data-status={wasRetried ? 'retried' : outcome.status} role={reason ? 'alert' : 'status'}>
       <strong>{t(`conversation.${outcome.status}`)}</strong>
       {reason && <p>{t(`conversation.failure.${reason}`)}</p>}
       {reason && unconfirmedTool && <p>{t('conversation.tool.retryUnconfirmed')}</p>}

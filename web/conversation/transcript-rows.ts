@@ -25,6 +25,8 @@ export interface MessageRow {
   readonly streaming?: boolean;
   /** A tool before it may have done its work without saying so. */
   readonly unconfirmedTool?: boolean;
+  /** It failed, and the agent has tried again by itself. */
+  readonly wasRetried?: boolean;
 }
 
 export interface ActivityRow {
@@ -65,12 +67,18 @@ export function transcriptRows(
         rows.push(activity(`thinking-${index}`, { thinking: { text, active: false, startedAt, durationMs } }));
       }
       if (hasSomethingToSay(message, projections.get(entry))) {
-        rows.push({ kind: 'message', message, index, entry, unconfirmedTool: isUnconfirmed });
+        const wasRetried = messageOutcome(message)?.status === 'failed' && isFollowedByAnswer(entries, index);
+        rows.push({ kind: 'message', message, index, entry, unconfirmedTool: isUnconfirmed, wasRetried });
       }
     }
     rows.push(...(byEntry.get(entry) ?? []).map(toolRow));
   });
   return rows;
+}
+
+function isFollowedByAnswer(entries: readonly TranscriptEntry[], index: number): boolean {
+  const roles = entries.slice(index + 1).map(({ message }) => message?.role);
+  return roles.find((role) => role === 'user' || role === 'assistant') === 'assistant';
 }
 
 function hasSomethingToSay(message: TranscriptMessage, projection: CitationProjection | undefined): boolean {

@@ -38,8 +38,10 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       const isSmaller = element.clientHeight !== clientHeight;
       const isDue = isSmaller || now - changedAt.current < DRAWING_MS;
       ({ clientHeight } = element);
-      if (isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS)
-        element.scrollTop = element.scrollHeight;
+      const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
+      if (isWanted) element.scrollTop = element.scrollHeight;
+      // A text that gets shorter moves the view too; that isn't the user.
+      ({ scrollTop } = element);
     }
 
     element.addEventListener('scroll', look, { passive: true });
