@@ -44,6 +44,7 @@ test('windows that open in the middle of a run show neither a gap nor a repeat',
 
   const later: ReturnType<typeof openWorkbench>[] = [];
   const isRunning = () => page.kernel.stores.session.isStreaming(id);
+  await eventually('the run', isRunning);
   while (isRunning()) {
     const length = read().join('').length;
     const window = openWorkbench(host);
