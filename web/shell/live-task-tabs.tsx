@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { IconButton } from '../shared/button.tsx';
@@ -23,10 +24,14 @@ export function LiveTaskTabs({
   onNewSession: () => void;
 }) {
   const { t } = useTranslation();
+  const list = useRef<HTMLUListElement>(null);
+  useEffect(() => {
+    list.current?.querySelector('[data-active="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [activeSessionId]);
   return (
     <nav className="task-tabs" aria-label={t('sessions.running')}>
       {sessions.length === 0 && <p className="note">{t('sessions.noneRunning')}</p>}
-      <ul>
+      <ul ref={list}>
         {sessions.map((session) => {
           const { id, cwd } = session;
           const title = sessionTitle(session);
@@ -39,13 +44,17 @@ export function LiveTaskTabs({
                 aria-current={id === activeSessionId ? 'true' : undefined}
                 onClick={() => onSelect(id)}
               >
-                {streamingBySession[id] && <span className="beacon" role="img" aria-label={t('sessions.processing')} />}
-                {pendingDialogSessions.has(id) && (
-                  <span className="asking-beacon" title={t('sessions.awaitingResponse')}>
-                    ?
-                  </span>
-                )}
-                <b>{title}</b>
+                <span className="task-name">
+                  {streamingBySession[id] && (
+                    <span className="beacon" role="img" aria-label={t('sessions.processing')} />
+                  )}
+                  {pendingDialogSessions.has(id) && (
+                    <span className="asking-beacon" title={t('sessions.awaitingResponse')}>
+                      ?
+                    </span>
+                  )}
+                  <b>{title}</b>
+                </span>
                 <small>{shortModelLabel(session)}</small>
               </button>
               <button
