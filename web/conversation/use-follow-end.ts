@@ -22,13 +22,14 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
   useEffect(() => {
     const element = viewport.current;
     if (!element) return;
-    let { scrollTop, clientHeight } = element;
+    let { scrollTop, scrollHeight, clientHeight } = element;
 
     function look() {
       if (!element) return;
       if (element.scrollTop < scrollTop) scrolledUpAt.current = performance.now();
       ({ scrollTop } = element);
-      isAtEnd.current = element.scrollHeight - scrollTop - element.clientHeight < NEAR_END_PX;
+      // What has come since the last frame isn't counted: nobody could follow it yet.
+      isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
     }
 
     // Called once a frame, when everything has its place and nothing is painted yet: the text never jumps.
@@ -41,7 +42,7 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
       if (isWanted) element.scrollTop = element.scrollHeight;
       // A text that gets shorter moves the view too; that isn't the user.
-      ({ scrollTop } = element);
+      ({ scrollTop, scrollHeight } = element);
     }
 
     element.addEventListener('scroll', look, { passive: true });
