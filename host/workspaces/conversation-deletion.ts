@@ -5,32 +5,32 @@ import { assertWorkspaceProcessesStopped } from '../processes/process-inspection
 import { conflict } from '../util/failure.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
-import type { DeletionLeases } from './deletion-leases.ts';
 import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
+import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile } from './history-binding.ts';
 import type { WorkspaceDeletionOptions } from './workspace-deletion.ts';
 
 /** Removes one conversation and nothing of its siblings; its record stays, so that its identity is never given again. */
 export class ConversationDeletion {
   private readonly options: WorkspaceDeletionOptions;
-  private readonly leases: DeletionLeases;
 
-  constructor(options: WorkspaceDeletionOptions, leases: DeletionLeases) {
+  constructor(options: WorkspaceDeletionOptions) {
     this.options = options;
-    this.leases = leases;
   }
 
   async delete(conversationId: string, value: unknown): Promise<ConversationRecord> {
     const input = deletionInput(value);
-    const { store, runtime } = this.options;
+    const { store, gate, runtime } = this.options;
     this.options.assertSystemReady();
     const { directory, manifest, conversation } = store.findConversation(conversationId);
     this.options.assertReady(manifest.id);
     assertOwnRequest(conversation, input);
     // A repeated request must not stop what runs in the workspace by now.
-    if (conversation.state === 'deleted' && !this.leases.has(manifest.id)) return conversation;
+    if (conversation.state === 'deleted') return conversation;
     return runtime.withWorkspaceStopped(directory, input.stopCurrent, () =>
-      this.leases.hold(directory, manifest.id, () => this.deleteConversation(conversationId, input)),
+      whileHeldForDeletion(gate, { directory, workspaceId: manifest.id }, () =>
+        this.deleteConversation(conversationId, input),
+      ),
     );
   }
 

@@ -123,8 +123,7 @@ export class ConversationRuntime implements DirectoryRuntime {
       signal,
     );
     const history = store.inspectHistory(directory, conversation);
-    if (running) await this.makeWay(running, stopCurrent, signal);
-    signal.throwIfAborted();
+    await this.makeWay(directory, stopCurrent, signal);
 
     const lease = gate.take(directory, manifest.id, conversationId);
     let session: PiRpcSession | undefined;
@@ -146,20 +145,17 @@ export class ConversationRuntime implements DirectoryRuntime {
     );
   }
 
-  /** Stops the conversation that runs in the directory, unless that would interrupt somebody. */
-  private async makeWay(running: PiRpcSession, stopCurrent: boolean, signal: AbortSignal): Promise<void> {
-    if (!stopCurrent) {
-      if (running.terminating) {
-        throw conflict(
-          'process_stop_unconfirmed',
-          'A previous close is unconfirmed; retry closing it before switching.',
-          { conversationId: running.conversationId },
-        );
-      }
-      await this.requireIdle(running);
-    }
+  /** Stops what runs in the directory, unless that would interrupt somebody, and ends what earlier stops left behind. */
+  private async makeWay(directory: string, stopCurrent: boolean, signal: AbortSignal): Promise<void> {
+    const running = this.sessionIn(directory);
+    if (running && !running.terminating && !stopCurrent) await this.requireIdle(running);
     signal.throwIfAborted();
-    await this.stop(running, stopCurrent ? 'explicit_switch' : 'idle_switch');
+    if (running) await this.stop(running, stopCurrent ? 'explicit_switch' : 'idle_switch');
+    for (const { session } of [...this.instances.values()]) {
+      if (isSamePath(session.cwd, directory)) await this.stop(session, 'start_failed');
+    }
+    await this.settleFailedStarts(directory);
+    signal.throwIfAborted();
   }
 
   private async createSession(
@@ -254,6 +250,12 @@ export class ConversationRuntime implements DirectoryRuntime {
         'Activation failed and stop or persistence could not be confirmed. Open runtime diagnostics.',
         { cause },
       );
+    }
+  }
+
+  private async settleFailedStarts(directory: string): Promise<void> {
+    for (const [conversationId, { lease }] of [...this.failedStarts]) {
+      if (isSamePath(lease.directory, directory)) await this.settleFailedStart(conversationId);
     }
   }
 
@@ -414,9 +416,7 @@ export class ConversationRuntime implements DirectoryRuntime {
       for (const { session } of [...this.instances.values()]) {
         if (isHere(session.cwd)) await this.stopWhenIdle(session, stopRunning, 'workspace_deletion');
       }
-      for (const [conversationId, { lease }] of [...this.failedStarts]) {
-        if (isHere(lease.directory)) await this.settleFailedStart(conversationId);
-      }
+      await this.settleFailedStarts(directory);
       return execute();
     });
   }

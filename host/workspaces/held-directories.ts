@@ -16,7 +16,7 @@ export async function whileHeld(
       for (const { directory, workspaceId } of ordered) leases.push(gate.takeMaintenance(directory, workspaceId));
       await execute(leases);
     } finally {
-      releaseAll(leases);
+      for (const lease of leases.toReversed()) lease.finishWhenPossible();
     }
   };
   await ordered.reduceRight<() => Promise<void>>(
@@ -27,14 +27,17 @@ export async function whileHeld(
   )();
 }
 
-function releaseAll(leases: readonly WorkspaceRuntimeLease[]): void {
-  const failures: unknown[] = [];
-  for (const lease of leases.toReversed()) {
-    try {
-      lease.finish();
-    } catch (error) {
-      failures.push(error);
-    }
+/** Runs the work while no runtime of any host can start in the directory, which may be gone when it ends. */
+export async function whileHeldForDeletion<Result>(
+  gate: WorkspaceRuntimeGate,
+  { directory, workspaceId }: { directory: string; workspaceId: string },
+  execute: () => Promise<Result>,
+): Promise<Result> {
+  const lease = gate.takeDeletion(directory, workspaceId);
+  try {
+    lease.stopping();
+    return await execute();
+  } finally {
+    lease.finishWhenPossible();
   }
-  if (failures.length > 0) throw new AggregateError(failures, 'Move runtime leases could not be released safely.');
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { inspectProcess } from '../processes/process-inspection.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict } from '../util/failure.ts';
 import { type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
 import {
@@ -15,6 +16,14 @@ import {
 /** Every lease that this process holds, by canonical directory, whichever gate gave it. */
 export const activeLeases = new Map<string, WorkspaceRuntimeLease>();
 
+/**
+ * Tries again to end the leases whose work is over and whose end the disk didn't take. They would keep their directories, and
+ * all that overlap them, closed until this process ends.
+ */
+export function finishOverdueLeases(): void {
+  for (const lease of activeLeases.values()) if (lease.isOver) lease.finishWhenPossible();
+}
+
 /** One held runtime. Every change proves first that the directory is still this lease's. */
 export class WorkspaceRuntimeLease {
   /** The canonical directory. */
@@ -23,6 +32,8 @@ export class WorkspaceRuntimeLease {
   readonly pythonCommand: string;
   record: RuntimeRecord;
   active = true;
+  /** Nobody needs the lease any more; only its end is still to be recorded. */
+  isOver = false;
   private readonly release: WriteLease;
 
   constructor(held: {
@@ -88,10 +99,21 @@ export class WorkspaceRuntimeLease {
   }
 
   finish(): void {
-    this.checkpointStopped();
+    // A stop that is recorded already must not be refused by a disk that is full by now.
+    if (this.record.phase !== 'stopped') this.checkpointStopped();
     this.active = false;
     activeLeases.delete(this.directory);
     this.release();
+  }
+
+  /** For a holder who has nothing left to decide: never fails, and is made up for when the disk doesn't take it now. */
+  finishWhenPossible(): void {
+    this.isOver = true;
+    try {
+      if (this.active) this.finish();
+    } catch (error) {
+      logHostError('runtime_release_failed', error, { directory: this.directory });
+    }
   }
 
   /** Gives the directory back once `commit` has succeeded; after a failure the lease is still held. */

@@ -15,8 +15,8 @@ import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspac
 import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
-import { DeletionLeases } from './deletion-leases.ts';
 import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
+import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile } from './history-binding.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
@@ -54,13 +54,11 @@ export interface DirectoryRuntime {
 
 export class WorkspaceDeletion {
   private readonly options: WorkspaceDeletionOptions;
-  private readonly leases: DeletionLeases;
   private readonly conversations: ConversationDeletion;
 
   constructor(options: WorkspaceDeletionOptions) {
     this.options = options;
-    this.leases = new DeletionLeases(options.gate);
-    this.conversations = new ConversationDeletion(options, this.leases);
+    this.conversations = new ConversationDeletion(options);
   }
 
   /** Gives the conversation's record as the deletion left it. */
@@ -87,22 +85,13 @@ export class WorkspaceDeletion {
     if (entry.deletion && entry.deletion.requestId !== input.requestId) {
       throw conflict('workspace_revision_conflict', 'A different request owns this workspace deletion.');
     }
-    if (entry.state === 'deleted') {
-      // Only the release of the directory is left to do.
-      if (this.leases.has(workspaceId)) await this.whileClosed(entry, true, async () => {});
-      return entry;
-    }
+    if (entry.state === 'deleted') return entry;
     if (!entry.deletion) this.options.assertReady(workspaceId);
-    return this.whileClosed(entry, input.stopCurrent, () => this.deleteWorkspace(workspaceId, input));
-  }
-
-  private whileClosed<Result>(
-    { workspaceId, path }: WorkspaceEntry,
-    stopRunning: boolean,
-    execute: () => Promise<Result>,
-  ): Promise<Result> {
-    return this.options.runtime.withWorkspaceStopped(path, stopRunning, () =>
-      this.leases.hold(path, workspaceId, execute),
+    const { gate, runtime } = this.options;
+    return runtime.withWorkspaceStopped(entry.path, input.stopCurrent, () =>
+      whileHeldForDeletion(gate, { directory: entry.path, workspaceId }, () =>
+        this.deleteWorkspace(workspaceId, input),
+      ),
     );
   }
 

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { processExited } from '../util/process-existence.ts';
+import { whileHeldForDeletion } from './held-directories.ts';
 import { managedRuntimeProcess } from './runtime-lease.ts';
 import { runtimeKey } from './runtime-record.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
@@ -142,6 +143,21 @@ test('work that fails while a directory is held keeps it closed', async () => {
   expect(await lease.finishWithCommit(() => 'done')).toBe('done');
   expect(() => lease.running()).toThrow(refusal('writer_busy'));
   expect(gate.diagnostics(at('w/b'))).toMatchObject({ phase: 'stopped' });
+  take('w/b').finish();
+});
+
+test('a directory opens again once the end of its last use can be recorded', async () => {
+  const record = recordOf('w/b');
+  let recorded = {};
+  const use = whileHeldForDeletion(gate, { directory: at('w/b'), workspaceId }, async () => {
+    recorded = readJsonObject(record);
+    writeFileSync(record, '');
+    return 'done';
+  });
+  expect(await use).toBe('done');
+  expect(() => take('w/b')).toThrow(refusal('workspace_busy'));
+  writeFileSync(record, JSON.stringify(recorded));
+  take('w').finish();
   take('w/b').finish();
 });
 

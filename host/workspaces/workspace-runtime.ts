@@ -18,7 +18,7 @@ import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/jso
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { processExited } from '../util/process-existence.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { activeLeases, managedRuntimeProcess, WorkspaceRuntimeLease } from './runtime-lease.ts';
+import { activeLeases, finishOverdueLeases, managedRuntimeProcess, WorkspaceRuntimeLease } from './runtime-lease.ts';
 import { type RuntimeProcess, type RuntimeRecord, readRuntime, runtimeKey } from './runtime-record.ts';
 
 /**
@@ -105,6 +105,7 @@ export class WorkspaceRuntimeGate {
       throw conflict('workspace_missing', 'Workspace directory is missing.');
     }
     const directory = canonicalDirectory(requested);
+    finishOverdueLeases();
     if (activeLeases.has(directory)) {
       throw conflict('workspace_busy', 'Another conversation owns this workspace runtime.');
     }
@@ -239,6 +240,7 @@ export class WorkspaceRuntimeGate {
     }
     return this.serialize(directory, async () => {
       const canonical = canonicalDirectory(directory);
+      finishOverdueLeases();
       if (activeLeases.has(canonical)) {
         throw conflict('workspace_busy', 'This Host still owns an active runtime; close it through the conversation.');
       }

@@ -1,11 +1,15 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { eventually } from '../support/host.ts';
 import { createSessions } from '../support/sessions.ts';
 
-const REFUSES = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+const answering = (answer: object) => `require('node:readline')
+.createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, type } = JSON.parse(line);
-  console.log(JSON.stringify({ type: 'response', id, command: type, success: false, error: 'no' }));
+  console.log(JSON.stringify({ type: 'response', id, command: type, ...${JSON.stringify(answer)} }));
 });`;
+const REFUSES = answering({ success: false, error: 'no' });
+const IDLE = answering({ success: true, data: { isStreaming: false, isCompacting: false, pendingMessageCount: 0 } });
 const SILENT = 'process.stdin.resume()';
 
 test.each([
@@ -28,5 +32,20 @@ test.each([
     expect(second).toEqual(first);
     expect(recorded()).toMatchObject({ state: 'start-failed', lastStartFailure: { code, message } });
   }
+  await live.close();
+});
+
+test('a conversation whose agent ended while the disk took no record opens again when it does', async () => {
+  const live = await createSessions({ agentScript: IDLE });
+  const { conversation } = await live.create();
+  const session = await live.runtime.activate(conversation.id);
+  const { file } = session.lifecycle.lease;
+  const recorded = readFileSync(file);
+  writeFileSync(file, '');
+  process.kill(session.pid ?? 0);
+  await eventually('the end is noticed', () => session.terminating);
+  await expect(live.runtime.activate(conversation.id)).rejects.toMatchObject({ code: 'process_stop_unconfirmed' });
+  writeFileSync(file, recorded);
+  expect((await live.runtime.activate(conversation.id)).id).not.toBe(session.id);
   await live.close();
 });
