@@ -330,7 +330,12 @@ export class ConversationRuntime implements DirectoryRuntime {
     if (!instance.started) {
       instance.failure ??= startFailure(conflict('pi_start_failed', 'Pi stopped before activation completed.'));
     }
-    await this.sync(session);
+    try {
+      await this.sync(session);
+    } catch (error) {
+      // A record that is out of reach with its whole workspace is brought up to date by the next start.
+      if (existsSync(session.cwd)) throw error;
+    }
     instance.lease.finish();
     this.instances.delete(session.conversationId);
     this.options.forgetSession(session.id);
@@ -384,8 +389,10 @@ export class ConversationRuntime implements DirectoryRuntime {
   /** Ends the conversation's agent, also one that is just starting. Repeating it retries a stop that was not confirmed. */
   async close(conversationId: string, stopRunning = false): Promise<{ closed: true }> {
     this.activations.get(conversationId)?.cancel();
-    const { directory } = this.resolve(conversationId);
-    this.cancelStart(this.instances.get(conversationId));
+    const instance = this.instances.get(conversationId);
+    // What runs must be stoppable also when its workspace was renamed or is on a disk that is away.
+    const directory = instance?.session.cwd ?? this.resolve(conversationId).directory;
+    this.cancelStart(instance);
     return this.options.gate.serialize(directory, async () => {
       await this.settleFailedStart(conversationId);
       const session = this.instances.get(conversationId)?.session;

@@ -101,7 +101,9 @@ export class WorkspaceRuntimeGate {
   ): WorkspaceRuntimeLease {
     if (!WORKSPACE_ID.test(workspaceId)) throw conflict('workspace_identity_conflict', 'Invalid workspace identity.');
     const info = statSync(requested, { throwIfNoEntry: false });
-    if (info ? !info.isDirectory() : !allowMissing) {
+    // Without its parent it isn't gone but on a disk that is away.
+    const mayBeMissing = allowMissing && existsSync(dirname(resolve(requested)));
+    if (info ? !info.isDirectory() : !mayBeMissing) {
       throw conflict('workspace_missing', 'Workspace directory is missing.');
     }
     const directory = canonicalDirectory(requested);
@@ -319,11 +321,12 @@ function ownIdentity(pythonCommand: string): ProcessIdentity {
   return hostIdentity;
 }
 
-/** The real path; of a directory that doesn't exist, its name in its parent's. */
+/** The real path; of a directory that doesn't exist, its name in its parent's, where there is one. */
 function canonicalDirectory(directory: string): string {
   if (existsSync(directory)) return realpathSync(directory);
   const path = resolve(directory);
-  return join(realpathSync(dirname(path)), basename(path));
+  const parent = dirname(path);
+  return existsSync(parent) ? join(realpathSync(parent), basename(path)) : path;
 }
 
 function assertSameDirectory(record: RuntimeRecord, directory: string): void {

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { eventually } from '../support/host.ts';
 import { createSessions } from '../support/sessions.ts';
@@ -46,6 +46,18 @@ test('a conversation whose agent ended while the disk took no record opens again
   await eventually('the end is noticed', () => session.terminating);
   await expect(live.runtime.activate(conversation.id)).rejects.toMatchObject({ code: 'process_stop_unconfirmed' });
   writeFileSync(file, recorded);
+  expect((await live.runtime.activate(conversation.id)).id).not.toBe(session.id);
+  await live.close();
+});
+
+test('an agent whose workspace is away can be stopped, and starts again when it is back', async () => {
+  const live = await createSessions({ agentScript: IDLE });
+  const { conversation, directory } = await live.create();
+  const session = await live.runtime.activate(conversation.id);
+  renameSync(directory, `${directory}.away`);
+  await live.runtime.close(conversation.id);
+  expect(live.manager.sessions.size).toBe(0);
+  renameSync(`${directory}.away`, directory);
   expect((await live.runtime.activate(conversation.id)).id).not.toBe(session.id);
   await live.close();
 });
