@@ -12,7 +12,7 @@ import {
   protectedPathsOf,
 } from '../util/history-files.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
-import { location } from '../util/location.ts';
+import { location, locationOrPath } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { childrenOf, type InventoryFile, isInWorkspaceRoots, isSameScope, migrationPhase } from './inventory-file.ts';
@@ -255,7 +255,7 @@ export class InventoryRun {
         if (child.isSymbolicLink()) {
           const message = 'Workspace discovery does not follow symbolic-link entries.';
           const item = this.items.candidate('path', path, sessionsDirectory);
-          raiseIssue(item, 'workspace_symlink', message, [path, ...locationOf(path)]);
+          raiseIssue(item, 'workspace_symlink', message, [path, locationOrPath(path)]);
         } else if (child.isDirectory()) {
           this.takeDirectory(location(path), sessionsDirectory);
         }
@@ -299,13 +299,4 @@ export class InventoryRun {
 
 function historyPlace(sessionsDirectory: string, key: string): string {
   return `${sessionsDirectory}\0${key}`;
-}
-
-function locationOf(path: string): string[] {
-  try {
-    return [location(path)];
-  } catch {
-    // A link to nowhere protects only itself.
-    return [];
-  }
 }

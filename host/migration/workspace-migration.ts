@@ -9,7 +9,7 @@ import {
 } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode, messageOf } from '../util/failure.ts';
 import { historyHeader } from '../util/history-files.ts';
-import { location } from '../util/location.ts';
+import { location, locationOrPath } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
@@ -50,7 +50,7 @@ export class WorkspaceMigration {
       userData: location(store.userDataDirectory),
       agentDir: location(options.agentDir),
       sessionsDirectory: location(store.sessionsDirectory),
-      workspaceRoots: [...new Set(options.workspaceRoots.map(location))].sort(),
+      workspaceRoots: [...new Set(options.workspaceRoots.map(locationOrPath))].sort(),
     };
     this.inventoryFile = new InventoryFile(this.scope);
     this.writer = new InventoryWriter(this.scope, this.inventoryFile);
@@ -229,7 +229,7 @@ function protects({ protectedPaths }: MigrationItem, directory: string): boolean
   const covers = (path: string) => areNested(comparablePath(path), own);
   return protectedPaths.some((path) => {
     if (covers(path)) return true;
-    const real = location(path);
+    const real = locationOrPath(path);
     return real !== path && covers(real);
   });
 }

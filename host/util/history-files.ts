@@ -4,7 +4,7 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { asRecord, asString, type JsonRecord } from '../../contracts/common.ts';
 import { conflict, failureCode, messageOf } from './failure.ts';
 import { readFirstLine } from './first-line.ts';
-import { location } from './location.ts';
+import { locationOrPath } from './location.ts';
 import { toPosixPath } from './path.ts';
 import { workspaceMetadataPath } from './workspace-metadata.ts';
 
@@ -75,7 +75,8 @@ export function historyHeader(root: string, key: string): HistoryHeader {
   if (!line) throw unusable('History has no complete bounded header.');
   const header = parseHeader(line);
   const written = asString(header?.cwd, 8_192);
-  const cwd = written !== undefined && isAbsolute(written) && !written.includes('\0') ? location(written) : undefined;
+  const cwd =
+    written !== undefined && isAbsolute(written) && !written.includes('\0') ? locationOrPath(written) : undefined;
   const id = asString(header?.id, 4_096);
   if (header?.type !== 'session' || !id?.trim() || written === undefined || cwd === undefined) {
     throw unusable('History header identity or workspace is invalid.', cwd === undefined ? [] : [cwd]);

@@ -15,6 +15,15 @@ export function location(path: string): string {
   }
 }
 
+/** As `location`; of a place on a drive that is away, the path as it is written. */
+export function locationOrPath(path: string): string {
+  try {
+    return location(path);
+  } catch {
+    return toPosixPath(resolve(path));
+  }
+}
+
 function realPath(path: string): string | undefined {
   try {
     return realpathSync(path);
