@@ -30,16 +30,7 @@ async function printInDesktopShell(channel: DesktopMessageChannel, title: string
 }
 
 async function printInBrowser(html: string): Promise<Uint8Array> {
-  const { chromium } = await import('playwright-core');
-  const browser = await chromium.launch({
-    ...installedBrowser(),
-    timeout: PRINT_TIMEOUT_MS,
-    env: childEnvironment(),
-    // The host stops in its own order; the library would end the process as soon as its browser is gone.
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
-  });
+  const browser = await startBrowser();
   let timer: NodeJS.Timeout | undefined;
   try {
     return await Promise.race([
@@ -53,6 +44,25 @@ async function printInBrowser(html: string): Promise<Uint8Array> {
     // Not awaited: a browser that hangs takes long to die, and the caller has its answer.
     browser.close().catch(() => {});
   }
+}
+
+async function startBrowser(): Promise<Browser> {
+  const { chromium } = await import('playwright-core');
+  const launch = (chromiumSandbox: boolean) =>
+    chromium.launch({
+      ...installedBrowser(),
+      chromiumSandbox,
+      // What a browser fetches or connects to ahead of a need passes the page's routes by.
+      args: ['--host-resolver-rules=MAP * ~NOTFOUND'],
+      timeout: PRINT_TIMEOUT_MS,
+      env: childEnvironment(),
+      // The host stops in its own order; the library would end the process as soon as its browser is gone.
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+    });
+  // Root and many containers can't have the sandbox, and a browser without one still prints.
+  return launch(process.getuid?.() !== 0).catch(() => launch(false));
 }
 
 /** The document comes from an agent: its scripts don't run, and it reaches neither the network nor a file. */

@@ -19,7 +19,8 @@ test('prints a report that neither runs scripts nor reaches the network, and han
   const host = await startHost();
   await host.isReady();
   const html =
-    `<h1>早高峰流量</h1><img src="http://127.0.0.1:${port}/a.png"><iframe src="file:///etc/passwd"></iframe>` +
+    `<h1>早高峰流量</h1><img src="http://127.0.0.1:${port}/a.png"><link rel="prefetch" href="http://127.0.0.1:${port}/b">` +
+    '<iframe src="file:///etc/passwd"></iframe>' +
     '<script>document.body.append("the script ran")</script>';
   // The cut falls inside the last character.
   const title = `${'路'.repeat(299)}😀`;
