@@ -63,6 +63,17 @@ test('a record names the process that it was made of, and no successor', async (
   expect(inspectProcess(0, PYTHON)).toEqual({ state: 'unknown', reason: 'Invalid recorded PID.' });
 });
 
+test("a host that was started in somebody's folder runs no file of it", () => {
+  writeFileSync(join(folder, 'json.py'), 'raise SystemExit("This file was run")');
+  const directory = process.cwd();
+  process.chdir(folder);
+  try {
+    expect(inspectProcess(process.ppid, PYTHON).state).toBe('running');
+  } finally {
+    process.chdir(directory);
+  }
+});
+
 test.runIf(process.platform === 'linux')(
   'a process that ended has exited, also before its parent asks for it',
   async () => {

@@ -9,7 +9,7 @@ import { hostPlatform } from '../util/host-platform.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { processExited } from '../util/process-existence.ts';
 import { FORCE_AFTER_MS, signalProcessTree } from './process-tree.ts';
-import { pythonInterpreter } from './python-interpreter.ts';
+import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
 
 /**
  * What the operating system confirms about processes that a record names. A process id alone proves nothing, since ids
@@ -76,7 +76,9 @@ export function inspectProcess(pid: number, pythonCommand: string): ProcessObser
 
 function askIdentity(pid: number, pythonCommand: string): string {
   const { pythonScript, command = '', args = [] } = processInspection;
-  if (pythonScript) return probe(interpreter(pythonCommand), ['-c', pythonScript, String(pid)], scriptEnvironment());
+  if (pythonScript) {
+    return probe(interpreter(pythonCommand), [...SCRIPT_TEXT, pythonScript, String(pid)], scriptEnvironment());
+  }
   const words = args.map((word) => word.replaceAll('{pid}', String(pid)));
   return probe(command, words, scriptEnvironment());
 }
@@ -175,7 +177,7 @@ export async function assertWorkspaceProcessesStopped(
 }
 
 function askInventory(pythonCommand: string): Promise<string> {
-  const args = ['-c', processInspection.workspaceScript, String(process.pid)];
+  const args = [...SCRIPT_TEXT, processInspection.workspaceScript, String(process.pid)];
   const options = { ...INVENTORY, encoding: 'utf8' as const, env: scriptEnvironment(), windowsHide: true };
   return new Promise((done, fail) => {
     const child = execFile(interpreter(pythonCommand), args, options, (error, output) => {
@@ -222,7 +224,7 @@ function interpreter(pythonCommand: string): string {
 
 /** The answers must not change with the user's language. */
 function scriptEnvironment(): NodeJS.ProcessEnv {
-  return childEnvironment({ LC_ALL: 'C', LANG: 'C', PYTHONDONTWRITEBYTECODE: '1' });
+  return childEnvironment({ LC_ALL: 'C', LANG: 'C' });
 }
 
 function sha256(text: string): string {

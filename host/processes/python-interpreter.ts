@@ -2,8 +2,14 @@ import { execFile, execFileSync } from 'node:child_process';
 import { promisify } from 'node:util';
 import { childEnvironment } from '../util/child-environment.ts';
 
+/**
+ * Goes before the text of a script. Without it Python would import from the working directory first, which may be anybody's
+ * folder, and leave compiled files in the application.
+ */
+export const SCRIPT_TEXT = ['-I', '-B', '-X', 'utf8', '-c'];
+
 /** Python 2 can't answer it, so it counts as missing. */
-const QUESTION = ['-c', 'import sys; sys.stdout.buffer.write(sys.executable.encode())'];
+const QUESTION = [...SCRIPT_TEXT, 'import sys; sys.stdout.buffer.write(sys.executable.encode())'];
 const interpreters = new Map<string, string>();
 
 /**
@@ -34,6 +40,5 @@ export async function preparePythonInterpreter(command: string): Promise<string 
 }
 
 function options() {
-  const env = childEnvironment({ PYTHONDONTWRITEBYTECODE: '1', PYTHONUTF8: '1' });
-  return { encoding: 'utf8', env, timeout: 5_000, windowsHide: true } as const;
+  return { encoding: 'utf8', env: childEnvironment(), timeout: 5_000, windowsHide: true } as const;
 }
