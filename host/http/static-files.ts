@@ -34,9 +34,13 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
   const file = join(directory, path);
   if (!isWithin(directory, file)) return writeText(res, 403, 'Forbidden');
 
-  const type = MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream';
+  const headers = {
+    'Content-Type': MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
+    // In a frame of a foreign page, clicks meant for that page would drive an agent.
+    'Content-Security-Policy': "frame-ancestors 'self'",
+  };
   // A failure comes before the answer has begun: there is no such file.
-  await sendFile(req, res, file, { 'Content-Type': type }).catch(() => writeText(res, 404, 'Not Found'));
+  await sendFile(req, res, file, headers).catch(() => writeText(res, 404, 'Not Found'));
 }
 
 export function writeText(res: ServerResponse, status: number, text: string): void {

@@ -80,6 +80,8 @@ test('serves the files of the workbench and nothing else', async () => {
   for (const [path, status, text] of cases) {
     expect([path, await send(host, path)]).toEqual([path, { status, text }]);
   }
+  // A foreign page must not get it into a frame.
+  expect((await host.request('/')).headers.get('content-security-policy')).toBe("frame-ancestors 'self'");
 });
 
 test('a login survives a restart, and ends with the password', async () => {
