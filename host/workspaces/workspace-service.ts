@@ -19,7 +19,7 @@ import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storag
 import { isSamePath, toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
-import type { ConversationTarget, WorkspaceStore } from './workspace-store.ts';
+import { assertSameInput, type ConversationTarget, type WorkspaceStore } from './workspace-store.ts';
 
 /**
  * The one creator of conversations. A request has an identity: repeated with the same input it goes on where it stopped, or
@@ -84,7 +84,7 @@ export class WorkspaceService {
     const { directory, manifest } = store.readWorkspace(workspaceId);
     const known = manifest.conversations.find(({ creationRequestId }) => creationRequestId === input.requestId);
     if (known) {
-      assertSameInput(known, request);
+      assertSameInput(known, inputSha256);
       return { directory, manifest, conversation: known };
     }
     if (manifest.revision !== expectedRevision || manifest.defaultsRevision !== defaultsRevision) {
@@ -115,7 +115,7 @@ export class WorkspaceService {
     assertReady();
     const known = store.catalog().entries.find(({ creationRequestId }) => creationRequestId === input.requestId);
     if (known) {
-      assertSameInput(known, request);
+      assertSameInput(known, inputSha256);
       return this.completeNew(known, request);
     }
     const configuration = this.configuration(input, NO_DEFAULTS);
@@ -241,14 +241,6 @@ function creationInput(value: unknown): CreateConversationInput {
   if (input) return input;
   const message = diagnostics.map((finding) => `${finding.path}: ${finding.message}`).join('; ');
   throw new Failure(message, { code: 'invalid_conversation_input', status: 400, diagnostics });
-}
-
-function assertSameInput(
-  { creationInputSha256 }: { creationInputSha256: string | null },
-  { inputSha256 }: CreationRequest,
-): void {
-  if (creationInputSha256 === inputSha256) return;
-  throw conflict('workspace_revision_conflict', 'Creation request ID was already used for different input.');
 }
 
 function requested(

@@ -6,6 +6,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
   CONVERSATION_ID,
   type ConversationRecord,
+  type CreationRequest,
   conversationHistoryKey,
   parseWorkspaceCatalogStructured,
   parseWorkspaceManifestStructured,
@@ -225,48 +226,44 @@ export class WorkspaceStore {
 
   /** Reserves the system's own storage for one conversation; `directory` is a real path. */
   async reserveStandaloneWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
-    return mutateJson(this.catalogFile, () => {
-      const catalog = this.readCatalog();
-      const path = toPosixPath(directory);
-      const existing = catalog.entries.find((entry) => entry.workspaceId === workspaceId);
-      if (existing) {
-        if (existing.kind === 'standalone' && existing.path === path) return existing;
-        throw conflict('workspace_identity_conflict', 'Standalone reservation differs from its identity.');
-      }
-      if (overlapsAny(catalog, path)) {
-        throw conflict(
-          'workspace_identity_conflict',
-          'Standalone workspace overlaps an existing workspace or deletion tombstone.',
-        );
-      }
-      return this.addEntry(catalog, {
-        workspaceId,
-        path,
-        creationRequestId: null,
-        creationInputSha256: null,
-        state: 'creating',
-        kind: 'standalone',
-        deletion: null,
-      });
+    return this.reserveIdentity(workspaceId, toPosixPath(directory), {
+      kind: 'standalone',
+      isSame: ({ kind }) => kind === 'standalone',
+      differs: 'Standalone reservation differs from its identity.',
+      overlaps: 'Standalone workspace overlaps an existing workspace or deletion tombstone.',
     });
   }
 
   /** Reserves a directory of an earlier layout under the identity that the inventory gave it. */
   async reserveMigratedWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
+    return this.reserveIdentity(workspaceId, toPosixPath(realpathSync(directory)), {
+      isSame: ({ creationRequestId, state }) =>
+        creationRequestId === null && (state === 'creating' || state === 'ready'),
+      differs: 'Migration reservation differs from its inventory identity.',
+      overlaps: 'Migration overlaps an existing workspace or deletion tombstone.',
+    });
+  }
+
+  /** For workspaces that no request creates; a repeated reservation gets the first one. */
+  private reserveIdentity(
+    workspaceId: string,
+    path: string,
+    {
+      kind,
+      isSame,
+      differs,
+      overlaps,
+    }: { kind?: 'standalone'; isSame(entry: WorkspaceEntry): boolean; differs: string; overlaps: string },
+  ): Promise<WorkspaceEntry> {
     return mutateJson(this.catalogFile, () => {
       const catalog = this.readCatalog();
-      const path = toPosixPath(realpathSync(directory));
       const existing = catalog.entries.find((entry) => entry.workspaceId === workspaceId);
       if (existing) {
-        const isOpen = existing.state === 'creating' || existing.state === 'ready';
-        if (existing.path === path && existing.creationRequestId === null && isOpen) return existing;
-        throw conflict('workspace_identity_conflict', 'Migration reservation differs from its inventory identity.');
+        if (existing.path === path && isSame(existing)) return existing;
+        throw conflict('workspace_identity_conflict', differs);
       }
-      if (overlapsAny(catalog, path)) {
-        throw conflict(
-          'workspace_identity_conflict',
-          'Migration overlaps an existing workspace or deletion tombstone.',
-        );
+      if (catalog.entries.some((entry) => isWithin(entry.path, path) || isWithin(path, entry.path))) {
+        throw conflict('workspace_identity_conflict', overlaps);
       }
       return this.addEntry(catalog, {
         workspaceId,
@@ -274,6 +271,7 @@ export class WorkspaceStore {
         creationRequestId: null,
         creationInputSha256: null,
         state: 'creating',
+        ...(kind && { kind }),
         deletion: null,
       });
     });
@@ -537,13 +535,10 @@ function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
   throw conflict('metadata_corrupt', message, { diagnostics });
 }
 
-function assertSameInput({ creationInputSha256 }: { creationInputSha256: string | null }, inputSha256: string): void {
+/** Fails for a known request that was sent again with another input. */
+export function assertSameInput({ creationInputSha256 }: CreationRequest, inputSha256: string): void {
   if (creationInputSha256 === inputSha256) return;
   throw conflict('workspace_revision_conflict', 'Creation request ID was already used for different input.');
-}
-
-function overlapsAny({ entries }: WorkspaceCatalog, directory: string): boolean {
-  return entries.some(({ path }) => isWithin(path, directory) || isWithin(directory, path));
 }
 
 /** What an edit must leave of a deleted conversation; nothing for another one. */
