@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { createConversation, useModel } from '../support/conversations.ts';
+import { createConversation, openConversation, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
 /** Talking to the agent, in a browser in front of a real host. */
@@ -127,27 +127,27 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
 });
 
 test('what the user says comes into view, and a second press on the button that sent it stops nothing', async () => {
-  await createConversation(host, { name: 'Counting' });
-  const long = 'A long answer.\n\n'.repeat(60);
-  model.play([
-    { text: long },
-    { status: 400 },
-    { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 },
-  ]);
+  const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
+  model.play(() => ({ text: 'Noted.' }));
+  for (let run = 1; run <= 35; run++) {
+    await talk.say(`Junction ${run}`);
+    await talk.settled(run);
+  }
   const page = await openPage('Counting');
-  await say(page, 'Tell me all');
-  await page.locator('.assistant-message').getByRole('button', { name: 'Copy message' }).waitFor();
-  await say(page, 'More');
-  await page.getByRole('button', { name: 'Edit and ask again' }).waitFor();
-  await page.locator('.user-message').first().scrollIntoViewIfNeeded();
+  model.play([{ status: 400 }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
+  await say(page, 'Count them all');
+  const isInView = async (part: Locator) => {
+    const [shown, field] = [await part.boundingBox(), await messageField(page).boundingBox()];
+    return shown && field && shown.y + shown.height < field.y;
+  };
+  await eventually('the failure is in view', () => isInView(page.getByRole('button', { name: 'Edit and ask again' })));
+  await page.getByText('Junction 30', { exact: true }).scrollIntoViewIfNeeded();
 
   await messageField(page).fill('Count the cars');
   await page.getByRole('button', { name: 'Send message' }).press('Enter');
   await page.keyboard.press('Enter');
   const answer = page.getByText(/^cars cars/);
-  await answer.waitFor();
-  const top = async (part: Locator) => (await part.boundingBox())?.y ?? Number.NaN;
-  await eventually('it is in view', async () => (await top(answer)) < (await top(messageField(page))));
+  await eventually('the answer is in view', () => isInView(answer));
   const written = await answer.textContent();
   await eventually('the answer goes on', async () => (await answer.textContent()) !== written);
 });

@@ -194,13 +194,16 @@ function isOutcomeShown(rows: readonly Row[]): boolean {
   return last?.kind === 'message' && messageOutcome(last.message) !== undefined;
 }
 
-/** The latest rows; the earlier ones are drawn as the user comes near them. */
+/** The latest rows; the earlier ones are drawn as the user comes near them. Those that are drawn stay, whatever follows. */
 function Rows({ rows, draw }: { rows: readonly Row[]; draw: (row: Row, isLast: boolean) => React.ReactNode }) {
-  const [count, setCount] = useState(PAGE_ROWS);
-  const start = Math.max(0, rows.length - count);
+  const [shown, setShown] = useState({ start: 0, end: 0 });
+  const isOtherPart = rows.length <= shown.start || rows.length > shown.end + PAGE_ROWS;
+  const start = isOtherPart ? Math.max(0, rows.length - PAGE_ROWS) : shown.start;
+  if (start !== shown.start || rows.length !== shown.end) setShown({ start, end: rows.length });
+  const showEarlier = () => setShown((former) => ({ ...former, start: Math.max(0, former.start - PAGE_ROWS) }));
   return (
     <>
-      {start > 0 && <EarlierRows key={start} onSeen={() => setCount(rows.length - start + PAGE_ROWS)} />}
+      {start > 0 && <EarlierRows key={start} onSeen={showEarlier} />}
       {rows.slice(start).map((row, index) => draw(row, start + index === rows.length - 1))}
     </>
   );

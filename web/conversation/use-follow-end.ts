@@ -4,6 +4,9 @@ const NEAR_END_PX = 100;
 const SCROLLING_MS = 300;
 /** In this time a change has been laid out, also on a slow machine. */
 const DRAWING_MS = 300;
+/** How long a view goes on moving after it was pushed. */
+const MOMENTUM_MS = 1_000;
+const KEYS_UP = ['ArrowUp', 'PageUp', 'Home'];
 
 /**
  * Keeps the end of a growing text in view while the user is there. Whoever scrolls up is left alone, also in small steps; back
@@ -22,14 +25,24 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
   useEffect(() => {
     const element = viewport.current;
     if (!element) return;
+    const end = new AbortController();
+    /** How the last frame ended: what has come since couldn't be followed yet. */
     let { scrollTop, scrollHeight, clientHeight } = element;
+    let pushedAt = Number.NEGATIVE_INFINITY;
+
+    function push() {
+      pushedAt = performance.now();
+    }
 
     function look() {
       if (!element) return;
-      if (element.scrollTop < scrollTop) scrolledUpAt.current = performance.now();
+      const now = performance.now();
+      // A text that gets shorter for a moment moves the view up as well.
+      const isUser = now - pushedAt < MOMENTUM_MS || now - changedAt.current > DRAWING_MS;
+      if (isUser && element.scrollTop < scrollTop) scrolledUpAt.current = now;
       ({ scrollTop } = element);
-      // What has come since the last frame isn't counted: nobody could follow it yet.
-      isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
+      const isNear = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
+      if (isNear || isUser) isAtEnd.current = isNear;
     }
 
     // Called once a frame, when everything has its place and nothing is painted yet: the text never jumps.
@@ -38,19 +51,20 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       const now = performance.now();
       const isSmaller = element.clientHeight !== clientHeight;
       const isDue = isSmaller || now - changedAt.current < DRAWING_MS;
-      ({ clientHeight } = element);
       const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
       if (isWanted) element.scrollTop = element.scrollHeight;
-      // A text that gets shorter moves the view too; that isn't the user.
-      ({ scrollTop, scrollHeight } = element);
+      ({ scrollTop, scrollHeight, clientHeight } = element);
     }
 
-    element.addEventListener('scroll', look, { passive: true });
+    const options = { passive: true, signal: end.signal };
+    element.addEventListener('scroll', look, options);
+    for (const type of ['wheel', 'touchmove', 'pointerdown']) element.addEventListener(type, push, options);
+    document.addEventListener('keydown', ({ key }) => KEYS_UP.includes(key) && push(), options);
     const observer = new ResizeObserver(follow);
     observer.observe(element);
     if (element.firstElementChild) observer.observe(element.firstElementChild);
     return () => {
-      element.removeEventListener('scroll', look);
+      end.abort();
       observer.disconnect();
     };
   }, [viewport]);
