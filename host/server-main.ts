@@ -33,6 +33,7 @@ import { createApiDispatch } from './http/api-dispatch.ts';
 import { createApiRouter } from './http/api-routes.ts';
 import { Authentication } from './http/authentication.ts';
 import { hasLocalHostName, isAllowedApiOrigin } from './http/origin.ts';
+import { isFromOwnUser } from './http/peer-user.ts';
 import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
@@ -376,7 +377,8 @@ const server = createServer(
 const webSocket = attachWebSocketHandler({
   server,
   sessions,
-  isAllowedOrigin: (req) => isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalHostName(req)),
+  isAllowedOrigin: (req) =>
+    isAllowedApiOrigin(req) && (authentication.isEnabled || (hasLocalHostName(req) && isFromOwnUser(req.socket))),
   isLoggedIn: (req) => authentication.checkAuth(req).ok,
 });
 

@@ -4,6 +4,7 @@ import type { UpdatePreparation } from '../update-preparation.ts';
 import { failureCode, messageOf } from '../util/failure.ts';
 import { errorStatus, writeFailure, writeJson } from './answers.ts';
 import { hasLocalHostName, isAllowedApiOrigin } from './origin.ts';
+import { isFromOwnUser } from './peer-user.ts';
 import type { ServerRouter } from './router.ts';
 
 const PROTOCOL_METHODS = ['POST', 'PATCH', 'DELETE'];
@@ -40,6 +41,11 @@ export function createApiDispatch(options: ApiDispatchOptions) {
 
     const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalHostName(req));
     if (!isAllowed) return writeJson(res, 403, { error: 'Origin not allowed' });
+    if (!isLoginRequired() && !isHealth && !isFromOwnUser(req.socket)) {
+      const error =
+        'This host belongs to another user of the machine, who has set no login (BRELK_USER and BRELK_PASS)';
+      return writeJson(res, 403, { error, code: 'another_user' });
+    }
     if (req.method === 'OPTIONS') {
       res.writeHead(200);
       res.end();

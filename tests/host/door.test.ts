@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -52,6 +53,21 @@ test('without a login, only pages of the host itself reach the API', async () =>
   }
   expect((await send(host, '/api/health', { Host: rebound })).status).toBe(200);
 });
+
+// Only root can act as somebody else, and only Linux tells who is there.
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'without a login, other users of the machine are kept out, however they name the address',
+  () => {
+    const ask = (address: string, uid: number) => {
+      const options = `{ host: '${address}', port: ${host.port}, path: '/api/migration', headers: { Host: 'localhost' } }`;
+      const script = `require('http').get(${options}, (res) => process.exit(res.statusCode === 200 ? 0 : 1))`;
+      return spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).status;
+    };
+    for (const address of ['127.0.0.1', '::ffff:127.0.0.1']) {
+      expect([address, ask(address, 0), ask(address, 65_534)]).toEqual([address, 0, 1]);
+    }
+  },
+);
 
 test('no escaped path slips past the gate that waits for sound data', async () => {
   // The second host of an agent directory may write nothing, so its data is never ready.

@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs';
+import type { Socket } from 'node:net';
+
+/** Where Linux lists every connection with the user who opened it. No other system tells. */
+const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
+const ESTABLISHED = '01';
+const ROOT = 0;
+/** A program may name an older address in the newer form, and is listed under it. */
+const MAPPED = '(?:0{16}FFFF0000)?';
+
+const answers = new WeakMap<Socket, boolean>();
+
+/**
+ * Whether a connection over loopback comes from the user whose host this is, or from root. Every account of a machine
+ * reaches 127.0.0.1, and whoever drives an agent has its user's files and shell.
+ */
+export function isFromOwnUser(socket: Socket): boolean {
+  const isOwn = answers.get(socket) ?? askSystem(socket);
+  answers.set(socket, isOwn);
+  return isOwn;
+}
+
+function askSystem({ localAddress, localPort, remoteAddress, remotePort }: Socket): boolean {
+  const here = listedEnd(localAddress, localPort);
+  const there = listedEnd(remoteAddress, remotePort);
+  const peer = connection(there, here);
+  // An end that was closed at once, with its request on the way, has no user any more and shows as root's.
+  if (peer) return peer.state === ESTABLISHED && [process.getuid?.(), ROOT].includes(peer.user);
+  // Without an entry it lies outside, in the system that runs this one; or it was torn down, and this end with it.
+  return connection(here, there)?.state === ESTABLISHED || !TABLES.some(listed);
+}
+
+function connection(from: string, to: string): { state: string; user: number } | undefined {
+  const entry = new RegExp(` ${MAPPED}${from} ${MAPPED}${to} (\\w+)(?: +\\S+){3} +(\\d+)`);
+  for (const table of TABLES) {
+    const [, state, user] = entry.exec(listed(table)) ?? [];
+    if (state !== undefined) return { state, user: Number(user) };
+  }
+  return undefined;
+}
+
+/** Empty where the system has no such table, or shows it to nobody. */
+function listed(table: string): string {
+  try {
+    return readFileSync(table, 'latin1');
+  } catch {
+    return '';
+  }
+}
+
+/** As the tables write it: the bytes of each word from the last to the first. */
+function listedEnd(address = '', port = 0): string {
+  const isOlder = address.includes('.');
+  const bytes = isOlder ? address.split('.').reverse().map(Number) : [1, 0, 0, 0];
+  return `${isOlder ? '' : '0{24}'}${bytes.map((byte) => hexadecimal(byte, 2)).join('')}:${hexadecimal(port, 4)}`;
+}
+
+function hexadecimal(value: number, digits: number): string {
+  return value.toString(16).toUpperCase().padStart(digits, '0');
+}
