@@ -35,7 +35,8 @@ export function saveFile(path: string, content: string): void {
   if (before) accessSync(target, constants.W_OK);
   const temporary = join(dirname(target), `.${basename(target).slice(0, 100)}.${randomUUID()}.tmp`);
   try {
-    writeFileSync(temporary, content, { flag: 'wx' });
+    // Until it has the permissions of a private file, nobody else may read it either.
+    writeFileSync(temporary, content, { flag: 'wx', ...(before && { mode: 0o600 }) });
     if (before) keepOwnerAndMode(temporary, before);
     renameSync(temporary, target);
   } catch (error) {

@@ -74,7 +74,7 @@ function redactMember(name: string, value: unknown): unknown {
 
 function append(file: string, limit: number, line: string): void {
   const size = statSync(file, { throwIfNoEntry: false })?.size;
-  if (size === undefined) mkdirSync(dirname(file), { recursive: true });
+  if (size === undefined) mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   else if (size + Buffer.byteLength(line) > limit) rotate(file);
   appendFileSync(file, line, { mode: 0o600 });
 }
