@@ -69,11 +69,14 @@ export function Composer(props: ComposerProps) {
   const isUploading = pending.some(({ status }) => status === 'uploading');
   const canSend = session !== undefined && step === null && !compacting && !isUploading && hasContent;
 
-  useLayoutEffect(() => {
+  useLayoutEffect(() => fitHeight(field.current), [draft]);
+  useEffect(() => {
     if (!field.current) return;
-    field.current.style.height = 'auto';
-    field.current.style.height = `${Math.min(MAXIMUM_HEIGHT, field.current.scrollHeight)}px`;
-  }, [draft]);
+    // The same text needs more lines beside an open canvas.
+    const observer = new ResizeObserver(() => fitHeight(field.current));
+    observer.observe(field.current);
+    return () => observer.disconnect();
+  }, []);
 
   // Whoever opens a conversation wants to write.
   useEffect(() => focusField(field.current), []);
@@ -201,6 +204,12 @@ export function Composer(props: ComposerProps) {
       )}
     </div>
   );
+}
+
+function fitHeight(field: HTMLElement | null): void {
+  if (!field) return;
+  field.style.height = 'auto';
+  field.style.height = `${Math.min(MAXIMUM_HEIGHT, field.scrollHeight)}px`;
 }
 
 /** On a touch screen that would bring up its keyboard. */
