@@ -1,13 +1,4 @@
-import {
-  type ClipboardEvent,
-  type DragEvent,
-  type KeyboardEvent,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -27,6 +18,7 @@ import { AgentQueue, QueuedPrompts } from './prompt-queues.tsx';
 import { SelectedContent } from './selected-content.tsx';
 import { UploadedFilesLibrary } from './uploaded-files-library.tsx';
 import { useAttachmentUpload } from './use-attachment-upload.ts';
+import { useFileIntake } from './use-file-intake.ts';
 import { type Submission, sendableId, useSubmission } from './use-submission.ts';
 
 const MAXIMUM_HEIGHT = 200;
@@ -63,6 +55,7 @@ export function Composer(props: ComposerProps) {
   const citation = useCitationInsert(sessionId, setError, props.onCitationEnvelope);
   const { step, submit } = useSubmission({ sessionId, onActivate: props.onActivate, setError });
 
+  const { pasteFiles, isDropTarget, dropHandlers } = useFileIntake(upload);
   const { pending } = upload;
   const hasContent =
     draft.trim() !== '' || pending.some((entry) => sendableId(entry)) || maps.length > 0 || canvases.length > 0;
@@ -80,6 +73,10 @@ export function Composer(props: ComposerProps) {
 
   // Whoever opens a conversation wants to write.
   useEffect(() => focusField(field.current), []);
+  // While it is disabled, a field can't keep the focus.
+  useEffect(() => {
+    if (!compacting && document.activeElement === document.body) focusField(field.current);
+  }, [compacting]);
 
   useEffect(() => {
     if (!retryDraft) return;
@@ -116,24 +113,6 @@ export function Composer(props: ComposerProps) {
     field.current?.focus();
   }
 
-  function onPaste(event: ClipboardEvent) {
-    const { files, items } = event.clipboardData;
-    const pictures = [...items]
-      .filter(({ type }) => type.startsWith('image/'))
-      .flatMap((item) => item.getAsFile() ?? []);
-    const taken = files.length > 0 ? [...files] : pictures;
-    if (taken.length === 0) return;
-    event.preventDefault();
-    void upload.addAttachments(taken, 'clipboard');
-  }
-
-  function onDrop(event: DragEvent) {
-    const { files } = event.dataTransfer;
-    if (files.length === 0) return;
-    event.preventDefault();
-    void upload.addAttachments([...files], 'drop');
-  }
-
   return (
     <div className="composer-area">
       <AgentQueue queue={session?.piQueue} />
@@ -148,14 +127,14 @@ export function Composer(props: ComposerProps) {
       />
       <form
         className="composer"
+        data-drop-target={isDropTarget}
+        {...dropHandlers}
         onSubmit={(event) => {
           event.preventDefault();
           send();
           focusField(field.current);
         }}
         onKeyDown={leavePickerOnEscape}
-        onDragOver={(event) => event.preventDefault()}
-        onDrop={onDrop}
       >
         <SelectedContent sessionId={sessionId} upload={upload} maps={maps} canvases={canvases} />
         <textarea
@@ -167,7 +146,7 @@ export function Composer(props: ComposerProps) {
           disabled={compacting}
           onChange={({ target }) => write(target.value)}
           onKeyDown={sendOnEnter}
-          onPaste={onPaste}
+          onPaste={pasteFiles}
         />
         {citation.isOpen && (
           <CitationPicker

@@ -1,0 +1,37 @@
+import { type ClipboardEvent, type DragEvent, useState } from 'react';
+import type { AttachmentUpload } from './use-attachment-upload.ts';
+
+/** Uploads the files that the user pastes, or drags here and lets go. */
+export function useFileIntake({ addAttachments }: Pick<AttachmentUpload, 'addAttachments'>) {
+  const [isDropTarget, setDropTarget] = useState(false);
+
+  return {
+    isDropTarget,
+    dropHandlers: {
+      onDragOver(event: DragEvent) {
+        event.preventDefault();
+        setDropTarget(event.dataTransfer.types.includes('Files'));
+      },
+      onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setDropTarget(false);
+      },
+      onDrop(event: DragEvent) {
+        setDropTarget(false);
+        const { files } = event.dataTransfer;
+        if (files.length === 0) return;
+        event.preventDefault();
+        void addAttachments([...files], 'drop');
+      },
+    },
+    pasteFiles(event: ClipboardEvent) {
+      const { files, items } = event.clipboardData;
+      const pictures = [...items]
+        .filter(({ type }) => type.startsWith('image/'))
+        .flatMap((item) => item.getAsFile() ?? []);
+      const taken = files.length > 0 ? [...files] : pictures;
+      if (taken.length === 0) return;
+      event.preventDefault();
+      void addAttachments(taken, 'clipboard');
+    },
+  };
+}
