@@ -333,8 +333,9 @@ export class ConversationRuntime implements DirectoryRuntime {
     try {
       await this.sync(session);
     } catch (error) {
-      // A record that is out of reach with its whole workspace is brought up to date by the next start.
-      if (existsSync(session.cwd)) throw error;
+      // Trying again helps neither with a workspace that is away nor with a lost history, and the next start tells of both.
+      const isHistoryLost = failureCode(error)?.startsWith('history_');
+      if (!isHistoryLost && existsSync(session.cwd)) throw error;
     }
     instance.lease.finish();
     this.instances.delete(session.conversationId);

@@ -8,6 +8,8 @@ const answering = (answer: object) => `require('node:readline')
   const { id, type } = JSON.parse(line);
   console.log(JSON.stringify({ type: 'response', id, command: type, ...${JSON.stringify(answer)} }));
 });`;
+type Created = Awaited<ReturnType<Awaited<ReturnType<typeof createSessions>>['create']>>;
+
 const REFUSES = answering({ success: false, error: 'no' });
 const IDLE = answering({ success: true, data: { isStreaming: false, isCompacting: false, pendingMessageCount: 0 } });
 const SILENT = 'process.stdin.resume()';
@@ -50,14 +52,20 @@ test('a conversation whose agent ended while the disk took no record opens again
   await live.close();
 });
 
-test('an agent whose workspace is away can be stopped, and starts again when it is back', async () => {
+test.each([
+  ['workspace is away', ({ directory }: Created) => directory],
+  ['history is lost', ({ file }: Created) => file],
+])('an agent whose %s can be stopped, and starts again when it is back', async (_, placeOf) => {
   const live = await createSessions({ agentScript: IDLE });
-  const { conversation, directory } = await live.create();
+  const created = await live.create();
+  const { conversation, directory } = created;
+  live.writeHistory(conversation, directory);
   const session = await live.runtime.activate(conversation.id);
-  renameSync(directory, `${directory}.away`);
+  const place = placeOf(created);
+  renameSync(place, `${place}.away`);
   await live.runtime.close(conversation.id);
   expect(live.manager.sessions.size).toBe(0);
-  renameSync(`${directory}.away`, directory);
+  renameSync(`${place}.away`, place);
   expect((await live.runtime.activate(conversation.id)).id).not.toBe(session.id);
   await live.close();
 });
