@@ -26,7 +26,7 @@ import { createConversationFlow } from './conversation-flow.ts';
 import { createDeletion } from './deletion.ts';
 import { DeletionDialog } from './deletion-dialog.tsx';
 import { LiveTaskTabs } from './live-task-tabs.tsx';
-import { NoticeBar, notify } from './notices.tsx';
+import { NoticeBar, notify, notifyBriefly } from './notices.tsx';
 import { usePageUpkeep } from './page-upkeep.ts';
 import { paletteCommands } from './palette-commands.ts';
 import { askUser, QuestionDialog } from './question-dialog.tsx';
@@ -136,14 +136,14 @@ export function App() {
     if (!active) return;
     try {
       await browserKernel.commands.agent.compact(active.id);
-      notify(t('app.notice.compacted'));
+      notifyBriefly(t('app.notice.compacted'));
     } catch (cause) {
       notify(failureText(cause, t('app.error.compact')));
     }
   }
 
   async function abort(id: string) {
-    notify(t('app.notice.aborted'));
+    notifyBriefly(t('app.notice.aborted'));
     try {
       await browserKernel.commands.agent.abort(id);
     } catch (cause) {
@@ -312,7 +312,7 @@ export function App() {
                 open={setupFor !== undefined}
                 onOpenChange={(isOpen) => !isOpen && setSetupFor(undefined)}
                 onConfigured={(reference) => {
-                  notify(t('app.notice.modelAdded', { reference }));
+                  notifyBriefly(t('app.notice.modelAdded', { reference }));
                   setSetupFor(undefined);
                 }}
               />

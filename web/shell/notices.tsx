@@ -5,12 +5,20 @@ import { IconButton } from '../shared/button.tsx';
 import { useRuntimeState } from '../shared/kernel-hooks.ts';
 import { useStore } from '../shared/use-store.ts';
 
+const CONFIRMATION_MS = 6_000;
+
 const notice = createStore('');
 
 /** Shows a line to the user until it is closed, replaced, or given as over. */
 export function notify(text: string, isOver = false): void {
   if (!isOver) notice.set(text);
   else if (notice.get() === text) notice.set('');
+}
+
+/** Says that something was done as it was wished; nobody needs to take that away. */
+export function notifyBriefly(text: string): void {
+  notify(text);
+  setTimeout(() => notify(text, true), CONFIRMATION_MS);
 }
 
 /** The workbench's own notice, or else what the host connection has to report. */
