@@ -14,6 +14,7 @@ import { directoriesIn } from './module-folders.ts';
 const STAGING_PREFIX = '.migrating-';
 
 export function migrateLegacyPackages(modulesDir: string): string[] {
+  if (!existsSync(modulesDir)) return [];
   recoverInterrupted(modulesDir);
   return directoriesIn(modulesDir).filter((name) => {
     const directory = join(modulesDir, name);

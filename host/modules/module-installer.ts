@@ -40,7 +40,6 @@ export class ModuleInstaller {
 
   constructor(modulesDir: string) {
     this.modulesDir = resolve(modulesDir);
-    mkdirSync(this.modulesDir, { recursive: true, mode: 0o700 });
     this.archives = new ModuleArchives(this.modulesDir);
   }
 
@@ -58,6 +57,8 @@ export class ModuleInstaller {
     await validateModulePackage(packageRoot, manifest);
     assertInstallable(this.modulesDir, manifest);
 
+    // Not before there is something to install: a host on a full disk must start and say so.
+    mkdirSync(this.modulesDir, { recursive: true, mode: 0o700 });
     const staging = join(this.modulesDir, `.install-${randomUUID()}`);
     try {
       await cp(packageRoot, staging, {

@@ -47,11 +47,8 @@ interface LeaseOwner {
 
 const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 const OLDER_OWNER_NAME = 'owner.json';
-/**
- * How long a lock without a written owner stays the business of whoever may still be writing it. Mostly they were killed, and
- * a host that is started again needs its files; a writer that is only slow is refused and tries again.
- */
-const UNFINISHED_LOCK_MS = 2_000;
+/** How long a lock without a written owner stays the business of whoever may still be writing it. */
+const UNFINISHED_LOCK_MS = 10_000;
 
 /** Kept for the process and not for the module, which a process may load both from its source and from its build. */
 const HELD_LEASES = Symbol.for('orbanquel.held-writer-leases');
