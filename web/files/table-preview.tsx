@@ -5,9 +5,11 @@ import { failureText } from '../shared/failure-text.ts';
 import type { FileClassification } from '../shared/files.ts';
 import { readTable } from './read-table.ts';
 import type { Sheet } from './spreadsheet-worker.ts';
+import { shownPart } from './table-part.ts';
 
-/** So many rows are drawn in one go; the page answers in between. */
-const BATCH = 500;
+/** So much is drawn in one go; the page answers in between. */
+const BATCH_ROWS = 500;
+const BATCH_CELLS = 20_000;
 
 export function TablePreview({
   classification: { extension },
@@ -43,11 +45,15 @@ export function TablePreview({
     );
   }
   if (!table) return <p className="note">{t('workspace.reading')}</p>;
-  const [header, ...rows] = table.rows;
+  const {
+    rows: [header, ...rows],
+    isWhole,
+  } = shownPart(table.rows);
   if (!header) return <p className="note">{t('workspace.tableEmpty')}</p>;
   return (
     <>
       {table.name && <p className="note">{t('workspace.sheet', { name: table.name })}</p>}
+      {!isWhole && <p className="note">{t('workspace.tableBeginning')}</p>}
       <Rows header={header} rows={rows} />
     </>
   );
@@ -55,7 +61,8 @@ export function TablePreview({
 
 function Rows({ header, rows }: { header: readonly string[]; rows: Sheet['rows'] }) {
   const [batches, setBatches] = useState(1);
-  const isWhole = batches * BATCH >= rows.length;
+  const size = Math.max(1, Math.min(BATCH_ROWS, Math.floor(BATCH_CELLS / header.length)));
+  const isWhole = batches * size >= rows.length;
   useEffect(() => {
     if (isWhole) return;
     const timer = setTimeout(() => setBatches(batches + 1));
@@ -72,7 +79,7 @@ function Rows({ header, rows }: { header: readonly string[]; rows: Sheet['rows']
         </tr>
       </thead>
       {Array.from({ length: batches }, (_, batch) => (
-        <RowBatch key={batch} rows={rows} start={batch * BATCH} columns={header.length} />
+        <RowBatch key={batch} rows={rows} start={batch * size} size={size} columns={header.length} />
       ))}
     </table>
   );
@@ -81,15 +88,17 @@ function Rows({ header, rows }: { header: readonly string[]; rows: Sheet['rows']
 const RowBatch = memo(function RowBatch({
   rows,
   start,
+  size,
   columns,
 }: {
   rows: Sheet['rows'];
   start: number;
+  size: number;
   columns: number;
 }) {
   return (
     <tbody>
-      {rows.slice(start, start + BATCH).map((row, index) => (
+      {rows.slice(start, start + size).map((row, index) => (
         <tr key={index}>
           {Array.from({ length: columns }, (_, column) => (
             <td key={column}>{row[column]}</td>

@@ -42,6 +42,10 @@ export const workspaceMessages = {
   'workspace.preview': ['预览 {{name}}', 'Preview {{name}}'],
   'workspace.previewClose': ['关闭文件预览', 'Close file preview'],
   'workspace.tableParseFailed': ['无法解析表格', 'Could not parse table'],
+  'workspace.tableBeginning': [
+    '表格太大，只显示开头部分；下载文件可查看全部。',
+    'This table is too large: only its beginning is shown. Download the file to see all of it.',
+  ],
   'workspace.tableEmpty': ['表格没有可展示的数据。', 'The table has no displayable data.'],
   'workspace.sheet': ['工作表：{{name}}', 'Sheet: {{name}}'],
   'workspace.reportRenderFailed': ['报告渲染失败', 'Could not render the report'],
