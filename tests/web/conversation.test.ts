@@ -152,6 +152,21 @@ test('what the user says comes into view, and a second press on the button that 
   await eventually('the answer goes on', async () => (await answer.textContent()) !== written);
 });
 
+test('a history that could not be fetched is not taken for an empty one', async () => {
+  const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
+  model.play([{ text: 'Twelve.' }]);
+  await talk.say('How many cars?');
+  await talk.settled();
+  const page = await newPage();
+  await page.route('**/snapshot*', (route) => route.fulfill({ status: 500, json: { error: 'Disk failure' } }));
+  await page.goto(host.url);
+  await choose(page, 'Counting');
+  await page.getByText('Could not load the task snapshot').waitFor();
+  await page.unroute('**/snapshot*');
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('Twelve.').waitFor();
+});
+
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {
   await createConversation(host, { name: 'Counting' });
   model.play([{ text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }, { text: 'Twelve.' }]);

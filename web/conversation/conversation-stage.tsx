@@ -13,6 +13,7 @@ export const ConversationStage = memo(function ConversationStage({
   loading,
   onNewSession,
   onActivate,
+  onReload,
   showThinking,
   expandThinking,
 }: {
@@ -20,6 +21,7 @@ export const ConversationStage = memo(function ConversationStage({
   loading: boolean;
   onNewSession: () => void;
   onActivate: (conversationId: string) => Promise<void>;
+  onReload: (conversationId: string) => void;
   showThinking: boolean;
   expandThinking: boolean;
 }) {
@@ -32,6 +34,7 @@ export const ConversationStage = memo(function ConversationStage({
       showThinking={showThinking}
       expandThinking={expandThinking}
       onActivate={onActivate}
+      onReload={onReload}
     />
   );
 });

@@ -5,6 +5,7 @@ import type { ConversationState, LiveOverlay } from '../runtime/conversation-sto
 import { browserKernel } from '../runtime/page.ts';
 import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
+import { Button } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import {
   useAttachments,
@@ -45,11 +46,14 @@ export function ConversationThread({
   showThinking,
   expandThinking,
   onActivate,
+  onReload,
 }: {
   sessionId: string;
   showThinking: boolean;
   expandThinking: boolean;
   onActivate: (conversationId: string) => Promise<void>;
+  /** Fetches once more what the conversation holds. */
+  onReload: (conversationId: string) => void;
 }) {
   const { t } = useTranslation();
   const session = useConversationRecord(sessionId);
@@ -109,7 +113,9 @@ export function ConversationThread({
     <div className="conversation-thread">
       <div ref={viewport} className="thread-viewport">
         <div className="thread-rows">
-          {rows.length === 0 && entries.length === 0 && <EmptyThread />}
+          {rows.length === 0 &&
+            entries.length === 0 &&
+            (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
           <Rows
             rows={rows}
             draw={(row, isLast) => {
@@ -232,6 +238,19 @@ function EmptyThread() {
       <BrandMark />
       <h2>{t('conversation.startTitle')}</h2>
       <p>{t('conversation.startDescription')}</p>
+    </div>
+  );
+}
+
+/** What was said before couldn't be fetched. It must not look as if there had been nothing. */
+function MissingThread({ onReload }: { onReload: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <div className="thread-empty thread-missing" role="alert">
+      <h2>{t('app.error.loadSnapshot')}</h2>
+      <Button variant="outline" onClick={onReload}>
+        {t('common.retry')}
+      </Button>
     </div>
   );
 }

@@ -248,6 +248,7 @@ export function App() {
               loading={isLoading}
               onNewSession={startConversation}
               onActivate={flow.activate}
+              onReload={flow.select}
               showThinking={display.showThinking}
               expandThinking={display.expandThinking}
             />
