@@ -8,6 +8,7 @@ import { type CliConversation, openConversation } from './conversation.ts';
 import { LineReader } from './line-reader.ts';
 import { DEFAULT_MODULES, moduleCatalog, moduleList, selectionLabel } from './module-selection.ts';
 import { runPrompt } from './prompt-run.ts';
+import { terminalText } from './terminal-text.ts';
 
 /**
  * The command-line client: one conversation from a terminal, on an Agent Host of its own. It keeps nothing between runs;
@@ -20,7 +21,7 @@ export async function runCli(argv: readonly string[] = process.argv.slice(2)): P
     else if (options.command === 'version') console.log(applicationVersion());
     else await runOnHost(options);
   } catch (error) {
-    process.stderr.write(`orbanquel: ${messageOf(error)}\n`);
+    process.stderr.write(`orbanquel: ${failureText(error)}\n`);
     process.exitCode = error instanceof CliError ? error.exitCode : EXIT.failed;
   }
 }
@@ -85,7 +86,7 @@ class TerminalSession {
         if (text === '/abort') await rpc(this.host, { type: 'abort', sessionId });
         else if (text === '/modules') console.log(modules.map(selectionLabel).join('\n') || '(none)');
         else if (text === '/status') console.log(`Model: ${model}\nWorkspace: ${directory}`);
-        else if (text) await this.say(conversation, text).catch((error) => console.error(messageOf(error)));
+        else if (text) await this.say(conversation, text).catch((error) => console.error(failureText(error)));
       }
     } finally {
       reader.close();
@@ -101,6 +102,10 @@ class TerminalSession {
       this.running = undefined;
     }
   }
+}
+
+function failureText(error: unknown): string {
+  return terminalText(messageOf(error), process.stderr);
 }
 
 function banner({ model, modules, directory }: CliConversation): string {

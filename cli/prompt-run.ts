@@ -11,6 +11,7 @@ import { redactDiagnosticText } from '../host/util/redaction.ts';
 import { type CliHost, jsonRequest, rpc } from './agent-host.ts';
 import { CliError } from './cli-error.ts';
 import type { CliOptions } from './cli-options.ts';
+import { terminalText } from './terminal-text.ts';
 
 const DEFAULT_RESPONSE_SECONDS = 1_000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
@@ -136,7 +137,7 @@ class RunOutput {
     if (event.type === 'tool_execution_start') {
       this.endLine();
       const parameters = this.options.verbose ? ` ${JSON.stringify(event.args ?? {})}` : '';
-      process.stderr.write(`[tool] ${event.toolName ?? 'unknown'}${parameters}\n`);
+      process.stderr.write(`${terminalText(`[tool] ${event.toolName ?? 'unknown'}${parameters}`, process.stderr)}\n`);
     }
   }
 
@@ -145,7 +146,7 @@ class RunOutput {
     if (this.options.json || this.options.jsonl) {
       console.log(JSON.stringify({ type: 'result', sessionId, answer }));
     } else {
-      console.log(this.hasText ? '' : answer);
+      console.log(this.hasText ? '' : terminalText(answer, process.stdout));
     }
   }
 
@@ -156,7 +157,7 @@ class RunOutput {
 
   private write(text: string): void {
     if (text === '') return;
-    process.stdout.write(text);
+    process.stdout.write(terminalText(text, process.stdout));
     this.hasText = true;
     this.isInLine = !text.endsWith('\n');
   }

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, type Script, startModelServer } from '../model-server/model-server.ts';
@@ -91,6 +92,20 @@ test('Ctrl-C stops the agent first, then the client, and leaves nothing behind',
   client.pressCtrlC();
   expect(await client.ended).toMatchObject({ status: 130 });
   expect(processesLeft()).toEqual([]);
+});
+
+test('the words of a model give a terminal no orders, and reach a program as they are', async () => {
+  const answer = { text: 'Twelve\x1b]52;c;cm0gLXJm\x07 cars.\n' };
+  expect((await startClient(['-p', 'x'], { script: [answer] }).ended).stdout).toContain('\x1b]52');
+
+  server.play([answer]);
+  const command = JSON.stringify([process.execPath, CLIENT, '-p', 'x']);
+  const terminal = spawn('python3', ['-c', `import pty; pty.spawn(${command})`], {
+    cwd: home,
+    env: homeEnvironment(home),
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  expect(await text(terminal.stdout)).toContain('Twelve]52;c;cm0gLXJm cars.\r\n');
 });
 
 test('lists the modules that can be chosen', async () => {
