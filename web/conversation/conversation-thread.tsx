@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { messageOutcome } from '../../contracts/run-feedback.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
@@ -18,6 +18,7 @@ import { CitationManager } from './citation-manager.tsx';
 import { citationProjectionForText, citationProjectionsByEntry } from './citation-projection.ts';
 import { Composer } from './composer.tsx';
 import { ExecutionGroup } from './execution-group.tsx';
+import { LatestRows } from './latest-rows.tsx';
 import type { AttachmentRecords } from './message-attachment-cards.tsx';
 import { AssistantMessage, UserMessage } from './messages.tsx';
 import { collectToolCalls } from './tool-calls.ts';
@@ -33,8 +34,6 @@ import { useCitationEvidence } from './use-citation-evidence.ts';
 import { useFollowEnd } from './use-follow-end.ts';
 
 const WORKING_DELAY_MS = 180;
-/** How many rows of a long conversation are drawn at first, and with every look further up. */
-const PAGE_ROWS = 60;
 
 const NO_ATTACHMENTS: AttachmentRecords = {};
 const NO_ENTRIES: ConversationState['snapshotEntries'] = [];
@@ -116,7 +115,7 @@ export function ConversationThread({
           {rows.length === 0 &&
             entries.length === 0 &&
             (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
-          <Rows
+          <LatestRows
             rows={rows}
             draw={(row, isLast) => {
               if (row.kind === 'execution') {
@@ -199,37 +198,6 @@ function isOutcomeShown(rows: readonly Row[]): boolean {
   const last = rows.at(-1);
   return last?.kind === 'message' && messageOutcome(last.message) !== undefined;
 }
-
-/** The latest rows; the earlier ones are drawn as the user comes near them. Those that are drawn stay, whatever follows. */
-function Rows({ rows, draw }: { rows: readonly Row[]; draw: (row: Row, isLast: boolean) => React.ReactNode }) {
-  const [shown, setShown] = useState({ start: 0, end: 0 });
-  const isOtherPart = rows.length <= shown.start || rows.length > shown.end + PAGE_ROWS;
-  const start = isOtherPart ? Math.max(0, rows.length - PAGE_ROWS) : shown.start;
-  if (start !== shown.start || rows.length !== shown.end) setShown({ start, end: rows.length });
-  const showEarlier = () => setShown((former) => ({ ...former, start: Math.max(0, former.start - PAGE_ROWS) }));
-  return (
-    <>
-      {start > 0 && <EarlierRows key={start} onSeen={showEarlier} />}
-      {rows.slice(start).map((row, index) => draw(row, start + index === rows.length - 1))}
-    </>
-  );
-}
-
-/** Stands where the drawn rows begin. */
-const EarlierRows = memo(function EarlierRows({ onSeen }: { onSeen: () => void }) {
-  const element = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (!element.current) return;
-    const root = element.current.closest('.thread-viewport');
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onSeen(), {
-      root,
-      rootMargin: '1000px 0px 0px',
-    });
-    observer.observe(element.current);
-    return () => observer.disconnect();
-  }, []);
-  return <div ref={element} className="earlier-rows" />;
-});
 
 function EmptyThread() {
   const { t } = useTranslation();
