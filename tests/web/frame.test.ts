@@ -85,8 +85,8 @@ test('a conversation is found by a word of its history, renamed, moved and delet
   const page = await openPage();
   await row(page, 'Parking').waitFor();
   await page.getByRole('textbox', { name: 'Search sessions' }).fill('Zebra');
+  await row(page, 'Parking').waitFor({ state: 'detached' });
   await row(page, 'Crossings').waitFor();
-  expect(await row(page, 'Parking').count()).toBe(0);
 
   async function choose(name: string, item: string) {
     await row(page, name).click({ button: 'right' });
