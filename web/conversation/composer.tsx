@@ -191,9 +191,10 @@ function fitHeight(field: HTMLElement | null): void {
   field.style.height = `${Math.min(MAXIMUM_HEIGHT, field.scrollHeight)}px`;
 }
 
-/** On a touch screen that would bring up its keyboard. */
+/** On a touch screen that would bring up its keyboard; and whoever already writes elsewhere, in the search, goes on there. */
 function focusField(field: HTMLElement | null): void {
-  if (matchMedia('(hover: hover)').matches) field?.focus({ preventScroll: true });
+  const isWriting = document.activeElement?.matches('input, textarea');
+  if (!isWriting && matchMedia('(hover: hover)').matches) field?.focus({ preventScroll: true });
 }
 
 function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
