@@ -59,6 +59,8 @@ export function openWorkbench(host: TestHost) {
     /** Opens a conversation as the user does; it starts with its first prompt. */
     async show(id: string): Promise<void> {
       await eventually('a ready host', () => runtime.get().health?.dataState === 'ready');
+      // A snapshot that was asked for before the socket stood is asked for again, and comes some time later.
+      await this.connected();
       const view = await kernel.commands.session.loadSnapshot(id);
       if (view.session) kernel.dispatch({ type: 'session/created', session: view.session });
       kernel.dispatch({ type: 'session/activated', sessionId: id });
