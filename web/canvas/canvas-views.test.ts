@@ -4,7 +4,7 @@ import { ToolExecutions } from '../runtime/tool-execution-store.ts';
 import { closeCanvasTab, EMPTY_CANVAS_TABS, foldCanvasTabState } from './canvas-tabs.ts';
 import { deriveCanvasViews, mergeCanvasViews } from './canvas-views.ts';
 
-const context = { sessionId: 'conv_1', cwd: '/work/roads' };
+const context = { sessionId: 'conv_1', cwd: '/projects/roads' };
 
 function result(toolCallId: string, details: object) {
   return { type: 'message', message: { role: 'toolResult', toolCallId, details } };
@@ -78,7 +78,7 @@ test('every result that a conversation has shown opens in a tab, the last one in
     ['video:b', 'Camera b'],
     ['video:c', 'Camera c'],
   ]);
-  expect(derived.views[0]).toMatchObject({ path: '/work/roads/out/report.pdf' });
+  expect(derived.views[0]).toMatchObject({ path: '/projects/roads/out/report.pdf' });
   const compared = derived.views.map((view) => (view.kind === 'video' ? view.compareItem?.id : undefined));
   expect(compared).toEqual([undefined, undefined, undefined, 'c', undefined]);
 

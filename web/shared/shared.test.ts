@@ -13,17 +13,17 @@ test.each([
 });
 
 test.each([
-  ['cad/../road.dxf', '/work/space', '/work/space/road.dxf'],
+  ['cad/../road.dxf', '/home/space', '/home/space/road.dxf'],
   ['../../..\\road.dxf', 'C:\\plans', 'C:/road.dxf'],
-  ['/elsewhere/./road.dxf', '/work', '/elsewhere/road.dxf'],
+  ['/elsewhere/./road.dxf', '/home', '/elsewhere/road.dxf'],
   ['road.dxf', '//server/share/', '//server/share/road.dxf'],
 ])('%s in %s is %s', (path, base, joined) => {
   expect(joinWorkspacePath(path, base)).toBe(joined);
 });
 
 test.each([
-  ['/work/space/', '/work'],
-  ['/work', '/'],
+  ['/home/space/', '/home'],
+  ['/home', '/'],
   ['/', undefined],
   ['C:\\plans\\2026', 'C:\\plans'],
   ['C:\\plans', undefined],
