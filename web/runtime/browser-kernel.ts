@@ -8,7 +8,7 @@ import { BroadcastOrder } from './broadcast-order.ts';
 import { type CommandClient, createCommandClient } from './command-client.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { ConversationStore, type QueuedPrompt } from './conversation-store.ts';
-import { changeTogether } from './create-store.ts';
+import { changeBeforeFrame, changeTogether } from './create-store.ts';
 import { DeltaBatches } from './delta-batches.ts';
 import { createEventNormalizer } from './event-normalizer.ts';
 import { ExtensionUiStore } from './extension-ui-store.ts';
@@ -96,7 +96,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     failed: (sessionId, cause) => raise('snapshot_recovery_failed', sessionId, cause),
   });
   const unsubscribe = transport.subscribe((signal) => {
-    changeTogether(() => receive(signal));
+    changeBeforeFrame(() => receive(signal));
     queue.proceed();
   });
 

@@ -1,4 +1,5 @@
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
+import { hasFrames, onNextFrame } from './next-frame.ts';
 
 /** A value that views watch. It is replaced as a whole, never changed inside. */
 export interface Store<Value> {
@@ -9,8 +10,10 @@ export interface Store<Value> {
 }
 
 const diagnose = boundedDiagnostics();
-/** The stores that changed during `changeTogether` and have not told so yet. */
-let untold: Set<() => void> | undefined;
+/** The stores that changed and have not told so yet. */
+const untold = new Set<() => void>();
+let isChanging = false;
+let cancelTelling: (() => void) | undefined;
 
 export function createStore<Value>(initial: Value): Store<Value> {
   let value = initial;
@@ -32,7 +35,7 @@ export function createStore<Value>(initial: Value): Store<Value> {
     get: () => value,
     set(next) {
       value = typeof next === 'function' ? (next as (current: Value) => Value)(value) : next;
-      if (untold) untold.add(tellAll);
+      if (isChanging) untold.add(tellAll);
       else tellAll();
     },
     subscribe(listener) {
@@ -44,16 +47,35 @@ export function createStore<Value>(initial: Value): Store<Value> {
 }
 
 /** Listeners hear of everything that `change` does to a store once, when all of it is done. */
-export function changeTogether<Result>(change: () => Result): Result {
-  if (untold) return change();
-  const changed = new Set<() => void>();
-  untold = changed;
+export function changeTogether<Result>(change: () => Result, tell = tellUntold): Result {
+  if (isChanging) return change();
+  isChanging = true;
   try {
     return change();
   } finally {
-    untold = undefined;
-    for (const tellAll of changed) tellAll();
+    isChanging = false;
+    tell();
   }
+}
+
+/**
+ * For changes that come in bursts: a run begins and ends with several, and drawing the views after each would hold up the
+ * frame. Listeners hear of all of them right before it.
+ */
+export function changeBeforeFrame<Result>(change: () => Result): Result {
+  return changeTogether(change, hasFrames ? tellBeforeFrame : tellUntold);
+}
+
+function tellBeforeFrame(): void {
+  if (untold.size > 0) cancelTelling ??= onNextFrame(tellUntold);
+}
+
+function tellUntold(): void {
+  cancelTelling?.();
+  cancelTelling = undefined;
+  const changed = [...untold];
+  untold.clear();
+  for (const tellAll of changed) tellAll();
 }
 
 /** Calls the listener after every change, not with the value that is there already. */

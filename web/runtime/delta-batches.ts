@@ -1,6 +1,5 @@
 import type { AppAction, StreamDelta, ToolArguments } from './actions.ts';
-
-const FRAME_MS = 16;
+import { onNextFrame } from './next-frame.ts';
 
 /**
  * Gathers the pieces of answers and of tool arguments until the next frame is drawn, so that views change once a frame
@@ -55,13 +54,4 @@ export class DeltaBatches {
       argumentChars: (pending?.argumentChars ?? 0) + action.argumentChars,
     });
   }
-}
-
-function onNextFrame(run: () => void): () => void {
-  if (typeof requestAnimationFrame === 'function') {
-    const frame = requestAnimationFrame(run);
-    return () => cancelAnimationFrame(frame);
-  }
-  const timer = setTimeout(run, FRAME_MS);
-  return () => clearTimeout(timer);
 }

@@ -33,9 +33,13 @@ function useIndexPoll(isReady: boolean, working: string): void {
         (cause) => notify(failureText(cause, i18n.t('app.error.loadLiveSessions'))),
       );
     };
-    poll();
+    // What has just changed is drawn first.
+    const first = setTimeout(poll);
     const timer = setInterval(poll, INDEX_POLL_MS);
-    return () => clearInterval(timer);
+    return () => {
+      clearTimeout(first);
+      clearInterval(timer);
+    };
   }, [isReady, working]);
 }
 
