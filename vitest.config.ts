@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['**/*.test.ts', '**/*.test.tsx'],
-    exclude: ['**/node_modules/**', 'dist/**'],
+    exclude: ['**/node_modules/**', 'dist/**', '.venv/**'],
     // Many tests start real programs; on a busy machine a start takes seconds.
     testTimeout: 60_000,
     hookTimeout: 60_000,

@@ -34,7 +34,7 @@ export const SESSIONS_DIR = DESKTOP_MODE
 
 const resolverOptions = { resourcesDir: APP_PATHS.resourcesDir, isDesktop: DESKTOP_MODE };
 export const PI_EXECUTABLE = resolvePiExecutable({ ...resolverOptions, appRoot: APP_PATHS.appRoot });
-export const PYTHON_EXECUTABLE = resolvePythonExecutable(resolverOptions);
+export const PYTHON_EXECUTABLE = resolvePythonExecutable({ ...resolverOptions, appRoot: APP_PATHS.appRoot });
 export const FFMPEG_EXECUTABLES = ffmpegExecutables();
 
 export const BRELK_SETTINGS = readBrelkSettings({

@@ -38,7 +38,7 @@ beforeEach(() => {
 test('a packaged build runs only what its manifest vouches for', () => {
   const entry = manifest.python as { sha256: string };
   const outside = { path: '../outside', sha256: sha256File(join(root, 'outside')) };
-  const resolvePython = () => resolvePythonExecutable(packaged);
+  const resolvePython = () => resolvePythonExecutable({ ...packaged, appRoot: root });
   writeManifest();
   expect(resolvePython()).toEqual({ command: python, args: [], version: '3.12.1' });
   for (const [changes, message] of [

@@ -16,6 +16,9 @@ export const PRODUCT_NAME = 'Orbanquel Agent';
 /** The agent runtime that ships with the application, below its root. */
 export const SHIPPED_PI_ENTRY = join('dist', 'agent-runtime', 'main.js');
 
+/** The interpreter that the set-up gives the libraries of the modules' scripts, below the application's root. */
+const PREPARED_PYTHON = { windows: ['.venv', 'Scripts', 'python.exe'], others: ['.venv', 'bin', 'python'] };
+
 export interface ResolverOptions {
   environment?: NodeJS.ProcessEnv;
   resourcesDir: string;
@@ -63,11 +66,12 @@ export function resolvePiExecutable(options: ResolverOptions & { appRoot: string
   return existsSync(shipped) ? script(shipped) : { command: 'pi', args: [] };
 }
 
-export function resolvePythonExecutable(options: ResolverOptions): ResolvedExecutable {
-  const { environment = process.env, resourcesDir, isDesktop } = options;
+export function resolvePythonExecutable(options: ResolverOptions & { appRoot: string }): ResolvedExecutable {
+  const { environment = process.env, appRoot, resourcesDir, isDesktop } = options;
   if (environment.BRELK_PYTHON_COMMAND) return { command: environment.BRELK_PYTHON_COMMAND, args: [] };
   if (isDesktop) return checkedEntry(resourcesDir, 'Python', loadRuntimeManifest(resourcesDir).python);
-  return { command: 'python3', args: [] };
+  const prepared = join(appRoot, ...(process.platform === 'win32' ? PREPARED_PYTHON.windows : PREPARED_PYTHON.others));
+  return { command: existsSync(prepared) ? prepared : 'python3', args: [] };
 }
 
 export interface FfmpegExecutables {

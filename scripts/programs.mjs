@@ -11,7 +11,7 @@ const PROGRAMS = {
   python: {
     need: 'Python 3: runs the agent scripts and identifies processes',
     find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? onPath('python3', 'python'),
-    debian: ['python3'],
+    debian: ['python3', 'python3-venv'],
     brew: 'python@3',
   },
   browser: {

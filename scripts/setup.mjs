@@ -3,6 +3,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { requirePrograms } from './programs.mjs';
+import { installPythonPackages } from './python-packages.mjs';
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 
@@ -24,6 +25,7 @@ export function setup(programs) {
     npm('ci', '--no-audit', '--no-fund');
   }
   requirePrograms(programs);
+  installPythonPackages(ROOT);
 }
 
 export function npm(...parameters) {

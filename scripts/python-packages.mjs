@@ -1,0 +1,42 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { programFile } from './programs.mjs';
+
+/**
+ * Gives the modules' Python scripts an environment of their own with the libraries they import, in `.venv`, where the
+ * host looks for it. Without them (no network at the first start) everything but drawings and spatial analyses works.
+ * @param {string} root
+ */
+export function installPythonPackages(root) {
+  const requirements = join(root, 'modules', 'requirements.txt');
+  const environment = join(root, '.venv');
+  const stamp = join(environment, 'installed.txt');
+  const wanted = readFileSync(requirements, 'utf8');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+
+  console.log('Installing the Python libraries');
+  rmSync(environment, { recursive: true, force: true });
+  const interpreter = join(
+    environment,
+    ...(process.platform === 'win32' ? ['Scripts', 'python.exe'] : ['bin', 'python']),
+  );
+  const install = ['-m', 'pip', 'install', '--quiet', '--requirement', requirements];
+  const problem =
+    attempt(programFile('python'), ['-m', 'venv', environment]) ??
+    // Some machines reach one of several sources only: the first try doesn't wait for the others.
+    (attempt(interpreter, [...install, '--retries', '0']) && attempt(interpreter, install));
+  if (problem === undefined) {
+    writeFileSync(stamp, wanted);
+    return;
+  }
+  rmSync(environment, { recursive: true, force: true });
+  console.error(`${problem}\nDrawings and spatial analyses won't work until these libraries can be installed.`);
+}
+
+/** What went wrong, or nothing. */
+function attempt(command, parameters) {
+  const { status, stderr, error } = spawnSync(command, parameters, { encoding: 'utf8' });
+  if (status === 0) return undefined;
+  return error?.message ?? (stderr.trim().split('\n').slice(-3).join('\n') || `${command} ended with ${status}`);
+}
