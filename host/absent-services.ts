@@ -1,6 +1,5 @@
 import type { SessionGeo } from './sessions/session-geo.ts';
 import { conflict, Failure } from './util/failure.ts';
-import type { MigrationRunner } from './workspaces/workspace-host.ts';
 
 /**
  * What stands in the place of services that this build does not have yet. Each one says so as the service itself would
@@ -38,15 +37,3 @@ export const noCanvas = {
     throw new Failure(`Canvas context not found: ${id}`, { status: 404 });
   },
 };
-
-export const noConversions: MigrationRunner = {
-  convertPending: async () => [],
-  report: unknownSource,
-  resolveSource: unknownSource,
-  resolvePrivate: unknownSource,
-  deleteIsolated: unknownSource,
-};
-
-function unknownSource(): never {
-  throw conflict('workspace_missing', 'Migration source is unavailable.');
-}

@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noCanvas, noConversions, noMap, noWork } from './absent-services.ts';
+import { noCadEngine, noCanvas, noMap, noWork } from './absent-services.ts';
 import {
   APP_PATHS,
   ARGS,
@@ -38,6 +38,7 @@ import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
+import { WorkspaceMigrationRunner } from './migration/workspace-migration-runner.ts';
 import { resolveModuleDirectory } from './modules/application-archive.ts';
 import { currentPlatformOverview } from './modules/current-overview.ts';
 import { createModuleRpcHandlers } from './modules/module-commands.ts';
@@ -184,6 +185,12 @@ const assertSystemReady = () => migration.assertSystemReady();
 const assertWorkspaceReady = (workspaceId: string) => migration.assertWorkspaceReady(workspaceId);
 
 const gate = new WorkspaceRuntimeGate(PYTHON_EXECUTABLE.command, APP_PATHS.logsDir, coordinationDirectory());
+const conversions = new WorkspaceMigrationRunner({
+  migration,
+  gate,
+  pythonCommand: PYTHON_EXECUTABLE.command,
+  convertCitations: () => undefined,
+});
 const conversations = new ConversationRuntime({
   store,
   sessions,
@@ -233,7 +240,7 @@ const transfer = new WorkspaceTransfer({
 const workspaces = new WorkspaceHost({
   store,
   migration,
-  runner: noConversions,
+  runner: conversions,
   gate,
   runtime: conversations,
   creation,

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
@@ -6,6 +5,7 @@ import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { thinkingKey } from '../util/thinking-key.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 
 const FILE_NAME = 'timing-metrics.v1.json';
@@ -133,12 +133,6 @@ function toolKey(toolCallId: unknown): string {
 }
 
 /** The same for a message in an event and in the file, whose members stand in the same order. */
-function thinkingKey({ responseId, role, timestamp, content }: JsonRecord): string {
-  if (typeof responseId === 'string' && responseId !== '') return `thinking:response:${responseId}`;
-  const signature = createHash('sha256').update(JSON.stringify({ role, timestamp, content }));
-  return `thinking:message:${signature.digest('hex').slice(0, 24)}`;
-}
-
 function hasThinking({ content }: JsonRecord): boolean {
   return Array.isArray(content) && content.some(isThinking);
 }

@@ -1,0 +1,168 @@
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
+import { conflict } from '../util/failure.ts';
+import { historyHeader } from '../util/history-files.ts';
+import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
+import { toPosixPath } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { type MigrationContext, migrationItem, recordFailure } from './migration-context.ts';
+import { digestOf, type FileVersion } from './migration-files.ts';
+import { digestOfSources } from './migration-plan.ts';
+import { loadReport, type PreparedReport, reportFile } from './prepared-report.ts';
+import { isSameSet, MANIFEST } from './source-proof.ts';
+import { sourceReport } from './source-report.ts';
+
+/**
+ * Takes a conversion back that was prepared and never published: exactly its own outputs go, every replaced file gets its
+ * old bytes again, and what the conversion recorded is put away and kept. Everything is checked before anything changes.
+ */
+
+const PRIVATE_STATE = '.brelk/conversations';
+const RECORDS = ['.brelk/migrations/workspace-v1/staged', '.brelk/migrations/workspace-v1/backup-manifest.json'];
+
+type Snapshot = (FileVersion & { path: string })[];
+
+/** Where the versions are kept that the user saw when asking for the repair. */
+export function repairSnapshotFile({ migration }: MigrationContext, item: MigrationItem, inputSha256: string): string {
+  return `${reportFile(migration.scope.userData, item)}.repair-${inputSha256}`;
+}
+
+/** Called in the queue of the item's directory. */
+export async function restorePrepared(context: MigrationContext, id: string): Promise<void> {
+  const { migration, gate, pythonCommand } = context;
+  const item = migrationItem(context, id);
+  const report = loadReport(migration.scope.userData, item);
+  const snapshot = readSnapshot(context, item);
+  const lease = gate.takeMaintenance(item.path, String(item.workspaceId));
+  try {
+    await assertWorkspaceProcessesStopped(item.path, pythonCommand);
+    await verify(context, item, report, snapshot);
+    if (existsSync(workspaceMetadataPath(item.path, MANIFEST))) {
+      const message = 'A committed Manifest must finish publication instead of rolling back.';
+      throw conflict('workspace_revision_conflict', message);
+    }
+    const folders = outputFolders(item.path, report);
+    await assertRestorable(item.path, report);
+    await restoreFiles(item.path, report);
+    for (const folder of folders) if (readdirSync(folder).length === 0) rmdirSync(folder);
+    for (const record of RECORDS) archive(workspaceMetadataPath(item.path, record), item);
+    await assertWorkspaceProcessesStopped(item.path, pythonCommand);
+    await verify(context, item, report, snapshot);
+    lease.stopping();
+    await migration.updateItem(id, (stored) => {
+      archive(reportFile(migration.scope.userData, stored), stored, 'A report repair archive already exists.');
+      const cleared = { sourceDigest: null, preparedDigest: null, report: null, error: null };
+      Object.assign(stored, cleared, { stage: 'inventory', state: 'pending' });
+    });
+  } catch (error) {
+    await recordFailure(context, id, error);
+    throw error;
+  } finally {
+    lease.finishWhenPossible();
+  }
+}
+
+function readSnapshot(context: MigrationContext, item: MigrationItem): Snapshot {
+  const decision = item.decisions.findLast(({ action }) => action === 'reprepare');
+  const snapshot = decision ? readJsonObject(repairSnapshotFile(context, item, decision.inputSha256)) : {};
+  const sources = Array.isArray(snapshot.sources) ? (snapshot.sources as Snapshot) : undefined;
+  const isConfirmed =
+    snapshot.schemaVersion === 1 &&
+    snapshot.itemId === item.id &&
+    snapshot.inputSha256 === decision?.inputSha256 &&
+    sources !== undefined &&
+    digestOfSources(sources) === decision?.reportDigest;
+  if (isConfirmed) return sources;
+  throw conflict('metadata_corrupt', 'Repair source snapshot differs from the confirmed report.');
+}
+
+/** Every source must stand as the user saw it, or as it was before the conversion touched it. */
+async function verify(
+  context: MigrationContext,
+  item: MigrationItem,
+  report: PreparedReport,
+  snapshot: Snapshot,
+): Promise<void> {
+  const { sources, observations } = await sourceReport(context, item.id);
+  const isSame = isSameSet(
+    sources.map(({ path }) => path),
+    snapshot.map(({ path }) => path),
+  );
+  if (observations.length > 0 || !isSame) {
+    throw conflict('migration_source_changed', 'Repair source membership changed.');
+  }
+  const seen = new Map(snapshot.map(({ path, sha256 }) => [path, sha256]));
+  const originals = new Map(
+    report.writes.map(({ relative, previousSha256 }) => [
+      toPosixPath(workspaceMetadataPath(item.path, relative)),
+      previousSha256,
+    ]),
+  );
+  if (sources.some(({ path, sha256 }) => sha256 !== seen.get(path) && sha256 !== originals.get(path))) {
+    throw conflict('migration_source_changed', 'An unapproved source version prevents repair.');
+  }
+  for (const { history } of report.manifest.conversations) {
+    if (historyHeader(item.sessionsDirectory, history.key).id !== history.headerId) {
+      throw conflict('history_identity_mismatch', 'Repair cannot replace native history identities.');
+    }
+  }
+}
+
+/** The folders that the conversation's outputs lie in, inner ones first; fails for any file that isn't an output. */
+function outputFolders(workspace: string, { writes }: PreparedReport): string[] {
+  const outputs = new Set(writes.map(({ relative }) => relative));
+  const folders: string[] = [];
+  const walk = (relative: string) => {
+    const folder = workspaceMetadataPath(workspace, relative);
+    for (const name of readdirSync(folder)) {
+      const below = `${relative}/${name}`;
+      const info = lstatSync(workspaceMetadataPath(workspace, below));
+      if (info.isDirectory()) walk(below);
+      else if (!info.isFile() || !outputs.has(below)) {
+        throw conflict('migration_target_exists', 'Unknown private data prevents restoring migration outputs.');
+      }
+    }
+    folders.push(folder);
+  };
+  if (existsSync(workspaceMetadataPath(workspace, PRIVATE_STATE))) walk(PRIVATE_STATE);
+  return folders;
+}
+
+async function assertRestorable(workspace: string, { writes }: PreparedReport): Promise<void> {
+  for (const { relative, sha256, previousSha256, backup } of writes) {
+    const current = await digestOf(workspaceMetadataPath(workspace, relative));
+    if (current !== previousSha256 && current !== sha256) {
+      throw conflict('migration_target_exists', 'Unknown target bytes prevent migration repair.');
+    }
+    const kept = backup && (await digestOf(workspaceMetadataPath(workspace, backup)));
+    const isNeeded = backup !== null && (kept !== null || current !== previousSha256);
+    if (isNeeded && kept !== previousSha256) {
+      throw conflict('metadata_corrupt', 'Repair requires the verified original backup.');
+    }
+  }
+}
+
+async function restoreFiles(workspace: string, { writes }: PreparedReport): Promise<void> {
+  for (const { relative, previousSha256, backup } of writes) {
+    const target = workspaceMetadataPath(workspace, relative);
+    if (previousSha256 === null) rmSync(target, { force: true });
+    else if (backup && (await digestOf(target)) !== previousSha256) {
+      replaceFileAtomic(target, readFileSync(workspaceMetadataPath(workspace, backup)));
+    }
+    await nextTurn();
+  }
+}
+
+/** Puts a record away under the name of its conversation, never over another one. */
+function archive(
+  path: string,
+  { preparedDigest }: MigrationItem,
+  refusal = 'A repair archive already exists; preserve both versions for review.',
+): void {
+  if (!existsSync(path)) return;
+  const target = `${path}.${preparedDigest}.archived`;
+  if (lstatSync(target, { throwIfNoEntry: false })) throw conflict('migration_target_exists', refusal);
+  renameSync(path, target);
+}

@@ -1,0 +1,173 @@
+import { existsSync, lstatSync, readdirSync, realpathSync, rmSync, type Stats } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { integer, text } from '../../contracts/parser-kit.ts';
+import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
+import { removeSessionWorkingDirectory } from '../sessions/session-workspace.ts';
+import { conflict } from '../util/failure.ts';
+import { protectedPathsOf } from '../util/history-files.ts';
+import { readJsonObject } from '../util/json-storage.ts';
+import { locationOrPath } from '../util/location.ts';
+import { isWithin, toPosixPath } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { whileHeldForDeletion } from '../workspaces/held-directories.ts';
+import { readHeaders } from './history-headers.ts';
+import { type MigrationContext, migrationItem } from './migration-context.ts';
+import { inTurn, itemDirectories } from './migration-decisions.ts';
+import { OWNER_MARKER } from './migration-files.ts';
+import { reportFile } from './prepared-report.ts';
+import { MANIFEST } from './source-proof.ts';
+
+/**
+ * Deletes a folder that the user has set aside, with its histories: only one that the application made itself, that holds no
+ * other workspace and that no other conversation names. All that is proved twice, before and after the look at the processes.
+ */
+
+const isRequestId = text(200);
+const isRevision = integer(0);
+const FOLDERS_AT_ONCE = 200;
+
+export async function deleteIsolatedSource(
+  context: MigrationContext,
+  id: string,
+  { confirm, requestId, expectedRevision }: JsonRecord,
+): Promise<{ deleted: true; id: string }> {
+  if (confirm !== true || !isRequestId(requestId)?.trim() || isRevision(expectedRevision) === undefined) {
+    const message = 'Deleting an isolated source requires explicit confirmation, requestId and revision.';
+    throw conflict('invalid_deletion_confirmation', message);
+  }
+  const item = isolatedItem(context, id);
+  const directories = itemDirectories(
+    item,
+    (path) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false,
+  );
+  await inTurn(context, directories, async () => {
+    const current = isolatedItem(context, id);
+    if (current.revision !== expectedRevision) {
+      const message = 'The isolated source changed. Refresh migration diagnostics before deleting it.';
+      throw conflict('workspace_revision_conflict', message);
+    }
+    await deleteItem(context, current);
+  });
+  return { deleted: true, id };
+}
+
+function isolatedItem(context: MigrationContext, id: string): MigrationItem {
+  const item = migrationItem(context, id);
+  if (item.state !== 'isolated') {
+    throw conflict('invalid_migration_action', 'Only an isolated migration source can be deleted here.');
+  }
+  if (!item.workspaceId) throw conflict('workspace_missing', 'The isolated source has no workspace identity.');
+  return item;
+}
+
+async function deleteItem(context: MigrationContext, item: MigrationItem): Promise<void> {
+  const { migration, gate } = context;
+  const workspaceId = String(item.workspaceId);
+  if (migration.store.readCatalog().entries.some((entry) => entry.workspaceId === workspaceId)) {
+    throw conflict('invalid_migration_action', 'Published workspaces use the normal deletion lifecycle.');
+  }
+  await whileHeldForDeletion(gate, { directory: item.path, workspaceId }, async () => {
+    if (existsSync(item.path)) await deleteDirectory(context, item);
+    for (const { key } of item.histories) {
+      const file = workspaceMetadataPath(item.sessionsDirectory, key);
+      if (lstatSync(file, { throwIfNoEntry: false })?.isFile()) rmSync(file);
+    }
+    await migration.updateItem(item.id, (stored, inventory) => {
+      inventory.items.splice(inventory.items.indexOf(stored), 1);
+    });
+  });
+  try {
+    rmSync(reportFile(migration.scope.userData, item), { force: true });
+  } catch {
+    // The source is gone; a report about it harms nobody.
+  }
+}
+
+async function deleteDirectory(context: MigrationContext, item: MigrationItem): Promise<void> {
+  const identity = lstatSync(item.path);
+  if (!identity.isDirectory() || realpathSync(item.path) !== resolve(item.path)) {
+    const message = 'The isolated workspace path is no longer its original canonical directory.';
+    throw conflict('workspace_identity_conflict', message);
+  }
+  await isolatedDeletionBoundary(context, item);
+  await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
+  if (!isSameDirectory(identity, lstatSync(item.path))) {
+    throw conflict('workspace_identity_conflict', 'The isolated directory was replaced before deletion.');
+  }
+  await isolatedDeletionBoundary(context, item);
+  await removeSessionWorkingDirectory(item.path);
+}
+
+function isSameDirectory(first: Stats, second: Stats): boolean {
+  return first.dev === second.dev && first.ino === second.ino && first.birthtimeMs === second.birthtimeMs;
+}
+
+/** Fails unless the directory may go as a whole. */
+async function isolatedDeletionBoundary(context: MigrationContext, item: MigrationItem): Promise<void> {
+  const { migration } = context;
+  const overlaps = (path: string) => isWithin(path, item.path) || isWithin(item.path, path);
+  if (migration.store.readCatalog().entries.some(({ path }) => overlaps(locationOrPath(path)))) {
+    throw busy('A registered workspace or deletion record overlaps the isolated source.');
+  }
+  const { items, scopes } = migration.read();
+  if (items.some(({ id, kind, path }) => id !== item.id && kind === 'workspace' && overlaps(path))) {
+    throw busy('Another migration workspace overlaps the isolated source.');
+  }
+  await assertNoNestedWorkspace(item.path);
+
+  const { directoryOwnership, version, workspace, parent } = readJsonObject(
+    workspaceMetadataPath(item.path, OWNER_MARKER),
+  );
+  const isOwned =
+    directoryOwnership !== 'external' &&
+    version === 1 &&
+    workspace === item.path &&
+    parent === toPosixPath(realpathSync(dirname(item.path)));
+  if (!isOwned) {
+    throw conflict('workspace_ownership_unproven', 'Isolation does not prove physical directory ownership.');
+  }
+  for (const sessionsDirectory of new Set(scopes.map((scope) => scope.sessionsDirectory))) {
+    await assertNoOtherHistory(item, sessionsDirectory, overlaps);
+  }
+}
+
+async function assertNoNestedWorkspace(root: string): Promise<void> {
+  const folders = [root];
+  for (let count = 1; folders.length > 0; count += 1) {
+    if (count % FOLDERS_AT_ONCE === 0) await nextTurn();
+    const folder = folders.pop() as string;
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      if (!entry.isDirectory()) continue;
+      const below = join(folder, entry.name);
+      if ([MANIFEST, OWNER_MARKER].some((marker) => existsSync(join(below, marker)))) {
+        throw busy('A nested workspace prevents recursive deletion.');
+      }
+      folders.push(below);
+    }
+  }
+}
+
+async function assertNoOtherHistory(
+  item: MigrationItem,
+  sessionsDirectory: string,
+  overlaps: (path: string) => boolean,
+): Promise<void> {
+  for await (const { key, header } of readHeaders(sessionsDirectory)) {
+    const own =
+      sessionsDirectory === item.sessionsDirectory ? item.histories.find((history) => history.key === key) : undefined;
+    if (header instanceof Error) {
+      if (own || protectedPathsOf(header)?.some(overlaps)) throw header;
+    } else if (own) {
+      if (header.cwd !== item.path || header.id !== own.headerId || header.sha256 !== own.headerSha256) {
+        throw conflict('history_identity_mismatch', 'An isolated Native history changed ownership.');
+      }
+    } else if (overlaps(header.cwd)) throw busy('Another Native history references the isolated directory.');
+  }
+}
+
+function busy(message: string) {
+  return conflict('workspace_busy', message);
+}

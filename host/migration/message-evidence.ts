@@ -1,0 +1,141 @@
+import { ATTACHMENT_CONTEXT_BEGIN, ATTACHMENT_CONTEXT_END } from '../../contracts/attachments.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { contentText } from '../../contracts/content-text.ts';
+import { type GeoInteractionResponse, parseGeoInteractionResponseStructured } from '../../contracts/geo-interaction.ts';
+import { messageText } from '../../contracts/message-text.ts';
+import { thinkingKey } from '../util/thinking-key.ts';
+
+/**
+ * What the messages of one history say about the private records that earlier versions kept for all conversations of a
+ * folder together. Only complete evidence counts: a text or an id that is merely mentioned proves nothing.
+ */
+
+export interface ParsedHistory {
+  conversationId: string;
+  key: string;
+  /** When the conversation began, as ISO text. */
+  timestamp: string;
+  /** Every row of the file, its header first. */
+  entries: JsonRecord[];
+}
+
+interface UserMessage {
+  text: string;
+  timestamp: string | undefined;
+  attachmentIds: ReadonlySet<unknown>;
+  /** The trimmed lines of the block that names the attached files. */
+  attachmentLines: ReadonlySet<string>;
+  canvasIds: ReadonlySet<unknown>;
+  geoIds: ReadonlySet<unknown>;
+}
+
+const CONTEXT_ID = /(?:canvas_context_|geoctx_)[A-Za-z0-9_-]+/g;
+
+export class MessageEvidence {
+  readonly conversationId: string;
+  private readonly userMessages: readonly UserMessage[];
+  private readonly responses: readonly GeoInteractionResponse[];
+  private readonly thoughts = new Set<string>();
+  /** By the call's id: when it was first made, and when its last result came. */
+  private readonly toolCalls = new Map<unknown, number>();
+  private readonly toolResults = new Map<unknown, number>();
+  private firstTime = Number.POSITIVE_INFINITY;
+  private lastTime = Number.NEGATIVE_INFINITY;
+
+  constructor({ conversationId, entries }: ParsedHistory) {
+    this.conversationId = conversationId;
+    const messages = entries.flatMap(({ type, message }): JsonRecord[] => {
+      const found = type === 'message' ? asRecord(message) : undefined;
+      return found ? [found] : [];
+    });
+    this.userMessages = messages.filter(({ role }) => role === 'user').map(userMessage);
+    this.responses = messages.flatMap(mapResponses);
+    for (const message of messages) this.noteTimes(message);
+  }
+
+  private noteTimes(message: JsonRecord): void {
+    const time = timeOf(message);
+    if (Number.isFinite(time)) {
+      this.firstTime = Math.min(this.firstTime, time);
+      this.lastTime = Math.max(this.lastTime, time);
+    }
+    const { role, toolCallId, content } = message;
+    if (role === 'toolResult') {
+      this.toolResults.set(toolCallId, Math.max(time, this.toolResults.get(toolCallId) ?? time));
+    }
+    if (role !== 'assistant' || !Array.isArray(content)) return;
+    const parts = content.map(asRecord);
+    if (parts.some((part) => part?.type === 'thinking')) this.thoughts.add(thinkingKey(message));
+    for (const part of parts) {
+      if (part?.type !== 'toolCall') continue;
+      this.toolCalls.set(part.id, Math.min(time, this.toolCalls.get(part.id) ?? time));
+    }
+  }
+
+  hasUserMessage(test: (message: UserMessage) => boolean): boolean {
+    return this.userMessages.some(test);
+  }
+
+  mapResponse(requestId: string): GeoInteractionResponse | undefined {
+    return this.responses.find((response) => response.requestId === requestId);
+  }
+
+  /** Whether all of the time lies within the conversation. */
+  covers(startedAt: number, endedAt: number): boolean {
+    return startedAt >= this.firstTime && endedAt <= this.lastTime;
+  }
+
+  hasThought(key: string): boolean {
+    return this.thoughts.has(key);
+  }
+
+  /** Whether the call was made no later than it started to run, and answered no earlier than it ended. */
+  hasRun(toolCallId: string, startedAt: number, endedAt: number): boolean {
+    const calledAt = this.toolCalls.get(toolCallId);
+    const answeredAt = this.toolResults.get(toolCallId);
+    return calledAt !== undefined && answeredAt !== undefined && calledAt <= startedAt && answeredAt >= endedAt;
+  }
+}
+
+function userMessage(message: JsonRecord): UserMessage {
+  const text = contentText(message.content);
+  return {
+    text: messageText(message.content),
+    timestamp: message.timestamp === undefined ? undefined : String(message.timestamp),
+    attachmentIds: new Set(Array.isArray(message.attachmentIds) ? message.attachmentIds : []),
+    attachmentLines: new Set(
+      stretch(text, ATTACHMENT_CONTEXT_BEGIN, ATTACHMENT_CONTEXT_END)
+        .split(/\r?\n/)
+        .map((line) => line.trim()),
+    ),
+    canvasIds: contextIds(message.canvasContextIds, text, '[Canvas context]', '[/Canvas context]'),
+    geoIds: contextIds(message.geoContextIds, text, '[Geo context]', '[/Geo context]'),
+  };
+}
+
+function contextIds(own: unknown, text: string, begin: string, end: string): ReadonlySet<unknown> {
+  return new Set([...(Array.isArray(own) ? own : []), ...(stretch(text, begin, end).match(CONTEXT_ID) ?? [])]);
+}
+
+/** What lies between the last `begin` and the first `end` after it. */
+function stretch(text: string, begin: string, end: string): string {
+  const start = text.lastIndexOf(begin);
+  const stop = start < 0 ? -1 : text.indexOf(end, start);
+  return stop < 0 ? '' : text.slice(start + begin.length, stop);
+}
+
+/** The user's answers on the map, as the tool that asked for them returned them. */
+function mapResponses({ role, toolName, details, content }: JsonRecord): GeoInteractionResponse[] {
+  if (role !== 'toolResult' || toolName !== 'request_geo_input') return [];
+  const parts = Array.isArray(content) ? content.map(asRecord) : [];
+  const candidates = [
+    asRecord(asRecord(details)?.result)?.response,
+    ...parts.map((part) => (part?.type === 'text' ? parseJsonRecord(String(part.text))?.response : undefined)),
+  ];
+  return candidates.flatMap((candidate) => parseGeoInteractionResponseStructured(candidate).value ?? []);
+}
+
+/** Milliseconds since the epoch; not a number where the message has none. */
+function timeOf({ timestamp }: JsonRecord): number {
+  return typeof timestamp === 'number' ? timestamp : Date.parse(String(timestamp));
+}

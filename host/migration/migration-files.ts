@@ -1,0 +1,119 @@
+import { createHash } from 'node:crypto';
+import { type Dirent, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
+import { hashFile } from '../util/asset-integrity.ts';
+import { conflict } from '../util/failure.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+
+/**
+ * The files that earlier versions kept below a workspace's `.brelk`, and how a conversion proves that a file is still the
+ * one that it was planned on.
+ */
+
+export const GEO_FOLDER = '.brelk/geo-interactions';
+export const SAVED_PLANS = ['.brelk/resolved-session-plan.v3.json', '.brelk/resolved-session-plan.json'] as const;
+export const OWNER_MARKER = '.brelk/workspace-owner.json';
+export const ATTACHMENT_INDEX = '.brelk/attachments.json';
+export const CITATION_REGISTRY = '.brelk/citations.json';
+export const CANVAS_CONTEXTS = '.brelk/canvas-contexts.json';
+export const TIMING_RECORDS = '.brelk/timing-metrics.v1.json';
+export const GEO_MESSAGE_REFS = `${GEO_FOLDER}/message-refs.json`;
+
+const SINGLE_FILES = [
+  OWNER_MARKER,
+  ATTACHMENT_INDEX,
+  CITATION_REGISTRY,
+  CANVAS_CONTEXTS,
+  TIMING_RECORDS,
+  GEO_MESSAGE_REFS,
+];
+/** Each folder holds one directory a record, and each of those the files named here, in this order. */
+const GEO_RECORDS = [
+  { folder: 'contexts', directory: /^geoctx_[A-Za-z0-9_-]{12,64}$/, files: ['context.json', 'provenance.json'] },
+  { folder: 'requests', directory: /^georeq_[A-Za-z0-9_-]{12,64}$/, files: ['request.json', 'response.json'] },
+];
+
+export interface FileVersion {
+  bytes: number;
+  /** Of the file's bytes, in lower-case hex. */
+  sha256: string;
+}
+
+/** The saved plan that counts: the newer of the two forms, when there is any. */
+export function savedPlan(directory: string): string | undefined {
+  return SAVED_PLANS.find((relative) => existsSync(workspaceMetadataPath(directory, relative)));
+}
+
+/** The map's records of earlier versions that exist, folder by folder. Fails for anything that doesn't belong there. */
+export function geoRecordPaths(directory: string): string[] {
+  return GEO_RECORDS.flatMap(({ folder, directory: name, files }) => {
+    const parent = workspaceMetadataPath(directory, `${GEO_FOLDER}/${folder}`);
+    if (!existsSync(parent)) return [];
+    return readdirSync(parent, { withFileTypes: true })
+      .filter((entry) => !isHiddenFile(entry))
+      .sort((first, second) => compareCodeUnits(first.name, second.name))
+      .flatMap((entry) => {
+        if (!entry.isDirectory() || !name.test(entry.name)) {
+          throw conflict('metadata_corrupt', 'Legacy Geo state contains an unexpected entry.');
+        }
+        return files.map((file) => `${GEO_FOLDER}/${folder}/${entry.name}/${file}`);
+      })
+      .filter((relative) => existsSync(workspaceMetadataPath(directory, relative)));
+  });
+}
+
+/** What a file manager leaves behind by itself. */
+function isHiddenFile(entry: Dirent): boolean {
+  return entry.isFile() && entry.name.startsWith('.');
+}
+
+/** Every file that a conversion of the directory reads, below the directory and in the order of their names. */
+export function legacyMetadataPaths(directory: string): string[] {
+  const plan = savedPlan(directory);
+  const singles = SINGLE_FILES.filter((relative) => existsSync(workspaceMetadataPath(directory, relative)));
+  return [...(plan ? [plan] : []), ...singles, ...geoRecordPaths(directory)].sort(compareCodeUnits);
+}
+
+/** Fails when the file changes while it is read. */
+export async function migrationFileVersion(file: string): Promise<FileVersion> {
+  const before = statSync(file);
+  if (!before.isFile()) throw conflict('metadata_corrupt', 'Migration source is not a regular file.');
+  const sha256 = await hashFile(file);
+  if (!isSameVersion(before, statSync(file))) {
+    throw conflict('migration_source_changed', 'Migration source changed while hashing.');
+  }
+  return { bytes: before.size, sha256 };
+}
+
+/** The digest of a file, or null where there is none. */
+export async function digestOf(file: string): Promise<string | null> {
+  return lstatSync(file, { throwIfNoEntry: false }) ? (await migrationFileVersion(file)).sha256 : null;
+}
+
+function isSameVersion(first: Stats, second: Stats): boolean {
+  return (
+    first.size === second.size &&
+    first.mtimeMs === second.mtimeMs &&
+    first.ino === second.ino &&
+    first.dev === second.dev
+  );
+}
+
+/** The very bytes that the JSON storage writes for a value. */
+export function migrationJsonBytes(value: unknown): Buffer {
+  return Buffer.from(`${JSON.stringify(value, null, 2)}\n`, 'utf8');
+}
+
+export function migrationBytesHash(bytes: Uint8Array): string {
+  return createHash('sha256').update(bytes).digest('hex');
+}
+
+export function compareCodeUnits(first: string, second: string): number {
+  return first < second ? -1 : Number(first > second);
+}
+
+/** The same order on every machine and in every locale: stored digests are taken over it. */
+const collator = new Intl.Collator('en');
+
+export function compareSourcePaths(first: string, second: string): number {
+  return collator.compare(first, second) || compareCodeUnits(first, second);
+}

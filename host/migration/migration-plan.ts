@@ -1,0 +1,404 @@
+import { createReadStream, existsSync, lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { basename, posix, resolve } from 'node:path';
+import { createInterface } from 'node:readline';
+import { type CitationRegistry, parseCitationRegistryStructured } from '../../contracts/citation.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { selectCurrentSessionBranch } from '../../contracts/session.ts';
+import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import {
+  type ConversationRecord,
+  conversationPlanPath,
+  parseWorkspaceManifestStructured,
+  type WorkspaceManifest,
+} from '../../contracts/workspace.ts';
+import type { InventoriedHistory, MigrationItem } from '../../contracts/workspace-migration.ts';
+import { deriveSessionName } from '../util/conversation-title.ts';
+import { conflict, failureCode } from '../util/failure.ts';
+import { readFirstLine } from '../util/first-line.ts';
+import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { isSamePath, toPosixPath } from '../util/path.ts';
+import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { ParsedHistory } from './message-evidence.ts';
+import {
+  ATTACHMENT_INDEX,
+  CANVAS_CONTEXTS,
+  CITATION_REGISTRY,
+  compareCodeUnits,
+  compareSourcePaths,
+  type FileVersion,
+  GEO_MESSAGE_REFS,
+  geoRecordPaths,
+  migrationBytesHash,
+  migrationFileVersion,
+  migrationJsonBytes,
+  OWNER_MARKER,
+  SAVED_PLANS,
+  savedPlan,
+  TIMING_RECORDS,
+} from './migration-files.ts';
+import { migratePrivateState, type PrivateStateAssignment, type PrivateStateIssue } from './private-state-split.ts';
+
+/**
+ * What becomes of a folder of an earlier version: every file that was read, every file to write and the manifest of the new
+ * workspace. Planning writes nothing, and the same sources at the same preparation time give the same plan to the byte: that
+ * is how an interrupted conversion proves that it may go on.
+ */
+
+export interface MigrationSource extends FileVersion {
+  path: string;
+  kind: 'history' | 'metadata';
+}
+
+export interface PreparedWrite {
+  /** The target, below the workspace. */
+  relative: string;
+  value: unknown;
+  bytes: number;
+  sha256: string;
+  /** Of the file that it replaces; null where there is none. */
+  previousSha256: string | null;
+  previousBytes: number;
+  /** Where the replaced file is kept. */
+  backup: string | null;
+}
+
+export interface PlanNote {
+  code: 'history_time_fallback' | 'legacy_plan_requires_confirmation' | 'invalid_session_plan';
+  file: string;
+  message: string;
+}
+
+export interface MigrationPlan {
+  schemaVersion: 1;
+  itemId: string;
+  workspaceId: string;
+  directory: string;
+  sessionsDirectory: string;
+  sourceDigest: string;
+  preparedAt: string;
+  singleHistoryProven: boolean;
+  sources: MigrationSource[];
+  writes: PreparedWrite[];
+  manifest: WorkspaceManifest;
+  issues: PrivateStateIssue[];
+  assignments: PrivateStateAssignment[];
+  notes: PlanNote[];
+}
+
+/** Converts the citations of earlier versions; nothing for a registry that is up to date. Reads only. */
+export type ConvertCitations = (
+  directory: string,
+) => Promise<{ registry: CitationRegistry } | undefined> | { registry: CitationRegistry } | undefined;
+
+export const BACKUPS = '.brelk/migrations/workspace-v1/backups';
+
+const METADATA_LIMIT = 16 * 1024 * 1024;
+const MAXIMUM_NAME = 120;
+const UNNAMED = '历史工作区';
+const PLATFORM_NAMES: readonly unknown[] = ['Orbanquel Agent', 'Orbanquel Traffic Agent'];
+
+export async function planWorkspaceMigration(
+  item: MigrationItem,
+  preparedAt: string,
+  singleHistoryProven: boolean,
+  convertCitations: ConvertCitations,
+): Promise<MigrationPlan> {
+  return new Planning(item, preparedAt, singleHistoryProven, convertCitations).run();
+}
+
+class Planning {
+  private readonly sources: MigrationSource[] = [];
+  private readonly notes: PlanNote[] = [];
+  /** What the folder's own files hold, by their path and in the order of reading. */
+  private readonly metadata = new Map<string, unknown>();
+  private readonly item: MigrationItem;
+  private readonly preparedAt: string;
+  private readonly singleHistoryProven: boolean;
+  private readonly convertCitations: ConvertCitations;
+  /** Whether anything proves that the application made or used the folder. */
+  private isManaged = false;
+
+  constructor(
+    item: MigrationItem,
+    preparedAt: string,
+    singleHistoryProven: boolean,
+    convertCitations: ConvertCitations,
+  ) {
+    this.item = item;
+    this.preparedAt = preparedAt;
+    this.singleHistoryProven = singleHistoryProven;
+    this.convertCitations = convertCitations;
+  }
+
+  async run(): Promise<MigrationPlan> {
+    const { id, workspaceId, path: directory, sessionsDirectory } = this.item;
+    if (
+      this.item.kind !== 'workspace' ||
+      !workspaceId ||
+      !existsSync(directory) ||
+      realpathSync(directory) !== resolve(directory)
+    ) {
+      throw conflict('workspace_identity_conflict', 'Migration target is not its canonical inventoried workspace.');
+    }
+    if (existsSync(workspaceMetadataPath(directory, '.brelk/conversations'))) {
+      const message =
+        'Unpublished new-format private directories already exist. Recover their index before legacy conversion.';
+      throw conflict('workspace_identity_conflict', message);
+    }
+    const histories: ParsedHistory[] = [];
+    for (const history of this.item.histories) histories.push(await this.readHistory(history));
+    this.isManaged = histories.length > 0;
+    const frozenPlan = this.readSavedPlan();
+    const { version, workspace } = asRecord(this.readMetadata(OWNER_MARKER)) ?? {};
+    if (version === 1 && this.isOwnPath(workspace)) this.isManaged = true;
+    for (const file of [ATTACHMENT_INDEX, CANVAS_CONTEXTS, TIMING_RECORDS, GEO_MESSAGE_REFS]) this.readMetadata(file);
+    for (const file of geoRecordPaths(directory)) this.readMetadata(file);
+    const { registryId, converted } = await this.readCitations(workspaceId);
+    if (!this.isManaged) {
+      const message =
+        'No history, saved plan or valid managed-directory marker proves this legacy candidate. Keep it for review rather than enrolling an arbitrary folder.';
+      throw conflict('workspace_ownership_unproven', message);
+    }
+
+    const sourceDigest = digestOfSources(this.sources);
+    const split = migratePrivateState({
+      item: this.item,
+      sourceDigest,
+      histories,
+      metadata: this.metadata,
+      preparedAt: this.preparedAt,
+      singleHistoryProven: this.singleHistoryProven,
+    });
+    const manifest = this.manifest(workspaceId, histories, registryId, frozenPlan !== undefined);
+    const outputs = [
+      ...split.files,
+      ...(frozenPlan
+        ? histories.map(({ conversationId }) => ({
+            relative: `.brelk/${conversationPlanPath(conversationId)}`,
+            value: frozenPlan,
+          }))
+        : []),
+      ...(split.sharedAttachments ? [{ relative: ATTACHMENT_INDEX, value: split.sharedAttachments }] : []),
+      ...(converted ? [{ relative: CITATION_REGISTRY, value: converted }] : []),
+    ];
+    return {
+      schemaVersion: 1,
+      itemId: id,
+      workspaceId,
+      directory,
+      sessionsDirectory,
+      sourceDigest,
+      preparedAt: this.preparedAt,
+      singleHistoryProven: this.singleHistoryProven,
+      sources: this.sources,
+      writes: outputs
+        .sort((first, second) => compareCodeUnits(first.relative, second.relative))
+        .map(({ relative, value }) => this.preparedWrite(relative, value)),
+      manifest,
+      issues: split.issues,
+      assignments: split.assignments,
+      notes: this.notes,
+    };
+  }
+
+  /** The whole history, proved to be the one of the inventory and to stay the same while it is read. */
+  private async readHistory(inventoried: InventoriedHistory): Promise<ParsedHistory> {
+    const { key, conversationId } = inventoried;
+    const file = workspaceMetadataPath(this.item.sessionsDirectory, key);
+    const info = statSync(file);
+    if (info.size !== inventoried.size || info.mtimeMs !== inventoried.mtimeMs) {
+      const message = 'History changed after inventory; rescan the source before conversion.';
+      throw conflict('migration_source_changed', message);
+    }
+    const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
+    if (!line || migrationBytesHash(line) !== inventoried.headerSha256) {
+      throw conflict('migration_source_changed', 'History header changed after inventory.');
+    }
+    const version = await migrationFileVersion(file);
+    const entries = await readRows(file);
+    const [header] = entries;
+    if (header?.type !== 'session' || header.id !== inventoried.headerId || !this.isOwnPath(header.cwd)) {
+      throw conflict('history_identity_mismatch', 'History no longer belongs to the inventoried workspace.');
+    }
+    if ((await migrationFileVersion(file)).sha256 !== version.sha256) {
+      throw conflict('migration_source_changed', 'History changed while parsing.');
+    }
+    this.sources.push({ path: toPosixPath(file), ...version, kind: 'history' });
+    const timestamp = conversationTime(header.timestamp, info);
+    if (timestamp !== header.timestamp) {
+      const message = 'Missing/invalid header timestamp uses the inventoried file modification time.';
+      this.notes.push({ code: 'history_time_fallback', file: key, message });
+    }
+    return { conversationId, entries, key, timestamp };
+  }
+
+  /** The plan that the conversations keep, when the folder has one that is still good. */
+  private readSavedPlan(): ResolvedSessionPlan | undefined {
+    const file = savedPlan(this.item.path);
+    if (!file) {
+      const message =
+        'No historical plan exists. Explicit current-configuration confirmation is required before activation.';
+      this.notes.push({ code: 'legacy_plan_requires_confirmation', file: SAVED_PLANS[1], message });
+      return undefined;
+    }
+    let saved: unknown;
+    try {
+      saved = this.readMetadata(file);
+    } catch (error) {
+      if (failureCode(error) !== 'metadata_corrupt') throw error;
+      const message = 'Original plan is corrupt and is preserved; current configuration cannot be substituted for it.';
+      this.notes.push({ code: 'invalid_session_plan', file, message });
+      return undefined;
+    }
+    const { schemaVersion, platform, workspace } = asRecord(saved) ?? {};
+    const isOurs = [2, 3].includes(Number(schemaVersion)) && PLATFORM_NAMES.includes(asRecord(platform)?.name);
+    if (isOurs && this.isOwnPath(workspace)) this.isManaged = true;
+    const { value: plan } = parseResolvedSessionPlanStructured(saved);
+    if (plan && this.isOwnPath(plan.workspace)) return workspaceDiskPlan(plan);
+    const code = schemaVersion === 2 ? 'legacy_plan_requires_confirmation' : 'invalid_session_plan';
+    const message = 'Original plan is preserved; this history has no verified v3 plan and cannot activate.';
+    this.notes.push({ code, file, message });
+    return undefined;
+  }
+
+  private async readCitations(workspaceId: string): Promise<{ registryId: string; converted?: CitationRegistry }> {
+    const stored = this.readMetadata(CITATION_REGISTRY);
+    if (stored === undefined) return { registryId: workspaceId };
+    const conversion = await this.convertCitations(this.item.path);
+    const { value: registry } = parseCitationRegistryStructured(conversion?.registry ?? stored);
+    if (!registry) throw conflict('metadata_corrupt', 'Citation registry cannot be validated.');
+    return { registryId: registry.sessionId, ...(conversion && { converted: registry }) };
+  }
+
+  /** Nothing where there is no such file. */
+  private readMetadata(relative: string): unknown {
+    const file = workspaceMetadataPath(this.item.path, relative);
+    const info = lstatSync(file, { throwIfNoEntry: false });
+    if (!info) return undefined;
+    if (!info.isFile() || info.size > METADATA_LIMIT) {
+      throw conflict('metadata_corrupt', `Migration metadata exceeds its bound: ${relative}`);
+    }
+    const bytes = readFileSync(file);
+    const version = { bytes: bytes.length, sha256: migrationBytesHash(bytes) };
+    this.sources.push({ path: toPosixPath(file), ...version, kind: 'metadata' });
+    let value: unknown;
+    try {
+      value = JSON.parse(bytes.toString('utf8'));
+    } catch {
+      throw conflict('metadata_corrupt', `Legacy metadata JSON is invalid: ${relative}`);
+    }
+    this.metadata.set(relative, value);
+    return value;
+  }
+
+  private isOwnPath(path: unknown): boolean {
+    if (typeof path !== 'string' || !existsSync(path)) return false;
+    return isSamePath(realpathSync(path), realpathSync(this.item.path));
+  }
+
+  private manifest(
+    id: string,
+    histories: readonly ParsedHistory[],
+    citationRegistryId: string,
+    hasPlan: boolean,
+  ): WorkspaceManifest {
+    const { path, revision } = this.item;
+    const [began = statSync(path).mtime.toISOString()] = histories.map(({ timestamp }) => timestamp).sort();
+    const { value } = parseWorkspaceManifestStructured({
+      schemaVersion: 1,
+      id,
+      revision,
+      name: basename(path).trim().slice(0, MAXIMUM_NAME) || UNNAMED,
+      createdAt: began,
+      updatedAt: began,
+      defaultsRevision: 0,
+      defaults: { domainId: null, modelSpec: null, profile: null },
+      citationRegistryId,
+      conversations: histories.map((history) => conversationRecord(history, hasPlan)),
+    } satisfies WorkspaceManifest);
+    if (!value) throw conflict('metadata_corrupt', 'Migration generated an invalid Manifest.');
+    return value;
+  }
+
+  private preparedWrite(relative: string, value: unknown): PreparedWrite {
+    const target = workspaceMetadataPath(this.item.path, relative);
+    const source = this.sources.find(({ path }) => path === toPosixPath(target));
+    if (!source && existsSync(target)) {
+      const message = 'An unexpected private target already exists; do not overwrite it.';
+      throw conflict('migration_target_exists', message);
+    }
+    const bytes = migrationJsonBytes(value);
+    return {
+      relative,
+      value,
+      bytes: bytes.length,
+      sha256: migrationBytesHash(bytes),
+      previousSha256: source?.sha256 ?? null,
+      previousBytes: source?.bytes ?? 0,
+      backup: source ? `${BACKUPS}/${relative}` : null,
+    };
+  }
+}
+
+/** Of the same sources always the same. */
+export function digestOfSources(sources: readonly (FileVersion & { path: string })[]): string {
+  return workspaceCreationDigest(versionsOf(sources));
+}
+
+export function versionsOf(sources: readonly (FileVersion & { path: string })[]): [string, number, string][] {
+  return [...sources]
+    .sort((first, second) => compareSourcePaths(first.path, second.path))
+    .map(({ path, bytes, sha256 }) => [path, bytes, sha256]);
+}
+
+async function readRows(file: string): Promise<JsonRecord[]> {
+  const rows: JsonRecord[] = [];
+  const lines = createInterface({ input: createReadStream(file, 'utf8'), crlfDelay: Number.POSITIVE_INFINITY });
+  for await (const line of lines) {
+    if (line.trim() === '') continue;
+    let value: unknown;
+    try {
+      value = JSON.parse(line);
+    } catch {
+      const message = 'History contains malformed rows; preserve it for source repair or explicit isolation.';
+      throw conflict('history_invalid', message);
+    }
+    const row = asRecord(value);
+    if (!row) throw conflict('history_invalid', 'History contains a non-object row.');
+    rows.push(row);
+  }
+  return rows;
+}
+
+function conversationTime(written: unknown, { mtime }: Stats): string {
+  const time = typeof written === 'string' ? new Date(written) : undefined;
+  return time && Number.isFinite(time.getTime()) ? time.toISOString() : mtime.toISOString();
+}
+
+function conversationRecord(
+  { conversationId, entries, key, timestamp }: ParsedHistory,
+  hasPlan: boolean,
+): ConversationRecord {
+  const branch = selectCurrentSessionBranch(entries);
+  const model = branch.findLast(
+    ({ type, provider, modelId }) =>
+      type === 'model_change' && typeof provider === 'string' && typeof modelId === 'string',
+  );
+  return {
+    id: conversationId,
+    creationRequestId: null,
+    creationInputSha256: null,
+    name: (deriveSessionName(branch) ?? posix.basename(key, '.jsonl')).slice(0, MAXIMUM_NAME),
+    createdAt: timestamp,
+    updatedAt: timestamp,
+    defaultsRevision: null,
+    modelSpec: model ? `${model.provider}/${model.modelId}` : null,
+    appendSystemPrompt: '',
+    state: 'ready',
+    history: { key, headerId: String(entries[0]?.id) },
+    plan: hasPlan ? { path: conversationPlanPath(conversationId), source: 'legacy-workspace' } : null,
+    privateState: 'isolated',
+    lastStartFailure: null,
+    deletion: null,
+  };
+}

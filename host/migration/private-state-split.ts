@@ -1,0 +1,336 @@
+import { posix } from 'node:path';
+import { parseCanvasContext } from '../../contracts/canvas.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import {
+  type GeoInteractionRequest,
+  type GeoInteractionResponse,
+  parseGeoClientContextStructured,
+  parseGeoInteractionRequestStructured,
+  parseGeoInteractionResponseStructured,
+} from '../../contracts/geo-interaction.ts';
+import {
+  anyText,
+  digest,
+  finite,
+  integer,
+  list,
+  listOf,
+  matching,
+  members,
+  oneOf,
+  type Reader,
+  text,
+} from '../../contracts/parser-kit.ts';
+import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { conflict } from '../util/failure.ts';
+import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
+import { MessageEvidence, type ParsedHistory } from './message-evidence.ts';
+import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_FOLDER, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
+
+/**
+ * Divides the private records that earlier versions kept for a whole folder among its conversations. A record goes to a
+ * conversation only when that conversation's messages prove it, when there provably is no other, or when the user has
+ * confirmed the one that it may belong to. All others wait for the user. Nothing is read or written here.
+ */
+
+export interface PrivateStateIssue {
+  sourceId: string;
+  file: string;
+  key: string;
+  reason: string;
+  /** The conversations whose messages hold the whole evidence. */
+  candidates: string[];
+}
+
+export interface PrivateStateAssignment {
+  sourceId: string;
+  /** Null for a record that the user set aside. */
+  conversationId: string | null;
+  basis: 'explicit-isolation' | 'verified-bind' | 'single-history' | 'unique-complete-message-evidence';
+}
+
+export interface PrivateStateSplit {
+  files: { relative: string; value: unknown }[];
+  /** The index of the folder's uploads, which stays shared; null where there is none. */
+  sharedAttachments: { version: 1; attachments: JsonRecord[] } | null;
+  issues: PrivateStateIssue[];
+  assignments: PrivateStateAssignment[];
+}
+
+export interface SplitInput {
+  item: Pick<MigrationItem, 'decisions'>;
+  sourceDigest: string;
+  histories: readonly ParsedHistory[];
+  /** The records by the path of their file, in the order in which they were read. */
+  metadata: ReadonlyMap<string, unknown>;
+  preparedAt: string;
+  /** Whether no conversation of the folder can be missing from `histories`. */
+  singleHistoryProven: boolean;
+}
+
+const attachment = members({
+  id: matching(/^att_[a-z0-9]{12,32}$/, 36),
+  relativePath: anyText,
+  sha256: digest,
+});
+const attachmentRef = members({ text: anyText, attachmentIds: list }, { timestamp: finite() });
+const geoRef = members({ text: anyText, contextIds: listOf(matching(/^geoctx_[A-Za-z0-9_-]{12,64}$/, 71)) });
+const idStrategy = (value: unknown) => {
+  const { kind, field } = asRecord(value) ?? {};
+  const isKnown = kind === 'feature-id' || (kind === 'id-field' && typeof field === 'string' && field !== '');
+  return isKnown ? asRecord(value) : undefined;
+};
+const provenance = members({
+  idStrategy,
+  sourceKind: oneOf(['resource']),
+  geoResourceId: matching(/^geo_[a-f0-9]{16,64}$/, 68),
+  sha256: digest,
+  bytes: integer(0),
+});
+const timing = members({
+  kind: oneOf(['tool', 'thinking']),
+  sourceId: text(),
+  startedAt: finite(0),
+  endedAt: finite(0),
+  durationMs: finite(0),
+});
+
+export function migratePrivateState(input: SplitInput): PrivateStateSplit {
+  return new Split(input).run();
+}
+
+class Split {
+  private readonly input: SplitInput;
+  private readonly evidence: readonly MessageEvidence[];
+  private readonly files = new Map<string, unknown>();
+  private readonly issues: PrivateStateIssue[] = [];
+  private readonly assignments: PrivateStateAssignment[] = [];
+
+  constructor(input: SplitInput) {
+    this.input = input;
+    this.evidence = input.histories.map((history) => new MessageEvidence(history));
+  }
+
+  run(): PrivateStateSplit {
+    for (const { conversationId } of this.evidence) {
+      this.set(conversationId, 'attachment-message-refs.json', { version: 1, refs: [] });
+      this.set(conversationId, 'canvas-contexts.json', { version: 1, contexts: [] });
+      this.set(conversationId, 'geo-interactions/message-refs.json', { version: 1, refs: [] });
+      const updatedAt = new Date(0).toISOString();
+      this.set(conversationId, 'timing-metrics.v1.json', { schemaVersion: 1, updatedAt, records: {} });
+    }
+    const sharedAttachments = this.splitAttachments();
+    this.splitCanvasContexts();
+    this.splitMapContexts();
+    this.splitMapReferences();
+    this.splitMapRequests();
+    this.splitTimings();
+    return {
+      files: [...this.files].map(([relative, value]) => ({ relative, value })),
+      sharedAttachments,
+      issues: this.issues,
+      assignments: this.assignments,
+    };
+  }
+
+  private splitAttachments(): PrivateStateSplit['sharedAttachments'] {
+    const file = ATTACHMENT_INDEX;
+    const index = this.input.metadata.get(file);
+    if (index === undefined) return null;
+    const { version, attachments, messageRefs = [] } = asRecord(index) ?? {};
+    const uploads = new Map(this.each(file, attachments, attachment).map((upload) => [upload.id, upload]));
+    if (version !== 1) throw invalid(file);
+    const refs = this.each(file, messageRefs, attachmentRef);
+    if (refs.some(({ attachmentIds }) => !attachmentIds.every((id) => uploads.has(id as string)))) throw invalid(file);
+    refs.forEach(({ text, timestamp, attachmentIds }, position) => {
+      const names = (id: unknown) => `相对路径：${uploads.get(id as string)?.relativePath}`;
+      const owner = this.choose(file, `messageRefs/${position}`, (history) =>
+        history.hasUserMessage(
+          (message) =>
+            message.text === text &&
+            isSameTime(message.timestamp, timestamp) &&
+            attachmentIds.every((id) => message.attachmentIds.has(id) || message.attachmentLines.has(names(id))),
+        ),
+      );
+      if (owner) this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
+    });
+    const shared = (attachments as JsonRecord[]).map((upload) => ({ ...upload, sourceConversationId: null }));
+    return { version: 1, attachments: shared };
+  }
+
+  private splitCanvasContexts(): void {
+    const file = CANVAS_CONTEXTS;
+    if (!this.input.metadata.has(file)) return;
+    for (const context of this.each(file, this.input.metadata.get(file), parseCanvasContext)) {
+      const { contextId } = context;
+      const owner = this.choose(file, contextId, (history) =>
+        history.hasUserMessage(({ canvasIds }) => canvasIds.has(contextId)),
+      );
+      if (owner) this.append(owner, 'canvas-contexts.json', 'contexts', context);
+    }
+  }
+
+  private splitMapContexts(): void {
+    for (const { file, value, folder } of this.geoRecords('contexts', 'context.json')) {
+      const context = parseGeoClientContextStructured(value).value;
+      if (context?.contextId !== posix.basename(folder)) throw invalid(file);
+      const { contextId } = context;
+      const owner = this.choose(file, contextId, (history) =>
+        history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)),
+      );
+      if (!owner) continue;
+      const place = `geo-interactions/contexts/${contextId}`;
+      this.set(owner, `${place}/context.json`, context);
+      const origin = `${folder}/provenance.json`;
+      if (!this.input.metadata.has(origin)) continue;
+      const found = this.input.metadata.get(origin);
+      if (!provenance(found)) throw invalid(origin);
+      this.set(owner, `${place}/provenance.json`, found);
+    }
+  }
+
+  private splitMapReferences(): void {
+    const file = GEO_MESSAGE_REFS;
+    if (!this.input.metadata.has(file)) return;
+    const { version, refs } = asRecord(this.input.metadata.get(file)) ?? {};
+    if (version !== 1) throw invalid(file);
+    this.each(file, refs, geoRef).forEach(({ text, contextIds }, position) => {
+      const ref = asRecord((refs as unknown[])[position]);
+      const owner = this.choose(file, `refs/${position}`, (history) =>
+        history.hasUserMessage(
+          (message) =>
+            message.text === text &&
+            isSameTime(message.timestamp, ref?.timestamp) &&
+            contextIds.every((id) => message.geoIds.has(id)),
+        ),
+      );
+      if (owner) this.append(owner, 'geo-interactions/message-refs.json', 'refs', ref);
+    });
+  }
+
+  private splitMapRequests(): void {
+    for (const { file, value, folder } of this.geoRecords('requests', 'request.json')) {
+      const request = parseGeoInteractionRequestStructured(value).value;
+      if (request?.requestId !== posix.basename(folder)) throw invalid(file);
+      const { requestId } = request;
+      const answer = this.mapAnswer(`${folder}/response.json`, requestId);
+      const contextId = answer && 'contextId' in answer ? answer.contextId : undefined;
+      const owner = this.choose(file, requestId, (history) => {
+        const told = history.mapResponse(requestId);
+        const isTold =
+          told !== undefined && (!answer || workspaceCreationDigest(told) === workspaceCreationDigest(answer));
+        return isTold || (contextId !== undefined && history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)));
+      });
+      if (!owner) continue;
+      const place = `geo-interactions/requests/${requestId}`;
+      this.set(owner, `${place}/request.json`, request);
+      this.set(owner, `${place}/response.json`, answer ?? unanswered(request, this.input.preparedAt));
+    }
+  }
+
+  private mapAnswer(file: string, requestId: string): GeoInteractionResponse | undefined {
+    if (!this.input.metadata.has(file)) return undefined;
+    const { value } = parseGeoInteractionResponseStructured(this.input.metadata.get(file));
+    if (value?.requestId !== requestId) throw invalid(file);
+    return value;
+  }
+
+  private splitTimings(): void {
+    const file = TIMING_RECORDS;
+    if (!this.input.metadata.has(file)) return;
+    const { schemaVersion, updatedAt, records: found } = asRecord(this.input.metadata.get(file)) ?? {};
+    const records = asRecord(found);
+    if (schemaVersion !== 1 || typeof updatedAt !== 'string' || !records) throw invalid(file);
+    for (const [key, value] of Object.entries(records)) {
+      const record = timing(value);
+      const isNamed = record && key === (record.kind === 'tool' ? `tool:${record.sourceId}` : record.sourceId);
+      if (!isNamed || record.endedAt < record.startedAt) throw invalid(file);
+      const owner = this.choose(file, key, (history) => isTimed(history, key, record));
+      if (!owner) continue;
+      const own = this.file(owner, 'timing-metrics.v1.json');
+      own.updatedAt = updatedAt;
+      Object.defineProperty(own.records, key, { value, enumerable: true, configurable: true, writable: true });
+    }
+  }
+
+  /** The conversation that receives a record, if any may. */
+  private choose(file: string, key: string, test: (history: MessageEvidence) => boolean): string | undefined {
+    const { item, sourceDigest, singleHistoryProven } = this.input;
+    const sourceId = `source_${workspaceCreationDigest([file, key])}`;
+    const isSingle = singleHistoryProven && this.evidence.length === 1;
+    const candidates = this.evidence
+      .filter((history) => isSingle || test(history))
+      .map((found) => found.conversationId);
+    const [only] = candidates.length === 1 ? candidates : [];
+    // A decision on other bytes was a decision on something else.
+    const decision = item.decisions.findLast(
+      (candidate) => candidate.sourceId === sourceId && candidate.reportDigest === sourceDigest,
+    );
+    const assign = (conversationId: string | null, basis: PrivateStateAssignment['basis']) => {
+      this.assignments.push({ sourceId, conversationId, basis });
+      return conversationId ?? undefined;
+    };
+    if (decision?.action === 'isolate') return assign(null, 'explicit-isolation');
+    if (only !== undefined && decision?.action === 'bind' && decision.conversationId === only) {
+      return assign(only, 'verified-bind');
+    }
+    if (only !== undefined && !decision) {
+      return assign(only, isSingle ? 'single-history' : 'unique-complete-message-evidence');
+    }
+    const reason =
+      candidates.length > 1
+        ? 'Multiple histories contain the same complete evidence.'
+        : 'No unique complete message/resource association can be proven.';
+    this.issues.push({ sourceId, file, key, reason, candidates });
+    return undefined;
+  }
+
+  private each<T>(file: string, values: unknown, read: Reader<T>): T[] {
+    const found = listOf(read)(values);
+    if (!found) throw invalid(file);
+    return found;
+  }
+
+  private geoRecords(kind: string, name: string): { file: string; value: unknown; folder: string }[] {
+    return [...this.input.metadata]
+      .filter(([file]) => file.startsWith(`${GEO_FOLDER}/${kind}/`) && file.endsWith(`/${name}`))
+      .map(([file, value]) => ({ file, value, folder: posix.dirname(file) }));
+  }
+
+  private set(conversationId: string, name: string, value: unknown): void {
+    this.files.set(`.brelk/conversations/${conversationId}/${name}`, value);
+  }
+
+  private file(conversationId: string, name: string): JsonRecord {
+    return this.files.get(`.brelk/conversations/${conversationId}/${name}`) as JsonRecord;
+  }
+
+  private append(conversationId: string, name: string, member: string, value: unknown): void {
+    (this.file(conversationId, name)[member] as unknown[]).push(value);
+  }
+}
+
+/** A record without a time fits every message with its words. */
+function isSameTime(first: string | undefined, second: unknown): boolean {
+  return second === undefined || first === String(second);
+}
+
+/** What became of a question on the map that nobody answered. */
+function unanswered({ requestId, expiresAt }: GeoInteractionRequest, preparedAt: string): GeoInteractionResponse {
+  return Date.parse(expiresAt) <= Date.parse(preparedAt)
+    ? { version: 1, requestId, status: 'expired', reason: 'timeout', completedAt: expiresAt }
+    : { version: 1, requestId, status: 'aborted', reason: 'session_closed', completedAt: preparedAt };
+}
+
+function isTimed(
+  history: MessageEvidence,
+  key: string,
+  { kind, sourceId, startedAt, endedAt }: { kind: string; sourceId: string; startedAt: number; endedAt: number },
+): boolean {
+  if (!history.covers(startedAt, endedAt)) return false;
+  return kind === 'thinking' ? history.hasThought(key) : history.hasRun(sourceId, startedAt, endedAt);
+}
+
+function invalid(file: string) {
+  return conflict('metadata_corrupt', `Legacy private metadata is invalid: ${file}`);
+}

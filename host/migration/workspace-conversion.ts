@@ -1,0 +1,269 @@
+import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { parseJsonRecord } from '../../contracts/common.ts';
+import { isSettled, type MigrationItem } from '../../contracts/workspace-migration.ts';
+import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
+import { conflict } from '../util/failure.ts';
+import { replaceFileAtomic, writeJsonAtomic } from '../util/json-storage.ts';
+import { toPosixPath } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import {
+  covers,
+  isRetriedWith,
+  type MigrationContext,
+  migrationItem,
+  recordFailure,
+  singleHistoryProven,
+} from './migration-context.ts';
+import { digestOf, migrationBytesHash } from './migration-files.ts';
+import { type MigrationPlan, planWorkspaceMigration } from './migration-plan.ts';
+import { loadReport, type PreparedReport, reportBytes, reportFile, storedReport } from './prepared-report.ts';
+import { preflight, verifySources } from './source-proof.ts';
+
+/**
+ * Makes a workspace of a folder of an earlier version, in stages that the inventory records: an attempt that ends anywhere,
+ * even with its host, is continued by the next. Nothing replaces a file before a proven copy of it exists, and the workspace
+ * opens only with the very last step.
+ */
+
+const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
+
+/** Converts the item; called in the queue of its directory. */
+export async function convertWorkspace(context: MigrationContext, id: string): Promise<MigrationItem> {
+  const item = migrationItem(context, id);
+  if (isSettled(item)) return item;
+  assertConvertible(context, item);
+  try {
+    const lease = context.gate.takeMaintenance(item.path, String(item.workspaceId));
+    try {
+      await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
+      const prepared = await prepare(context, item);
+      if (!prepared) return migrationItem(context, id);
+      await writeOutputs(context, item, prepared);
+      await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
+      await verifySources(context, item, prepared.report);
+      lease.stopping();
+      return await publish(context, item, prepared.report);
+    } finally {
+      lease.finishWhenPossible();
+    }
+  } catch (error) {
+    await recordFailure(context, id, error);
+    throw error;
+  }
+}
+
+function assertConvertible({ migration }: MigrationContext, item: MigrationItem): void {
+  const { workspaceId, path, sessionsDirectory, stage } = item;
+  const isInPlace = workspaceId !== null && existsSync(path) && realpathSync(path) === resolve(path);
+  if (!isInPlace || sessionsDirectory !== migration.scope.sessionsDirectory) {
+    throw conflict('workspace_identity_conflict', 'Migration target path or sessions scope changed.');
+  }
+  if (stage === 'restoring') {
+    throw conflict('workspace_migration_required', 'Resume the recorded repair before conversion.');
+  }
+  const isProtected = migration
+    .read()
+    .items.some(
+      (other) =>
+        other.id !== item.id && !isSettled(other) && !isRetriedWith(item, other) && other.protectedPaths.includes(path),
+    );
+  if (isProtected) {
+    const message = 'Another unresolved source protects this workspace. Review the related report first.';
+    throw conflict('workspace_migration_required', message);
+  }
+}
+
+interface Prepared {
+  report: PreparedReport;
+  /** Present when this attempt made the report itself. */
+  plan?: MigrationPlan;
+}
+
+/** The frozen report, made now or by an earlier attempt; nothing while the user has to say what belongs where. */
+async function prepare(context: MigrationContext, item: MigrationItem): Promise<Prepared | undefined> {
+  const { migration } = context;
+  if (item.stage !== 'inventory') {
+    const report = loadReport(migration.scope.userData, item);
+    await preflight(context, item, report);
+    return { report };
+  }
+  const file = reportFile(migration.scope.userData, item);
+  const earlier = existsSync(file) ? earlierReport(file, item) : undefined;
+  const plan = await planAgain(context, item, earlier?.preparedAt ?? new Date().toISOString());
+  const report = storedReport(plan);
+  const bytes = reportBytes(report);
+  if (earlier && !item.preparedDigest && !bytes.equals(earlier.bytes)) {
+    const message = 'An uncommitted report cannot be reproduced from its source; preserve it for repair.';
+    throw conflict('migration_target_exists', message);
+  }
+  await preflight(context, item, report);
+  const needsReview = report.issues.length > 0;
+  await migration.updateItem(item.id, (stored) => {
+    writeJsonAtomic(file, report);
+    stored.sourceDigest = report.sourceDigest;
+    stored.preparedDigest = migrationBytesHash(bytes);
+    stored.report = toPosixPath(file);
+    stored.state = needsReview ? 'needs-review' : 'converting';
+    stored.error = needsReview
+      ? {
+          code: 'private_state_ambiguous',
+          message: 'Review unproven private-state associations before publishing this workspace.',
+        }
+      : null;
+  });
+  if (needsReview) return undefined;
+  await advance(context, item, 'prepared');
+  return { report, plan };
+}
+
+function earlierReport(file: string, item: MigrationItem): { bytes: Buffer; preparedAt: string } {
+  const bytes = readFileSync(file);
+  const { itemId, workspaceId, preparedAt } = parseJsonRecord(bytes.toString('utf8')) ?? {};
+  const isOwn =
+    itemId === item.id &&
+    workspaceId === item.workspaceId &&
+    typeof preparedAt === 'string' &&
+    Number.isFinite(Date.parse(preparedAt)) &&
+    (!item.preparedDigest || migrationBytesHash(bytes) === item.preparedDigest);
+  if (isOwn) return { bytes, preparedAt };
+  throw conflict('metadata_corrupt', 'Existing target report differs from its committed identity or digest.');
+}
+
+export function planAgain(context: MigrationContext, item: MigrationItem, preparedAt: string): Promise<MigrationPlan> {
+  return planWorkspaceMigration(item, preparedAt, singleHistoryProven(context, item), context.convertCitations);
+}
+
+/** Records that the item's conversion has reached a stage. */
+async function advance(context: MigrationContext, item: MigrationItem, stage: MigrationItem['stage']): Promise<void> {
+  await context.migration.updateItem(item.id, (stored) => {
+    stored.stage = stage;
+    stored.state = 'converting';
+    stored.error = null;
+  });
+  item.stage = stage;
+}
+
+async function writeOutputs(context: MigrationContext, item: MigrationItem, prepared: Prepared): Promise<void> {
+  const { report } = prepared;
+  await verifySources(context, item, report);
+  if (item.stage === 'prepared') {
+    await stageOutputs(context, item, prepared);
+    writeJsonAtomic(workspaceMetadataPath(item.path, BACKUP_MANIFEST), backupManifest(item, report));
+    await advance(context, item, 'backed-up');
+  }
+  for (const write of report.writes) {
+    const staged = workspaceMetadataPath(item.path, write.staged);
+    if ((await digestOf(staged)) !== write.sha256) {
+      throw conflict('metadata_corrupt', 'Prepared stage data is no longer valid.');
+    }
+    if (write.backup && (await digestOf(workspaceMetadataPath(item.path, write.backup))) !== write.previousSha256) {
+      throw conflict('metadata_corrupt', 'Verified original backup is unavailable.');
+    }
+    const target = workspaceMetadataPath(item.path, write.relative);
+    const current = await digestOf(target);
+    if (current !== write.sha256) {
+      if (current !== write.previousSha256) {
+        const message = 'Target contains bytes outside the known original/prepared versions.';
+        throw conflict('migration_target_exists', message);
+      }
+      writeJsonAtomic(target, JSON.parse(readFileSync(staged, 'utf8')));
+    }
+    await nextTurn();
+  }
+}
+
+/** Puts every output beside the workspace's files, and a proven copy of every file that one replaces. */
+async function stageOutputs(
+  context: MigrationContext,
+  item: MigrationItem,
+  { report, plan: made }: Prepared,
+): Promise<void> {
+  const place = (relative: string) => workspaceMetadataPath(item.path, relative);
+  const isComplete = report.writes.every(({ staged }) => existsSync(place(staged)));
+  const plan = made ?? (isComplete ? undefined : await planAgain(context, item, report.preparedAt));
+  if (plan && (plan.sourceDigest !== report.sourceDigest || outputsOf(plan) !== outputsOf(report))) {
+    throw conflict('migration_source_changed', 'Prepared outputs cannot be reproduced from the frozen source.');
+  }
+  for (const [index, write] of report.writes.entries()) {
+    const staged = place(write.staged);
+    if (plan && !existsSync(staged)) writeJsonAtomic(staged, plan.writes[index]?.value as object);
+    if ((await digestOf(staged)) !== write.sha256) {
+      throw conflict('metadata_corrupt', 'Staged private metadata checksum differs from its prepared output.');
+    }
+    if (write.backup) {
+      const backup = place(write.backup);
+      if (!existsSync(backup)) {
+        const original = readFileSync(place(write.relative));
+        if (migrationBytesHash(original) !== write.previousSha256) {
+          throw conflict('migration_source_changed', 'Backup input no longer matches the frozen original.');
+        }
+        mkdirSync(dirname(backup), { recursive: true, mode: 0o700 });
+        replaceFileAtomic(backup, original);
+      }
+      if ((await digestOf(backup)) !== write.previousSha256) {
+        const message = 'Backup checksum is invalid; original metadata cannot be overwritten.';
+        throw conflict('metadata_corrupt', message);
+      }
+    }
+    await nextTurn();
+  }
+}
+
+function outputsOf({ writes }: { writes: readonly { relative: string; sha256: string }[] }): string {
+  return JSON.stringify(writes.map(({ relative, sha256 }) => [relative, sha256]));
+}
+
+function backupManifest(item: MigrationItem, { sourceDigest, sources, writes }: PreparedReport): object {
+  const byTarget = new Map(writes.map((write) => [toPosixPath(resolve(item.path, write.relative)), write]));
+  return {
+    schemaVersion: 1,
+    itemId: item.id,
+    sourceDigest,
+    entries: sources.map(({ path, bytes, sha256, kind }) => ({
+      path,
+      bytes,
+      sha256,
+      kind,
+      overwrite: byTarget.has(path),
+      backup: byTarget.get(path)?.backup ?? null,
+      verified: true,
+    })),
+    targets: writes.map(({ relative, previousSha256, previousBytes, sha256, bytes, backup }) => ({
+      relative,
+      previousSha256,
+      previousBytes,
+      sha256,
+      bytes,
+      backup,
+      existed: previousSha256 !== null,
+    })),
+  };
+}
+
+/** Opens the workspace, and settles the sources that were waiting for it. */
+async function publish(
+  { migration }: MigrationContext,
+  { id, workspaceId, path }: MigrationItem,
+  { manifest }: PreparedReport,
+): Promise<MigrationItem> {
+  await migration.store.reserveMigratedWorkspace(String(workspaceId), path);
+  await migration.store.publishWorkspace(String(workspaceId), manifest);
+  return migration.updateItem(id, (item, { items }) => {
+    const taken = items.filter((other) => other !== item && !isSettled(other) && isRetriedWith(item, other));
+    const { report, sourceDigest, preparedDigest } = item;
+    for (const settled of [item, ...taken]) {
+      Object.assign(settled, { report, sourceDigest, preparedDigest, stage: 'published', state: 'ready', error: null });
+    }
+  });
+}
+
+/** The workspaces whose conversion a decision on the item sets going. */
+export function affectedWorkspaces({ migration }: MigrationContext, item: MigrationItem): string[] {
+  return migration
+    .read()
+    .items.filter((other) => other.kind === 'workspace' && !isSettled(other))
+    .filter((other) => other.id === item.id || covers(other, item))
+    .map(({ id }) => id);
+}

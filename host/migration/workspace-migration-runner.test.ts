@@ -1,0 +1,220 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
+import { acquireWriteLease, readJsonObject, type WriteLease } from '../util/json-storage.ts';
+import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
+import type { PreparedReport } from './prepared-report.ts';
+import { WorkspaceMigration } from './workspace-migration.ts';
+import { WorkspaceMigrationRunner } from './workspace-migration-runner.ts';
+
+let data: UserData;
+let hostLease: WriteLease;
+let migration: WorkspaceMigration;
+let runner: WorkspaceMigrationRunner;
+beforeEach(async () => {
+  data = await createUserData();
+  mkdirSync(join(data.root, 'tasks'));
+  hostLease = acquireWriteLease(join(data.root, 'agent', 'host'));
+  startHost();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  hostLease();
+  data.remove();
+});
+
+function startHost() {
+  migration = new WorkspaceMigration(data.store, {
+    agentDir: join(data.root, 'agent'),
+    workspaceRoots: [join(data.root, 'tasks')],
+    recoverTransfers: async () => {},
+    pendingTransfers: () => [],
+  });
+  const gate = new WorkspaceRuntimeGate('python3', join(data.root, 'logs'), join(data.root, 'guards'));
+  runner = new WorkspaceMigrationRunner({
+    migration,
+    gate,
+    pythonCommand: 'python3',
+    convertCitations: () => undefined,
+  });
+}
+
+const refusal = (code: string) => expect.objectContaining({ code });
+const place = (...names: string[]) => join(data.root, 'tasks', ...names);
+const write = (file: string, value: unknown) => {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
+};
+const upload = { id: 'att_0123456789ab', relativePath: 'attachments/a.csv', sha256: 'a'.repeat(64), name: 'a.csv' };
+const asked = (text: string, timestamp: number, others: object = {}) => ({
+  type: 'message',
+  id: randomUUID(),
+  message: { role: 'user', content: text, timestamp, ...others },
+});
+
+/** A folder as an earlier version left it, with one history a list of rows. */
+function legacyFolder(name: string, histories: object[][]) {
+  const directory = place(name);
+  write(join(directory, '.brelk/workspace-owner.json'), { version: 1, workspace: directory, parent: place() });
+  write(join(directory, '.brelk/resolved-session-plan.json'), frozenPlan(directory));
+  write(join(directory, '.brelk/attachments.json'), {
+    version: 1,
+    attachments: [upload],
+    messageRefs: [{ text: 'Count them', timestamp: 5, attachmentIds: [upload.id] }],
+  });
+  for (const [index, rows] of histories.entries()) {
+    const header = { type: 'session', id: `h${index}`, cwd: directory, timestamp: '2026-01-02T03:04:05.000Z' };
+    const file = join(data.store.sessionsDirectory, `${name}-${index}.jsonl`);
+    write(file, `${[header, ...rows].map((row) => JSON.stringify(row)).join('\n')}\n`);
+  }
+  return directory;
+}
+
+async function inventoried(directory: string) {
+  const { items } = await migration.initialize();
+  const item = items.find(({ path }) => path === directory);
+  if (!item) throw new Error('The folder was not found');
+  return item;
+}
+const current = (id: string) => migration.read().items.find((item) => item.id === id);
+
+test('a folder becomes a workspace with its conversations, and its own files stay', async () => {
+  const directory = legacyFolder('Junction', [[asked('Count them', 5, { attachmentIds: [upload.id] })]]);
+  write(join(directory, 'notes.txt'), 'mine');
+  const original = readFileSync(join(directory, '.brelk/attachments.json'), 'utf8');
+  const { id, workspaceId } = await inventoried(directory);
+
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+  migration.assertWorkspaceReady(String(workspaceId));
+  const { manifest } = data.store.readWorkspace(String(workspaceId));
+  const [conversation] = manifest.conversations;
+  expect(manifest).toMatchObject({ name: 'Junction', createdAt: '2026-01-02T03:04:05.000Z' });
+  expect(conversation).toMatchObject({ name: 'Count them', state: 'ready', history: { headerId: 'h0' } });
+  const own = join(directory, '.brelk/conversations', String(conversation?.id));
+  expect(readJsonObject(join(own, 'plan.json'))).toMatchObject({ workspace: directory });
+  expect(readJsonObject(join(own, 'attachment-message-refs.json')).refs).toEqual([
+    { text: 'Count them', timestamp: 5, attachmentIds: [upload.id] },
+  ]);
+  expect(readJsonObject(join(directory, '.brelk/attachments.json'))).toEqual({
+    version: 1,
+    attachments: [{ ...upload, sourceConversationId: null }],
+  });
+  const backup = join(directory, '.brelk/migrations/workspace-v1/backups/.brelk/attachments.json');
+  expect(readFileSync(backup, 'utf8')).toBe(original);
+  expect(readFileSync(join(directory, 'notes.txt'), 'utf8')).toBe('mine');
+  expect(await runner.convertPending()).toEqual([]);
+});
+
+test('an attempt that ends anywhere is continued to the same workspace', async () => {
+  const update = WorkspaceMigration.prototype.updateItem;
+  let steps = 0;
+  for (let last = 0; ; last += 1) {
+    const directory = legacyFolder(`task${last}`, [[asked('Count them', 5)]]);
+    const { id, workspaceId } = await inventoried(directory);
+    // From here on the inventory takes no more notes, as if the host had ended.
+    steps = 0;
+    const spy = vi.spyOn(WorkspaceMigration.prototype, 'updateItem').mockImplementation(function (this, ...input) {
+      steps += 1;
+      if (steps > last) return Promise.reject(new Error('ended'));
+      return update.apply(this, input);
+    });
+    const isEnded = await runner.convert(id).then(
+      () => false,
+      () => true,
+    );
+    spy.mockRestore();
+    if (!isEnded) break;
+    startHost();
+    await migration.initialize();
+    expect((await runner.convert(id)).state).toBe('ready');
+    expect(data.store.readWorkspace(String(workspaceId)).manifest.conversations).toHaveLength(1);
+  }
+  expect(steps).toBeGreaterThanOrEqual(4);
+});
+
+test('a record that two conversations claim waits for the user, whose answer is kept once', async () => {
+  const row = asked('Count them', 5, { attachmentIds: [upload.id] });
+  const directory = legacyFolder('shared', [[row], [row]]);
+  const { id } = await inventoried(directory);
+  expect(await runner.convertPending()).toEqual([{ id, state: 'needs-review' }]);
+  expect(existsSync(join(directory, '.brelk/conversations'))).toBe(false);
+
+  const { prepared, item } = await runner.report(id);
+  const [issue] = (prepared as PreparedReport).issues;
+  expect(issue?.candidates).toEqual(item.histories.map(({ conversationId }) => conversationId));
+  const decision = {
+    requestId: 'r1',
+    expectedRevision: item.revision,
+    reportDigest: prepared?.sourceDigest,
+    sourceId: issue?.sourceId,
+  };
+  const bind = { ...decision, action: 'bind', conversationId: issue?.candidates[0] };
+  await expect(runner.resolvePrivate(id, bind)).rejects.toEqual(refusal('private_state_ambiguous'));
+  const isolate = { ...decision, action: 'isolate', conversationId: null };
+  expect((await runner.resolvePrivate(id, isolate)).state).toBe('ready');
+  expect((await runner.resolvePrivate(id, isolate)).revision).toBe(item.revision + 1);
+  await expect(runner.resolvePrivate(id, bind)).rejects.toEqual(refusal('workspace_revision_conflict'));
+});
+
+test('a conversion that cannot go on is taken back to the byte and prepared anew', async () => {
+  const directory = legacyFolder('stuck', [[asked('Count them', 5)]]);
+  const index = join(directory, '.brelk/attachments.json');
+  const original = readFileSync(index, 'utf8');
+  const { id } = await inventoried(directory);
+  const publish = vi.spyOn(data.store, 'reserveMigratedWorkspace').mockRejectedValue(new Error('no room'));
+  await expect(runner.convert(id)).rejects.toThrow('no room');
+  expect(current(id)).toMatchObject({ state: 'failed', stage: 'backed-up', error: { message: 'no room' } });
+  expect(readFileSync(index, 'utf8')).not.toBe(original);
+
+  const decide = async (action: string) => {
+    const { item, reportDigest } = await runner.report(id);
+    return runner.resolveSource(id, { requestId: randomUUID(), expectedRevision: item.revision, reportDigest, action });
+  };
+  // Somebody's file among the outputs stops the repair before it changes anything.
+  const [conversation = ''] = readdirSync(join(directory, '.brelk/conversations'));
+  const stranger = join(directory, '.brelk/conversations', conversation, 'mine.txt');
+  write(stranger, 'mine');
+  await expect(decide('reprepare')).rejects.toEqual(refusal('migration_target_exists'));
+  expect(readFileSync(index, 'utf8')).not.toBe(original);
+  expect(readFileSync(stranger, 'utf8')).toBe('mine');
+
+  rmSync(stranger);
+  const seen: string[] = [];
+  const initialize = migration.initialize.bind(migration);
+  vi.spyOn(migration, 'initialize').mockImplementation(() => {
+    seen.push(readFileSync(index, 'utf8'), String(existsSync(join(directory, '.brelk/conversations'))));
+    return initialize();
+  });
+  publish.mockRestore();
+  expect((await decide('retry')).state).toBe('ready');
+  expect(seen).toEqual([original, 'false']);
+});
+
+test('only a folder of our own that nobody else needs is deleted, with its histories', async () => {
+  const directory = legacyFolder('old', [[asked('Hello', 5)]]);
+  const { id } = await inventoried(directory);
+  const { item, reportDigest } = await runner.report(id);
+  const isolated = await runner.resolveSource(id, {
+    requestId: 'r',
+    expectedRevision: item.revision,
+    reportDigest,
+    action: 'isolate',
+  });
+  expect(isolated.state).toBe('isolated');
+  const input = { confirm: true, requestId: 'd', expectedRevision: isolated.revision };
+
+  const history = join(data.store.sessionsDirectory, 'other.jsonl');
+  write(history, `${JSON.stringify({ type: 'session', id: 'o', cwd: join(directory, 'inner') })}\n`);
+  await expect(runner.deleteIsolated(id, input)).rejects.toEqual(refusal('workspace_busy'));
+  write(history, `${JSON.stringify({ type: 'session', id: 'o', cwd: place('elsewhere') })}\n`);
+  write(join(directory, 'sub/.brelk/workspace-owner.json'), {});
+  await expect(runner.deleteIsolated(id, input)).rejects.toEqual(refusal('workspace_busy'));
+  rmSync(join(directory, 'sub'), { recursive: true });
+
+  expect(await runner.deleteIsolated(id, input)).toEqual({ deleted: true, id });
+  expect(existsSync(directory)).toBe(false);
+  expect(readdirSync(data.store.sessionsDirectory)).toEqual(['other.jsonl']);
+  expect(current(id)).toBeUndefined();
+});

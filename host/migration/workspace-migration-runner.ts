@@ -1,0 +1,70 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { conflict, failureCode } from '../util/failure.ts';
+import { deleteIsolatedSource } from './isolated-deletion.ts';
+import { type MigrationContext, migrationItem } from './migration-context.ts';
+import { decidePrivateState, decideSource } from './migration-decisions.ts';
+import { type SourceReport, sourceReport } from './source-report.ts';
+import { convertWorkspace } from './workspace-conversion.ts';
+
+export type ConversionOutcome = { id: string; state: MigrationItem['state']; error?: string };
+
+/**
+ * Turns what earlier versions left into workspaces of this one, and carries out what the user decides where that needs a
+ * person. A source is converted by one attempt at a time; whoever asks for it meanwhile gets that attempt's result.
+ */
+export class WorkspaceMigrationRunner {
+  private readonly context: MigrationContext;
+  private readonly pending = new Map<string, Promise<MigrationItem>>();
+
+  constructor(context: MigrationContext) {
+    this.context = context;
+  }
+
+  convert(id: string): Promise<MigrationItem> {
+    const running = this.pending.get(id);
+    if (running) return running;
+    const attempt = this.start(id).finally(() => this.pending.delete(id));
+    this.pending.set(id, attempt);
+    return attempt;
+  }
+
+  private async start(id: string): Promise<MigrationItem> {
+    const { kind, path } = migrationItem(this.context, id);
+    if (kind !== 'workspace') {
+      const message = 'This source needs repair or explicit isolation; it is not a convertible workspace.';
+      throw conflict('workspace_migration_required', message);
+    }
+    return this.context.gate.serialize(path, () => convertWorkspace(this.context, id));
+  }
+
+  /** Converts everything that waits for nobody. One source's failure is noted on it and doesn't hold up the others. */
+  async convertPending(): Promise<ConversionOutcome[]> {
+    const outcomes: ConversionOutcome[] = [];
+    for (const { id, kind, state } of this.context.migration.read().items) {
+      if (kind !== 'workspace' || state !== 'pending') continue;
+      try {
+        outcomes.push({ id, state: (await this.convert(id)).state });
+      } catch (error) {
+        outcomes.push({ id, state: 'failed', error: failureCode(error) ?? 'migration_failed' });
+      }
+    }
+    return outcomes;
+  }
+
+  report(id: string): Promise<SourceReport> {
+    return sourceReport(this.context, id);
+  }
+
+  resolveSource(id: string, decision: JsonRecord): Promise<MigrationItem> {
+    return decideSource(this.context, id, decision, (workspace) => this.convert(workspace));
+  }
+
+  resolvePrivate(id: string, decision: JsonRecord): Promise<MigrationItem> {
+    return decidePrivateState(this.context, id, decision, (workspace) => this.convert(workspace));
+  }
+
+  deleteIsolated(id: string, input: JsonRecord): Promise<{ deleted: true; id: string }> {
+    return deleteIsolatedSource(this.context, id, input);
+  }
+}
