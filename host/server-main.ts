@@ -13,6 +13,7 @@ import {
   DEFAULT_DOMAIN_ID,
   DESKTOP_MODE,
   expandHome,
+  FFMPEG_EXECUTABLES,
   LOCAL_MODULE_MANIFESTS,
   PI_AGENT_DIR,
   PI_EXECUTABLE,
@@ -79,6 +80,8 @@ import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
 import { removeExecutionMetadata } from './util/execution-owner.ts';
 import { conflict, Failure } from './util/failure.ts';
 import { openNativeTarget } from './util/host-platform.ts';
+import { videoResourceRoute } from './video/video-routes.ts';
+import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
@@ -133,7 +136,7 @@ const assemble: AssemblePlan = ({ domainId, profile }, directory) =>
 
 const preparation = new UpdatePreparation();
 const spatial = noWork;
-const video = noWork;
+const video = new VideoService(FFMPEG_EXECUTABLES);
 const cad = noCadEngine;
 const geo = noMap;
 const canvas = noCanvas;
@@ -354,6 +357,7 @@ const router = createApiRouter({
   errorStatus,
   handleRpc: (body) => rpc.handleRpcCommand(body),
   renderReportPdf,
+  video,
 });
 
 // --- The server ---
@@ -375,7 +379,12 @@ const server = createServer(
       preparation,
       migration,
       isLoginRequired: () => authentication.isEnabled,
-      resources: [],
+      resources: [
+        videoResourceRoute({
+          getSession: (conversationId) => workspaces.live(conversationId),
+          authorize: (session, resourceId) => video.loadManifest(session, resourceId),
+        }),
+      ],
       router,
     }),
   }),

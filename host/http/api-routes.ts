@@ -2,6 +2,7 @@ import { registerModulePackageRoute } from '../modules/module-package-route.ts';
 import { registerReportRoutes } from '../reports/report-routes.ts';
 import { registerAttachmentRoutes } from '../sessions/attachment-routes.ts';
 import { sessionResources } from '../sessions/session-resources.ts';
+import { registerVideoRoutes } from '../video/video-routes.ts';
 import { registerWorkspaceApi } from '../workspaces/workspace-api.ts';
 import { resolveLiveSessionParam } from './conversation-access.ts';
 import { type ApiRouteServices, ServerRouter } from './router.ts';
@@ -14,6 +15,7 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerAttachmentRoutes(router);
   registerReportRoutes(router);
   registerModulePackageRoute(router);
+  registerVideoRoutes(router);
   return router;
 }
 

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RpcResponse } from '../../contracts/rpc.ts';
 import type { ValidateToolRequest } from '../modules/tool-requests.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
+import type { VideoService } from '../video/video-service.ts';
 import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
 
 /**
@@ -9,7 +10,7 @@ import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
  * function, which `createApiRouter` calls.
  */
 export interface ApiRouteServices {
-  sessions: Pick<LiveSessionManager, 'get'>;
+  sessions: Pick<LiveSessionManager, 'get' | 'runJob'>;
   workspaces: WorkspaceHost;
   /** Counts a request as running work until the returned action is called; fails while an update is prepared. */
   beginOperation(url: URL): (() => void) | undefined;
@@ -28,6 +29,7 @@ export interface ApiRouteServices {
   errorStatus(error: unknown): number;
   handleRpc(body: unknown): Promise<RpcResponse>;
   renderReportPdf(title: string, html: string): Promise<Uint8Array>;
+  video: VideoService;
 }
 
 export interface RouteContext {

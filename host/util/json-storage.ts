@@ -19,6 +19,7 @@ import {
 import { dirname, join, resolve } from 'node:path';
 import { asPositiveInteger, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { Failure, failureCode } from './failure.ts';
+import { KeyedQueue } from './keyed-queue.ts';
 import { processExited, systemBootId } from './process-existence.ts';
 
 /**
@@ -56,7 +57,7 @@ const processState = globalThis as { [HELD_LEASES]?: Set<string> };
 processState[HELD_LEASES] ??= new Set();
 const heldNonces = processState[HELD_LEASES];
 
-const mutations = new Map<string, Promise<unknown>>();
+const mutations = new KeyedQueue();
 
 /** The file's object, or `fallback` when there is no file. Anything else that keeps it from being read is damage. */
 export function readJsonObject(file: string): JsonRecord;
@@ -186,7 +187,7 @@ export function assertHostWriter(agentDirectory: string): void {
 /** Runs `execute` alone among all writers of the file: after those of this process, and refused beside another's. */
 export function mutateJson<Result>(file: string, execute: () => Promise<Result> | Result): Promise<Result> {
   const key = resolve(file);
-  const step = (mutations.get(key) ?? Promise.resolve()).then(async () => {
+  return mutations.run(key, async () => {
     assertHostWriter(dirname(key));
     const release = acquireWriteLease(key);
     try {
@@ -195,16 +196,6 @@ export function mutateJson<Result>(file: string, execute: () => Promise<Result> 
       release();
     }
   });
-  // The next step only waits for this one; its failure belongs to this caller.
-  const tail = step.then(
-    () => undefined,
-    () => undefined,
-  );
-  mutations.set(key, tail);
-  void tail.then(() => {
-    if (mutations.get(key) === tail) mutations.delete(key);
-  });
-  return step;
 }
 
 function createLock(lock: string): boolean {

@@ -15,6 +15,7 @@ import {
 import { conflict, messageOf } from '../util/failure.ts';
 import { platformDataRoot } from '../util/host-platform.ts';
 import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
+import { KeyedQueue } from '../util/keyed-queue.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { processExited } from '../util/process-existence.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -47,7 +48,7 @@ export class WorkspaceRuntimeGate {
   readonly coordinationDirectory: string;
   private readonly pythonCommand: string;
   private readonly logDirectory: string;
-  private readonly queues = new Map<string, Promise<unknown>>();
+  private readonly queue = new KeyedQueue();
 
   constructor(pythonCommand: string, logDirectory: string, coordinationDirectory?: string) {
     this.pythonCommand = pythonCommand;
@@ -60,17 +61,7 @@ export class WorkspaceRuntimeGate {
 
   /** Runs the operations on one directory one after another, in this host; a failed one doesn't hold up the next. */
   serialize<Result>(directory: string, operation: () => Promise<Result> | Result): Promise<Result> {
-    const key = canonicalDirectory(directory);
-    const step = (this.queues.get(key) ?? Promise.resolve()).then(operation);
-    const tail = step.then(
-      () => undefined,
-      () => undefined,
-    );
-    this.queues.set(key, tail);
-    void tail.then(() => {
-      if (this.queues.get(key) === tail) this.queues.delete(key);
-    });
-    return step;
+    return this.queue.run(canonicalDirectory(directory), operation);
   }
 
   /** For the agent of a conversation and the jobs beside it. */

@@ -21,6 +21,8 @@ const DESKTOP_ENVIRONMENT = {
   // A development shell names the runtimes, because there is no package that carries them.
   BRELK_PI_ENTRYPOINT: join(ROOT, 'dist', 'agent-runtime', 'main.js'),
   BRELK_PYTHON_COMMAND: 'python3',
+  BRELK_FFMPEG_COMMAND: 'ffmpeg',
+  BRELK_FFPROBE_COMMAND: 'ffprobe',
 };
 const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 15_000;

@@ -1,0 +1,40 @@
+import { statSync } from 'node:fs';
+import { hashFile } from './asset-integrity.ts';
+
+const MAXIMUM_FILES = 256;
+
+/**
+ * The SHA-256 of large files that are asked for again and again: taken once a version of a file, by its place, size and
+ * times on the disk, and without holding anybody up.
+ */
+export class FileDigests {
+  private readonly known = new Map<string, { version: string; digest: Promise<string> }>();
+
+  of(path: string): Promise<string> {
+    const version = versionOf(path);
+    const known = this.known.get(path);
+    this.known.delete(path);
+    const entry = known?.version === version ? known : { version, digest: this.take(path, version) };
+    this.known.set(path, entry);
+    const [longestUnused] = this.known.keys();
+    if (this.known.size > MAXIMUM_FILES && longestUnused !== undefined) this.known.delete(longestUnused);
+    return entry.digest;
+  }
+
+  private async take(path: string, version: string): Promise<string> {
+    try {
+      const digest = await hashFile(path);
+      // What was read while it changed may be neither the old file nor the new one.
+      if (versionOf(path) !== version) this.known.delete(path);
+      return digest;
+    } catch (error) {
+      this.known.delete(path);
+      throw error;
+    }
+  }
+}
+
+function versionOf(path: string): string {
+  const { dev, ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true });
+  return [dev, ino, size, mtimeNs, ctimeNs].join(' ');
+}

@@ -1,0 +1,112 @@
+import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { diagnosticMessage } from '../../contracts/diagnostic.ts';
+import { parseVideoCatalogStructured, type VideoCatalogEntry } from '../../contracts/video-resources.ts';
+import { parseVideoTimestamp, recordingIntervalOverlaps } from '../../contracts/video-time.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { isWithin } from '../util/path.ts';
+import { optionalString } from './video-input.ts';
+
+/** Which recordings a conversation may use: those that the data assets of its plan list in their `videos.json`. */
+
+export type VideoSession = Pick<PiRpcSession, 'cwd' | 'resolvedSessionPlan'>;
+
+export interface VideoRecord extends VideoCatalogEntry {
+  assetId: string;
+  assetPath: string;
+}
+
+export interface VideoCandidate
+  extends Pick<VideoCatalogEntry, 'videoId' | 'title' | 'startTime' | 'endTime' | 'cameraId' | 'locationName'> {}
+
+/** Read anew each time; any fault in any catalog is a fault of all, so that no recording is mistaken for another. */
+export function videoCatalog({ resolvedSessionPlan }: VideoSession): VideoRecord[] {
+  const records = new Map<string, VideoRecord>();
+  for (const { id: assetId, kind, path: assetPath } of resolvedSessionPlan.assets) {
+    const file = join(assetPath, 'videos.json');
+    if (kind !== 'data' || !existsSync(file)) continue;
+    for (const video of readCatalog(file, assetId)) {
+      if (records.has(video.videoId)) throw new Error(`Duplicate videoId across Data Assets: ${video.videoId}`);
+      records.set(video.videoId, { ...video, assetId, assetPath });
+    }
+  }
+  return [...records.values()];
+}
+
+function readCatalog(file: string, assetId: string): VideoCatalogEntry[] {
+  let value: unknown;
+  try {
+    value = JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    throw new Error(`Video catalog is not valid JSON: ${assetId}`);
+  }
+  const { ok, value: catalog, diagnostics } = parseVideoCatalogStructured(value);
+  if (ok && catalog) return catalog.videos;
+  throw new Error(`Video catalog ${assetId} is invalid: ${diagnostics.map(diagnosticMessage).join('; ')}`);
+}
+
+export function findVideo(session: VideoSession, videoId: string): VideoRecord {
+  const record = videoCatalog(session).find((candidate) => candidate.videoId === videoId);
+  if (record) return record;
+  throw new Error(`Video not found in the resolved Data Assets of this session: ${videoId}`);
+}
+
+/** The recordings that fit everything that was asked for, in the order of their catalogs. */
+export function searchVideos(session: VideoSession, body: JsonRecord): VideoCandidate[] {
+  const words = (optionalString(body, 'location', 300) ?? '').toLowerCase().split(/\s+/).filter(Boolean);
+  const camera = optionalString(body, 'cameraId', 120);
+  const interval = searchInterval(body);
+  return videoCatalog(session)
+    .filter(({ cameraId, title, locationName, startTime, endTime }) => {
+      const text = [title, locationName ?? '', cameraId ?? ''].join(' ').toLowerCase();
+      return (
+        (camera === undefined || camera === cameraId) &&
+        words.every((word) => text.includes(word)) &&
+        (!interval || recordingIntervalOverlaps(interval.start, interval.end, startTime, endTime))
+      );
+    })
+    .map(({ videoId, cameraId, title, locationName, startTime, endTime }) => ({
+      videoId,
+      ...(cameraId !== undefined && { cameraId }),
+      title,
+      ...(locationName !== undefined && { locationName }),
+      startTime,
+      endTime,
+    }));
+}
+
+function searchInterval(body: JsonRecord): { start: number; end: number } | undefined {
+  const startTime = optionalString(body, 'startTime', 64);
+  const endTime = optionalString(body, 'endTime', 64);
+  if (startTime === undefined && endTime === undefined) return undefined;
+  if (startTime === undefined || endTime === undefined) {
+    throw new Error('startTime and endTime must be provided together');
+  }
+  const start = parseVideoTimestamp(startTime)?.epochMs;
+  const end = parseVideoTimestamp(endTime)?.epochMs;
+  if (start === undefined || end === undefined) {
+    throw new Error('startTime/endTime must be ISO 8601 with an explicit numeric timezone offset');
+  }
+  if (start >= end) throw new Error('startTime must be before endTime');
+  return { start, end };
+}
+
+/** The real path of a file that an asset names; no link on the way can lead elsewhere. */
+export function resolveSafeDataFile(assetRoot: string, relativeFile: string): string {
+  if (isAbsolute(relativeFile)) throw new Error(`Video file must be relative: ${relativeFile}`);
+  const root = realpathSync(assetRoot);
+  let path = root;
+  for (const segment of relativeFile.split(/[\\/]+/)) {
+    if (['', '.', '..'].includes(segment)) throw new Error(`Unsafe video file path: ${relativeFile}`);
+    path = join(path, segment);
+    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) {
+      throw new Error(`Video files cannot use symbolic links: ${relativeFile}`);
+    }
+  }
+  const file = realpathSync(path);
+  if (!isWithin(root, file) || !statSync(file).isFile()) {
+    throw new Error(`Video file escapes the Data Root: ${relativeFile}`);
+  }
+  return file;
+}

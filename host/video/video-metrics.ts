@@ -1,0 +1,54 @@
+import { parseVideoTimestamp } from '../../contracts/video-time.ts';
+
+/** Values along a recording, as a data asset keeps them: one line a time, by the second and by the clock. */
+
+export interface VideoMetricSample {
+  /** From the start of the resource, which may be a clip of the recording. */
+  offsetSeconds: number;
+  value: number;
+}
+
+export interface MetricTimes {
+  /** Of the recording that the file describes. */
+  sourceStartTime: string;
+  /** Of the resource that is shown. */
+  recordingStartTime: string;
+  durationSeconds: number;
+  sampleIntervalSeconds: number;
+}
+
+const HEADER = 'relative_second,absolute_time,value';
+const MAXIMUM_SAMPLES = 20_000;
+
+/** The samples within the resource. A single line that can't be trusted refuses the file. */
+export function parseVideoMetricSamples(text: string, times: MetricTimes): VideoMetricSample[] {
+  const { sourceStartTime, recordingStartTime, durationSeconds, sampleIntervalSeconds } = times;
+  const source = parseVideoTimestamp(sourceStartTime)?.epochMs;
+  const start = parseVideoTimestamp(recordingStartTime)?.epochMs;
+  if (source === undefined || start === undefined) {
+    throw new Error('Video count source has invalid recording time metadata');
+  }
+  const [header, ...lines] = text.trim().split(/\r?\n/);
+  if (header !== HEADER) throw new Error('Video metric CSV has an unsupported header');
+  if (lines.length > MAXIMUM_SAMPLES) throw new Error('Video metric CSV exceeds the supported sample limit');
+
+  let previous = -1;
+  return lines.flatMap((line) => {
+    const [second = '', clock, value = '', ...others] = line.split(',');
+    const relative = second.trim() === '' ? Number.NaN : Number(second);
+    const at = parseVideoTimestamp(clock)?.epochMs;
+    const isValid =
+      others.length === 0 &&
+      Number.isInteger(relative) &&
+      relative > previous &&
+      relative % sampleIntervalSeconds === 0 &&
+      at === source + relative * 1_000 &&
+      Number.isFinite(Number(value));
+    if (!isValid) throw new Error('Video metric CSV contains an invalid sample');
+    previous = relative;
+    // A counter that was out says nothing, which isn't the same as zero.
+    if (value.trim() === '') return [];
+    const offsetSeconds = (at - start) / 1_000;
+    return offsetSeconds >= 0 && offsetSeconds <= durationSeconds ? [{ offsetSeconds, value: Number(value) }] : [];
+  });
+}

@@ -1,0 +1,124 @@
+import { readFileSync, statSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { parseVideoResourceManifestStructured } from '../../contracts/video-resources.ts';
+import { errorMessage, errorStatus, writeJson } from '../http/answers.ts';
+import type { ResourceRoute } from '../http/api-dispatch.ts';
+import { resolveLiveSessionParam, resolveServiceSession } from '../http/conversation-access.ts';
+import type { RouteContext, ServerRouter } from '../http/router.ts';
+import { sendFile } from '../http/send-file.ts';
+import { withRequestSignal } from '../processes/request-signal.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { Failure, failureCode } from '../util/failure.ts';
+import { RESOURCE_ID_RE, resourcePaths } from './video-resources.ts';
+import type { VideoService } from './video-service.ts';
+
+/** How videos leave the host: to the agent's tools as JSON, to the player as bytes. */
+
+const VIDEO_RESOURCE_ROUTE_RE = /^\/api\/conversations\/([^/]+)\/video-resources\/([^/]+)\/data$/;
+const HEADERS = {
+  'Content-Type': 'video/mp4',
+  'Cache-Control': 'private, no-store',
+  'X-Content-Type-Options': 'nosniff',
+};
+
+export function registerVideoRoutes(router: ServerRouter): void {
+  router.get(/^\/api\/conversations\/([^/]+)\/video-resources\/([^/]+)\/metrics$/, async ({ res, params, deps }) => {
+    const session = resolveLiveSessionParam(res, params[0], deps);
+    if (!session) return;
+    try {
+      deps.json(res, 200, await deps.video.metrics(session, decodeURIComponent(params[1] ?? '')));
+    } catch (error) {
+      deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error) });
+    }
+  });
+  registerTool(router, 'search', ({ deps }, ...call) => deps.video.search(...call));
+  registerJob(router, 'present', (video, ...call) => video.present(...call));
+  registerJob(router, 'snapshot', (video, ...call) => video.snapshot(...call));
+  registerJob(router, 'clip', (video, ...call) => video.clip(...call));
+  registerJob(router, 'sample-frames', (video, ...call) => video.sampleFrames(...call));
+}
+
+type RunTool = (context: RouteContext, session: PiRpcSession, body: JsonRecord) => unknown;
+type RunJob = (video: VideoService, session: PiRpcSession, body: JsonRecord, signal: AbortSignal) => Promise<unknown>;
+
+function registerJob(router: ServerRouter, name: string, run: RunJob): void {
+  registerTool(router, name, ({ req, res, deps }, session, body) =>
+    withRequestSignal(req, res, (gone) =>
+      deps.sessions.runJob(session.id, (signal) => run(deps.video, session, body, signal), gone),
+    ),
+  );
+}
+
+/** These tools have no contract of the application's own: an installed module brings them. */
+function registerTool(router: ServerRouter, name: string, run: RunTool): void {
+  router.post(`/api/internal/video/${name}`, async (context) => {
+    const { req, res, deps } = context;
+    try {
+      const body = await deps.readBody(req);
+      const session = resolveServiceSession(res, body, deps, 'video');
+      if (session) deps.json(res, 200, await run(context, session, body as JsonRecord));
+    } catch (error) {
+      deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error) });
+    }
+  });
+}
+
+export interface VideoResourceAccess {
+  getSession(conversationId: string): PiRpcSession | null | undefined;
+  /** Fails unless the conversation may see the resource. */
+  authorize(session: PiRpcSession, resourceId: string): Promise<unknown>;
+}
+
+/** The player's source: a whole video or one range of it. */
+export function videoResourceRoute(access: VideoResourceAccess): ResourceRoute {
+  return (req, res, path) => {
+    const [, conversation, resource] = VIDEO_RESOURCE_ROUTE_RE.exec(path) ?? [];
+    if (conversation === undefined || resource === undefined) return undefined;
+    return handleVideoResource(req, res, { conversation, resource }, access);
+  };
+}
+
+async function handleVideoResource(
+  req: IncomingMessage,
+  res: ServerResponse,
+  segments: { conversation: string; resource: string },
+  { getSession, authorize }: VideoResourceAccess,
+): Promise<void> {
+  const refuse = (status: number, error: string) => writeJson(res, status, { error });
+  if (req.method !== 'GET' && req.method !== 'HEAD') {
+    return refuse(405, 'Only GET and HEAD are supported for video resources');
+  }
+  let conversationId: string;
+  let resourceId: string;
+  try {
+    conversationId = decodeURIComponent(segments.conversation);
+    resourceId = decodeURIComponent(segments.resource);
+  } catch {
+    return refuse(400, 'Malformed video resource URL');
+  }
+  const session = getSession(conversationId);
+  if (!session) return refuse(404, 'Live session not found');
+  if (!RESOURCE_ID_RE.test(resourceId)) return refuse(400, 'Invalid video resource id');
+  await authorize(session, resourceId);
+  try {
+    await sendFile(req, res, verifiedVideo(session, resourceId), HEADERS);
+  } catch (error) {
+    if (res.headersSent) res.destroy();
+    else if (error instanceof Failure) refuse(errorStatus(error), errorMessage(error));
+    else if (['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) refuse(404, 'Video resource not found');
+    else refuse(500, 'Failed to read video resource');
+  }
+}
+
+function verifiedVideo(session: PiRpcSession, resourceId: string): string {
+  const { manifestPath, videoPath } = resourcePaths(session, resourceId);
+  const { ok, value } = parseVideoResourceManifestStructured(JSON.parse(readFileSync(manifestPath, 'utf8')));
+  if (!ok || value?.resourceId !== resourceId) {
+    throw new Failure('Video resource manifest is invalid', { status: 409 });
+  }
+  if (statSync(videoPath).size !== value.bytes) {
+    throw new Failure('Video resource size does not match its manifest', { status: 409 });
+  }
+  return videoPath;
+}

@@ -1,0 +1,112 @@
+import { statSync } from 'node:fs';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { ProcessRunner, type RunResult } from '../processes/process-runner.ts';
+import type { FfmpegExecutables } from '../runtime-resolver.ts';
+import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+
+/**
+ * The only place that starts ffmpeg and ffprobe: three fixed command lines, filled with paths and numbers that the video
+ * service has checked. No agent ever names an option, an input or an output.
+ */
+
+export interface VideoRunOptions {
+  timeoutMs?: number | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+export interface VideoProperties {
+  durationSeconds: number;
+  /** Both 0 for a file without pictures. */
+  width: number;
+  height: number;
+}
+
+const DEFAULT_TIMEOUT_MS = 60_000;
+const PROBE_TIMEOUT_MS = 30_000;
+const SNAPSHOT_TIMEOUT_MS = 30_000;
+const CLIP_TIMEOUT_MS = 300_000;
+const MAX_CAPTURE_BYTES = 256 * 1024;
+const SNAPSHOT_WIDTH = 1_280;
+const REPORTED_LINES = 3;
+
+const QUIET = ['-hide_banner', '-loglevel', 'error'];
+const CLIP_PICTURES = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
+const CLIP_SOUND = ['-c:a', 'aac', '-b:a', '128k'];
+
+export class VideoRunner {
+  private readonly executables: FfmpegExecutables;
+  private readonly processes = new ProcessRunner();
+
+  constructor(executables: FfmpegExecutables) {
+    this.executables = executables;
+  }
+
+  get activeCount(): number {
+    return this.processes.activeCount;
+  }
+
+  terminateAll(): Promise<void> {
+    return this.processes.terminateAll();
+  }
+
+  async probe(
+    filePath: string,
+    { timeoutMs = PROBE_TIMEOUT_MS, signal }: VideoRunOptions = {},
+  ): Promise<VideoProperties> {
+    const args = ['-v', 'error', '-print_format', 'json', '-show_format', '-show_streams', '--', filePath];
+    const { stdout } = await this.run(this.executables.ffprobe, args, { timeoutMs, signal });
+    const found = parseJsonRecord(stdout);
+    if (!found) throw new Error('ffprobe returned unreadable output');
+    const durationSeconds = Number(asRecord(found.format)?.duration);
+    if (!(Number.isFinite(durationSeconds) && durationSeconds > 0)) {
+      throw new Error('ffprobe could not determine the video duration');
+    }
+    const streams = Array.isArray(found.streams) ? found.streams.map(asRecord) : [];
+    const pictures: JsonRecord = streams.find((stream) => stream?.codec_type === 'video') ?? {};
+    return { durationSeconds, width: numberOr0(pictures.width), height: numberOr0(pictures.height) };
+  }
+
+  /** Leaves one picture of the video as a JPEG at the output path. */
+  async snapshot(
+    input: { inputPath: string; offsetSeconds: number; outputPath: string; maxWidth?: number },
+    { timeoutMs = SNAPSHOT_TIMEOUT_MS, signal }: VideoRunOptions = {},
+  ): Promise<void> {
+    const { inputPath, offsetSeconds, outputPath, maxWidth = SNAPSHOT_WIDTH } = input;
+    const scale = `scale='min(${maxWidth},iw)':-2`;
+    const source = ['-ss', offsetSeconds.toFixed(3), '-i', inputPath];
+    const args = [...QUIET, ...source, '-frames:v', '1', '-vf', scale, '-q:v', '3', '-y', outputPath];
+    await this.run(this.executables.ffmpeg, args, { timeoutMs, signal });
+    assertOutput(outputPath, 'snapshot');
+  }
+
+  /** Leaves a part of the video, encoded anew, at the output path. */
+  async clip(
+    input: { inputPath: string; startSeconds: number; durationSeconds: number; outputPath: string },
+    { timeoutMs = CLIP_TIMEOUT_MS, signal }: VideoRunOptions = {},
+  ): Promise<void> {
+    const { inputPath, startSeconds, durationSeconds, outputPath } = input;
+    const source = ['-ss', startSeconds.toFixed(3), '-i', inputPath, '-t', durationSeconds.toFixed(3)];
+    const target = ['-movflags', '+faststart', '-y', outputPath];
+    const args = [...QUIET, ...source, ...CLIP_PICTURES, ...CLIP_SOUND, ...target];
+    await this.run(this.executables.ffmpeg, args, { timeoutMs, signal });
+    assertOutput(outputPath, 'clip');
+  }
+
+  private run(
+    executable: ResolvedExecutable,
+    args: readonly string[],
+    { timeoutMs = DEFAULT_TIMEOUT_MS, signal }: VideoRunOptions,
+  ): Promise<RunResult> {
+    const errorMessage = (stderr: string) => stderr.trim().split('\n').slice(-REPORTED_LINES).join(' ');
+    return this.processes.run(executable, args, { timeoutMs, maxBuffer: MAX_CAPTURE_BYTES, signal, errorMessage });
+  }
+}
+
+function assertOutput(path: string, label: string): void {
+  const info = statSync(path, { throwIfNoEntry: false });
+  if (!info?.isFile() || info.size === 0) throw new Error(`ffmpeg did not produce a valid ${label} output`);
+}
+
+function numberOr0(value: unknown): number {
+  return typeof value === 'number' ? value : 0;
+}

@@ -1,0 +1,94 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
+import { startHost, type TestHost } from '../support/host.ts';
+import { writeVideoModule } from '../support/video-module.ts';
+
+let server: ModelServer;
+let host: TestHost;
+let asset: string;
+beforeAll(async () => {
+  server = await startModelServer([]);
+  const first = await startHost();
+  await first.stop();
+  const manifest = writeVideoModule(join(first.home, 'cameras'));
+  asset = join(first.home, 'cameras', 'cameras');
+  host = await startHost({ home: first.home, isDesktop: true, env: { BRELK_MODULE_MANIFESTS: manifest } });
+  host.process.on('message', ({ type, id }: JsonRecord) => {
+    if (type === 'orbanquel-module-trust-request') {
+      host.process.send({ type: 'orbanquel-module-trust-response', id, accepted: true });
+    }
+  });
+  useModel(host, server.baseUrl);
+  await host.isReady();
+});
+afterAll(() => server.close());
+
+const at = (second: string) => `2026-08-16T08:00:${second}+08:00`;
+
+test('an agent finds a recording, shows it, takes pictures and cuts a clip, and the player gets its bytes', async () => {
+  const profile = defaultSessionProfile([{ id: 'com.orbanquel.video', version: '1.0.0' }]);
+  const talk = await openConversation(host, await createConversation(host, { profile }));
+  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.video' } };
+  async function ask(...calls: JsonRecord[]) {
+    // One after another: the host runs two such jobs of a conversation at once and refuses the third.
+    const turns = calls.map((input) => ({ toolCalls: [{ name: 'video', arguments: input }] }));
+    server.play([{ toolCalls: [enable] }, ...turns, { text: 'Done.' }]);
+    await talk.say('Look at the junction');
+    await talk.settled();
+    const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
+    return ends.slice(1).map(({ result }) => (result as { details: JsonRecord }).details);
+  }
+
+  const range = { startTime: at('02.200'), endTime: at('02.900') };
+  const [found, none, shown, picture, clip, frames, late] = await ask(
+    { route: 'search', location: 'ring  NORTH', startTime: at('09'), endTime: at('20') },
+    { route: 'search', startTime: at('10'), endTime: at('20') },
+    { route: 'present', videoId: 'north', timestamp: at('04') },
+    { route: 'snapshot', videoId: 'north', timestamp: at('04') },
+    { route: 'clip', videoId: 'north', ...range },
+    { route: 'sample-frames', videoId: 'north', startTime: at('00'), endTime: at('10'), frameCount: 2 },
+    { route: 'snapshot', videoId: 'north', timestamp: at('11') },
+  );
+  expect(found).toMatchObject({ candidates: [{ videoId: 'north', cameraId: 'C1' }] });
+  expect(none).toEqual({ candidates: [] });
+  expect(shown).toMatchObject({
+    item: { title: 'North arm', initialSeekSeconds: 4, durationSeconds: 10, kind: 'source' },
+  });
+  const item = shown?.item as { resourceId: string };
+  expect(Buffer.from(String(picture?.dataBase64), 'base64').subarray(0, 2).toString('hex')).toBe('ffd8');
+  expect(frames).toMatchObject({ frames: [{ timestamp: at('02') }, { timestamp: at('07') }] });
+  expect(late).toEqual({
+    error: `timestamp ${at('11')} is outside the recording range ${at('00')} – ${at('10')}`,
+  });
+  expect(readdirSync(join(talk.directory, '.brelk/video-output'))).toEqual([]);
+
+  // A clip within one second is a resource like any other.
+  const resource = (id: unknown, tail: string) => `${talk.path}/video-resources/${id}/${tail}`;
+  expect((await call(host, 'GET', resource(clip?.resourceId, 'metrics'))).status).toBe(200);
+
+  const bytes = readFileSync(join(asset, 'north.mp4'));
+  const part = await host.request(resource(item.resourceId, 'data'), { headers: { Range: 'bytes=10-19' } });
+  expect([part.status, part.headers.get('content-range')]).toEqual([206, `bytes 10-19/${bytes.length}`]);
+  expect(Buffer.from(await part.arrayBuffer())).toEqual(bytes.subarray(10, 20));
+  // Where the counter was out there is no count, not a zero.
+  const { metrics } = await succeed(host, 'GET', resource(item.resourceId, 'metrics'));
+  expect(metrics[0].samples).toEqual([
+    { offsetSeconds: 0, value: 3 },
+    { offsetSeconds: 10, value: 7 },
+  ]);
+
+  // Another recording under the same name: the copy of the old one is nobody's any more, nor is what was cut from it.
+  writeFileSync(join(asset, 'north.mp4'), Buffer.concat([bytes, Buffer.alloc(8)]));
+  for (const id of [item.resourceId, clip?.resourceId]) {
+    expect(await call(host, 'GET', resource(id, 'data'))).toMatchObject({
+      status: 403,
+      body: { error: 'The authorized video version is unavailable.' },
+    });
+  }
+  expect(existsSync(join(talk.directory, '.brelk/video-resources', item.resourceId))).toBe(true);
+});
