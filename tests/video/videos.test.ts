@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
 import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
 import { writeVideoModule } from '../support/video-module.ts';
@@ -81,6 +82,17 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
     { offsetSeconds: 0, value: 3 },
     { offsetSeconds: 10, value: 7 },
   ]);
+
+  const page = await newPage();
+  await page.goto(host.url);
+  await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
+  const player = page.getByRole('tabpanel').getByRole('region', { name: 'North arm' });
+  await player.getByText('Now 08:00:04').waitFor();
+  await player.locator('video').evaluate((video) => {
+    (video as unknown as { currentTime: number }).currentTime = 10;
+  });
+  await player.getByText('Now 08:00:10').waitFor();
+  expect(await player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
 
   // Another recording under the same name: the copy of the old one is nobody's any more, nor is what was cut from it.
   writeFileSync(join(asset, 'north.mp4'), Buffer.concat([bytes, Buffer.alloc(8)]));

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { VIDEO_CANVAS_ADAPTER_ID } from '../../contracts/canvas-document.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
 import { canvasAdapterFor, canvasAdapterRegistry } from './canvas-adapters.ts';
 import type { CanvasRendererProps, CanvasView } from './canvas-view.ts';
@@ -6,7 +7,9 @@ import type { CanvasRendererProps, CanvasView } from './canvas-view.ts';
 type Renderer = ComponentType<CanvasRendererProps>;
 
 /** Where the renderer of each adapter lies, by the adapter's id. Each is large, and is fetched when a view first needs it. */
-const loaders: Readonly<Record<string, () => Promise<{ default: Renderer }>>> = {};
+const loaders: Readonly<Record<string, () => Promise<{ default: Renderer }>>> = {
+  [VIDEO_CANVAS_ADAPTER_ID]: () => import('../video/video-canvas-renderer.tsx'),
+};
 
 const renderers = new Map<string, Renderer>();
 

@@ -1,0 +1,138 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { VideoSceneItem } from '../../contracts/video.ts';
+import { formatVideoTimestamp, parseVideoTimestamp } from '../../contracts/video-time.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { conversationUrl } from '../shared/addresses.ts';
+import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.ts';
+
+export interface RecordingPlayerProps {
+  readonly conversationId: string;
+  readonly item: VideoSceneItem;
+  readonly active: boolean;
+  /** In a narrow place: without the line about the recording. */
+  readonly compact?: boolean;
+  readonly action?: ReactNode;
+  /** Told the clock time that the picture shows, whenever it changes. */
+  readonly onTime?: ((target: { kind: 'timestamp'; at: string }) => void) | undefined;
+}
+
+/** One recording with the clock that hung beside the camera, and what was counted at that moment. */
+export function RecordingPlayer({ conversationId, item, active, compact, action, onTime }: RecordingPlayerProps) {
+  const { t } = useTranslation();
+  const video = useRef<HTMLVideoElement>(null);
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading');
+  const [clock, setClock] = useState('');
+  const [second, setSecond] = useState(0);
+  const { resourceId, title, cameraId, kind, recordingStartTime, recordingEndTime, initialSeekSeconds = 0 } = item;
+  const metrics = useMetrics(conversationId, resourceId);
+  const start = parseVideoTimestamp(recordingStartTime);
+  const startDate = recordingStartTime.slice(0, 10);
+
+  useEffect(() => {
+    if (!active) video.current?.pause();
+  }, [active]);
+
+  function report({ currentTime }: HTMLVideoElement): void {
+    if (!start) return;
+    const at = formatVideoTimestamp(start.epochMs + currentTime * 1_000, start.offsetMinutes);
+    setClock(timeOfDay(at));
+    setSecond(Math.floor(currentTime));
+    onTime?.({ kind: 'timestamp', at });
+  }
+
+  function begin(player: HTMLVideoElement): void {
+    if (initialSeekSeconds > 0) {
+      const { duration } = player;
+      player.currentTime = Number.isFinite(duration) ? Math.min(initialSeekSeconds, duration) : initialSeekSeconds;
+    }
+    report(player);
+    setState('ready');
+  }
+
+  const shown = metrics.flatMap((series) => {
+    const value = valueAt(series, second);
+    return value === undefined ? [] : [{ ...series, value }];
+  });
+  return (
+    <section className="recording" aria-label={title}>
+      <header className="recording-bar">
+        <h3 title={title}>{title}</h3>
+        {action}
+        {clock && (
+          <time title={`${startDate} ${clock}`} dateTime={clock}>
+            {t('video.currentTime', { time: clock })}
+          </time>
+        )}
+        <span className="recording-kind" data-derived={kind === 'derived'}>
+          {t(kind === 'derived' ? 'video.derivedClip' : 'video.sourceRecording')}
+        </span>
+      </header>
+      {!compact && (
+        <p className="recording-place">
+          {cameraId && `${t('video.camera')} ${cameraId} · `}
+          {t('video.recording')} {startDate} {timeOfDay(recordingStartTime)} – {timeOfDay(recordingEndTime)}
+          {` · ${formatDuration(item.durationSeconds)}`}
+        </p>
+      )}
+      <div className="recording-stage">
+        {state === 'loading' && <p role="status">{t('video.loading')}</p>}
+        {state === 'failed' && <p role="alert">{t('video.loadFailed')}</p>}
+        <dl className="recording-metrics" aria-live="polite">
+          {shown.map(({ id, label, value, unit }) => (
+            <div key={id}>
+              <dt>{label}</dt>
+              <dd>
+                {value} <small>{unit}</small>
+              </dd>
+            </div>
+          ))}
+        </dl>
+        {/* biome-ignore lint/a11y/useMediaCaption: cameras at junctions record no speech */}
+        <video
+          ref={video}
+          src={`${conversationUrl(conversationId)}/video-resources/${encodeURIComponent(resourceId)}/data`}
+          aria-label={title}
+          controls
+          preload="auto"
+          hidden={state === 'failed'}
+          onLoadedMetadata={({ currentTarget }) => begin(currentTarget)}
+          onTimeUpdate={({ currentTarget }) => report(currentTarget)}
+          onSeeked={({ currentTarget }) => report(currentTarget)}
+          onError={() => setState('failed')}
+        />
+      </div>
+    </section>
+  );
+}
+
+/** Nothing until the host has answered, and nothing when it can't. */
+function useMetrics(conversationId: string, resourceId: string): readonly MetricSeries[] {
+  const [metrics, setMetrics] = useState<readonly MetricSeries[]>([]);
+  useEffect(() => {
+    let isWanted = true;
+    setMetrics([]);
+    browserKernel.commands.video.getMetrics(conversationId, resourceId).then(
+      (answer) => {
+        if (isWanted) setMetrics(parseMetricSeries(answer));
+      },
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [conversationId, resourceId]);
+  return metrics;
+}
+
+/** As it stands in the recording's own time. */
+function timeOfDay(timestamp: string): string {
+  return timestamp.slice(11, 19);
+}
+
+export function formatDuration(seconds: number): string {
+  const whole = Math.round(seconds);
+  const twoDigits = (value: number) => String(value).padStart(2, '0');
+  const minutes = `${twoDigits(Math.floor(whole / 60) % 60)}:${twoDigits(whole % 60)}`;
+  return whole < 3_600 ? minutes : `${Math.floor(whole / 3_600)}:${minutes}`;
+}

@@ -1,0 +1,53 @@
+import { useState } from 'react';
+import type { VideoSceneItem } from '../../contracts/video.ts';
+import type { CanvasRendererProps, VideoView } from '../canvas/canvas-view.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button } from '../shared/button.tsx';
+import { RecordingPlayer } from './recording-player.tsx';
+import './video.css';
+
+export default function VideoCanvasRenderer({ session, view, active, onContextChange }: CanvasRendererProps) {
+  if (view.kind !== 'video') return null;
+  return (
+    <VideoWorkspace conversationId={session.id} view={view} active={active} onTime={(at) => onContextChange(at)} />
+  );
+}
+
+interface VideoWorkspaceProps {
+  readonly conversationId: string;
+  readonly view: VideoView;
+  readonly active: boolean;
+  readonly onTime: (target: { kind: 'timestamp'; at: string }) => void;
+}
+
+/** One recording, or two beside each other for as long as the user wants to compare them. */
+function VideoWorkspace({ conversationId, view, active, onTime }: VideoWorkspaceProps) {
+  const { item, compareItem, revision } = view;
+  const { t } = useTranslation();
+  const [dismissed, setDismissed] = useState('');
+  const comparison = compareItem ? `${revision}:${compareItem.id}` : '';
+  // A new target for the same recording is a fresh start.
+  const identity = ({ id, initialSeekSeconds }: VideoSceneItem) =>
+    [conversationId, id, initialSeekSeconds ?? 'start'].join(':');
+  const player = { conversationId, active };
+
+  if (!compareItem || compareItem.id === item.id || comparison === dismissed) {
+    return <RecordingPlayer key={identity(item)} {...player} item={item} onTime={onTime} />;
+  }
+  return (
+    <div className="recordings">
+      <RecordingPlayer key={identity(item)} {...player} item={item} compact onTime={onTime} />
+      <RecordingPlayer
+        key={identity(compareItem)}
+        {...player}
+        item={compareItem}
+        compact
+        action={
+          <Button variant="outline" onClick={() => setDismissed(comparison)}>
+            {t('video.exitCompare')}
+          </Button>
+        }
+      />
+    </div>
+  );
+}
