@@ -12,6 +12,7 @@ import { Icon, type IconName } from '../../../web/shared/icon.tsx';
 import { ListboxSelect } from '../../../web/shared/listbox-select.tsx';
 import { ConfirmationDialog, ModalDialog } from '../../../web/shared/modal-dialog.tsx';
 import { useCitationOpener } from '../../../web/shared/openers.ts';
+import { CadPiece } from './cad-piece.tsx';
 import { CanvasPiece } from './canvas-piece.tsx';
 import { FRAME_PIECES } from './frame-pieces.tsx';
 import { SETTINGS_PIECES } from './settings-pieces.tsx';
@@ -54,6 +55,7 @@ const PIECES: Record<string, ComponentType> = {
   ),
   icons: Icons,
   growing: Growing,
+  cad: CadPiece,
   canvas: CanvasPiece,
   ...FRAME_PIECES,
   ...SETTINGS_PIECES,

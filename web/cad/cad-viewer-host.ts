@@ -1,0 +1,225 @@
+import type { CanvasPresentation } from '../../contracts/canvas.ts';
+import {
+  CAD_CANVAS_MAX_HANDLES,
+  CAD_CANVAS_MAX_LAYERS,
+  type CadCanvasSelection,
+  type CadCanvasTarget,
+  parseCadCanvasPayload,
+  parseCadCanvasTarget,
+} from '../../contracts/canvas-cad.ts';
+import { rawFileUrl } from '../shared/addresses.ts';
+import { sha256Hex } from '../shared/identity.ts';
+import { CadViewer, type LayerState } from './cad-viewer.ts';
+
+/**
+ * The page's one viewer of drawings, lent to the panel that is in front. It keeps the drawings that were shown open, so that
+ * coming back to one is immediate, and how each of them was looked at.
+ */
+
+/** What is shown: the revision of a drawing in a view of the canvas. */
+export interface CadViewSource {
+  readonly conversationId: string;
+  readonly viewId: string;
+  readonly canvas: CanvasPresentation;
+}
+
+interface SavedView {
+  readonly target: CadCanvasTarget;
+  readonly layers: readonly LayerState[];
+}
+
+const MAXIMUM_BYTES = 50 * 1024 * 1024;
+/** A panel that is replaced by another one doesn't cost the viewer. */
+const DESTROY_AFTER_MS = 300;
+/** Found on every sheet and beside every usual colour of lines. */
+const SELECTION_COLOR = [0.07, 0.4, 0.9] as const;
+
+let viewer: CadViewer | undefined;
+let users = 0;
+let destroyTimer: number | undefined;
+let loads: Promise<unknown> = Promise.resolve();
+let attached: { host: HTMLElement; source: CadViewSource; isReady: boolean } | undefined;
+const savedViews = new Map<string, SavedView>();
+
+/** Keeps the viewer alive until the returned function is called. */
+export function retainCadViewer(): () => void {
+  users += 1;
+  clearTimeout(destroyTimer);
+  return () => {
+    users -= 1;
+    if (users > 0) return;
+    destroyTimer = window.setTimeout(async () => {
+      // Never under a drawing that is being loaded.
+      if (users === 0) await loads.catch(() => {});
+      if (users === 0) destroyCadViewer();
+    }, DESTROY_AFTER_MS);
+  };
+}
+
+function destroyCadViewer(): void {
+  viewer?.element.remove();
+  viewer?.destroy();
+  viewer = undefined;
+  attached = undefined;
+  savedViews.clear();
+}
+
+/** The viewer, for the panel that has it. */
+export function cadViewerFor(host: HTMLElement | null): CadViewer | undefined {
+  return host && attached?.host === host && viewer && host.contains(viewer.element) ? viewer : undefined;
+}
+
+/** Takes the viewer out of a panel and remembers how its drawing was looked at. */
+export function detachCadViewer(host: HTMLElement | null): void {
+  const own = cadViewerFor(host);
+  if (own && attached?.isReady) {
+    savedViews.set(viewKey(attached.source), {
+      target: cadViewportContext(own, attached.source.canvas),
+      layers: own.layers,
+    });
+  }
+  if (attached?.host === host) attached = undefined;
+  if (viewer && host?.contains(viewer.element)) viewer.element.remove();
+}
+
+/** Shows a drawing in a panel. Loads follow one another; one that is no longer wanted ends at its next step. */
+export function loadDrawing(
+  host: HTMLElement,
+  source: CadViewSource,
+  signal: AbortSignal,
+  isForced = false,
+): Promise<CadViewer> {
+  const load = loads.then(
+    () => loadNow(host, source, signal, isForced),
+    () => loadNow(host, source, signal, isForced),
+  );
+  loads = load.catch(() => {});
+  return load;
+}
+
+async function loadNow(
+  host: HTMLElement,
+  source: CadViewSource,
+  signal: AbortSignal,
+  isForced: boolean,
+): Promise<CadViewer> {
+  signal.throwIfAborted();
+  const payload = parseCadCanvasPayload(source.canvas.payload);
+  if (!payload) throw new Error('CAD Canvas payload is invalid.');
+  viewer ??= newViewer();
+  const shown = viewer;
+  if (attached) detachCadViewer(attached.host);
+  host.append(shown.element);
+  attached = { host, source, isReady: false };
+  try {
+    const title = drawingTitle(source, payload.sha256);
+    if (isForced) shown.close(title);
+    const isOpen = shown.activate(title);
+    if (!isOpen) {
+      const bytes = await fetchDrawing(rawFileUrl(source.conversationId, payload.path), payload.sha256, signal);
+      await shown.openBytes(title, bytes);
+    }
+    signal.throwIfAborted();
+    closeEarlier(shown, source, title);
+    shown.setColors(sheetColors(host));
+    restoreView(shown, source);
+    shown.clearSelection();
+    if (attached?.host === host) attached.isReady = true;
+    return shown;
+  } catch (error) {
+    if (attached?.host === host) {
+      attached = undefined;
+      shown.element.remove();
+    }
+    throw error;
+  }
+}
+
+function newViewer(): CadViewer {
+  const created = new CadViewer();
+  created.element.className = 'cad-canvas-host';
+  created.element.role = 'img';
+  created.element.ariaLabel = 'CAD drawing';
+  return created;
+}
+
+/** The very revision that the agent presented, or nothing. */
+async function fetchDrawing(url: string, sha256: string, signal: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
+  const response = await fetch(url, { cache: 'no-store', signal });
+  if (!response.ok) throw new Error(`CAD file request failed (${response.status}).`);
+  const tooLarge = new Error('CAD drawing exceeds 50 MiB.');
+  if (Number(response.headers.get('Content-Length')) > MAXIMUM_BYTES) throw tooLarge;
+  const bytes = new Uint8Array(await response.arrayBuffer());
+  if (bytes.length > MAXIMUM_BYTES) throw tooLarge;
+  if ((await sha256Hex(bytes)) !== sha256) {
+    throw new Error('CAD drawing checksum changed; reopen the current revision.');
+  }
+  signal.throwIfAborted();
+  return bytes;
+}
+
+/** Drawings of other views stay open. */
+function closeEarlier(shown: CadViewer, { conversationId, viewId }: CadViewSource, current: string): void {
+  for (const title of shown.titles) {
+    const [conversation, view] = JSON.parse(title) as unknown[];
+    if (title !== current && conversation === conversationId && view === viewId) shown.close(title);
+  }
+}
+
+/** What the agent points at comes first, then what the user looked at last. */
+function restoreView(shown: CadViewer, source: CadViewSource): void {
+  const saved = savedViews.get(viewKey(source));
+  const target = parseCadCanvasTarget(source.canvas.target) ?? saved?.target;
+  if (target) shown.flyTo(target.center, target.zoom);
+  for (const { name, isOn, isFrozen } of saved?.layers ?? []) shown.changeLayer(name, { isOn, isFrozen });
+}
+
+function sheetColors(host: HTMLElement) {
+  const style = getComputedStyle(host);
+  return { paper: rgbOf(style.getPropertyValue('--canvas-paper').trim() || '#ffffff'), selection: SELECTION_COLOR };
+}
+
+/** Any colour that the browser knows, as shares of red, green and blue. */
+function rgbOf(color: string): [number, number, number] {
+  const context = document.createElement('canvas').getContext('2d', { willReadFrequently: true });
+  if (!context) return [1, 1, 1];
+  context.fillStyle = color;
+  context.fillRect(0, 0, 1, 1);
+  const [red = 255, green = 255, blue = 255] = context.getImageData(0, 0, 1, 1).data;
+  return [red / 255, green / 255, blue / 255];
+}
+
+function viewKey({ conversationId, viewId }: CadViewSource): string {
+  return JSON.stringify([conversationId, viewId]);
+}
+
+function drawingTitle({ conversationId, viewId, canvas }: CadViewSource, sha256: string): string {
+  return JSON.stringify([conversationId, viewId, canvas.revision, sha256]);
+}
+
+/** What the canvas tells the agent about the place that the user looks at. */
+export function cadViewportContext({ center, zoom }: CadViewer, canvas: CanvasPresentation): CadCanvasTarget {
+  const units = parseCadCanvasPayload(canvas.payload)?.units ?? parseCadCanvasTarget(canvas.target)?.units ?? null;
+  return { kind: 'viewport', center, zoom, units };
+}
+
+export const EMPTY_CAD_SELECTION: CadCanvasSelection = {
+  kind: 'cad-selection',
+  handles: [],
+  layers: [],
+  count: 0,
+  truncated: false,
+};
+
+/** The first of the chosen entities, and how many there are in all. */
+export function cadSelectionContext({ selection }: CadViewer): CadCanvasSelection {
+  const listed = selection.slice(0, CAD_CANVAS_MAX_HANDLES);
+  const layers = [...new Set(listed.map(({ layer }) => layer).filter(Boolean))];
+  return {
+    kind: 'cad-selection',
+    handles: listed.map(({ handle }) => handle),
+    layers: layers.slice(0, CAD_CANVAS_MAX_LAYERS),
+    count: selection.length,
+    truncated: selection.length > listed.length || layers.length > CAD_CANVAS_MAX_LAYERS,
+  };
+}

@@ -1,0 +1,259 @@
+import { type Box, cssColor, type DrawingModel, entitiesAt, entitiesIn, isVisible } from './drawing-model.ts';
+import { type Camera, type Colors, DrawingPainter, type LoadedDrawing } from './drawing-painter.ts';
+import { readDrawing } from './read-drawing.ts';
+
+/**
+ * Shows one of several open drawings in an element of its own, which may be moved about in the page. The wheel and the middle
+ * button move the view at any time, the first button where nobody else takes it.
+ */
+
+export type SelectionAction = 'replace' | 'add' | 'remove';
+
+export interface LayerState {
+  readonly name: string;
+  readonly color: string;
+  readonly isOn: boolean;
+  readonly isFrozen: boolean;
+  readonly isLocked: boolean;
+}
+
+interface OpenDrawing {
+  readonly title: string;
+  readonly drawing: LoadedDrawing;
+  readonly camera: Camera;
+  /** In the order of choosing. */
+  readonly selection: Set<number>;
+}
+
+/** How near in pixels the pointer must come. */
+const HIT_PIXELS = 6;
+const FIT_MARGIN = 1.06;
+const WHEEL_STEP = 1.0015;
+const DEFAULT_COLORS: Colors = { paper: [1, 1, 1], selection: [0, 0.4, 0.36] };
+
+export class CadViewer {
+  readonly element: HTMLDivElement;
+  private readonly painter = new DrawingPainter();
+  private readonly open: OpenDrawing[] = [];
+  private readonly listeners = new Set<() => void>();
+  private readonly sizes = new ResizeObserver(() => this.redraw());
+  private colors = DEFAULT_COLORS;
+  private current: OpenDrawing | undefined;
+  private frame = 0;
+
+  constructor() {
+    this.element = this.painter.element;
+    this.sizes.observe(this.element);
+    this.element.addEventListener('wheel', (event) => this.zoomBy(event), { passive: false });
+    this.element.addEventListener('pointerdown', (event) => this.pan(event));
+  }
+
+  destroy(): void {
+    cancelAnimationFrame(this.frame);
+    this.sizes.disconnect();
+    for (const { drawing } of this.open.splice(0)) this.painter.release(drawing);
+    this.current = undefined;
+    this.listeners.clear();
+  }
+
+  get titles(): readonly string[] {
+    return this.open.map(({ title }) => title);
+  }
+
+  /** Reads a drawing and shows it whole. Fails with what is wrong with the file. */
+  async openBytes(title: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+    const drawing = this.painter.load(await readDrawing(bytes));
+    this.current = { title, drawing, camera: { x: 0, y: 0, zoom: 1 }, selection: new Set() };
+    this.open.push(this.current);
+    this.fit();
+  }
+
+  /** Shows an open drawing again; false for one that isn't open. */
+  activate(title: string): boolean {
+    const found = this.open.find((candidate) => candidate.title === title);
+    if (!found) return false;
+    this.current = found;
+    this.changed();
+    return true;
+  }
+
+  close(title: string): void {
+    const index = this.open.findIndex((candidate) => candidate.title === title);
+    const [closed] = index < 0 ? [] : this.open.splice(index, 1);
+    if (!closed) return;
+    this.painter.release(closed.drawing);
+    if (this.current === closed) this.current = undefined;
+  }
+
+  /** Tells of every change of view, selection and layers, until the returned function is called. */
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  setColors(colors: Colors): void {
+    this.colors = colors;
+    this.redraw();
+  }
+
+  // --- Where the drawing is looked at ---
+
+  get zoom(): number {
+    return this.current?.camera.zoom ?? 1;
+  }
+
+  /** In the drawing's own coordinates. */
+  get center(): [number, number] {
+    const { camera, drawing } = this.current ?? {};
+    const [x = 0, y = 0] = drawing?.model.origin ?? [];
+    return [x + (camera?.x ?? 0), y + (camera?.y ?? 0)];
+  }
+
+  flyTo([x, y]: readonly [number, number], zoom: number): void {
+    if (!this.current) return;
+    const [originX, originY] = this.current.drawing.model.origin;
+    Object.assign(this.current.camera, { x: x - originX, y: y - originY, zoom });
+    this.changed();
+  }
+
+  fit(): void {
+    const { bounds } = this.current?.drawing.model ?? {};
+    const [width, height] = this.painter.size;
+    if (this.current && bounds && width > 0 && height > 0) {
+      const { left, right, bottom, top } = bounds;
+      const across = width / Math.max(right - left, 1e-9);
+      const up = height / Math.max(top - bottom, 1e-9);
+      const zoom = Math.min(across, up, 1e6) / FIT_MARGIN;
+      Object.assign(this.current.camera, { x: (left + right) / 2, y: (bottom + top) / 2, zoom });
+    }
+    this.changed();
+  }
+
+  private zoomBy(event: WheelEvent): void {
+    event.preventDefault();
+    if (!this.current) return;
+    const { camera } = this.current;
+    const lines = event.deltaMode === event.DOM_DELTA_LINE ? 16 : 1;
+    const [x, y] = this.place(event);
+    const zoom = Math.min(1e7, Math.max(1e-7, camera.zoom * WHEEL_STEP ** (-event.deltaY * lines)));
+    // What is under the pointer stays there.
+    const kept = camera.zoom / zoom;
+    Object.assign(camera, { x: x + (camera.x - x) * kept, y: y + (camera.y - y) * kept, zoom });
+    this.changed();
+  }
+
+  private pan(event: PointerEvent): void {
+    if (event.button > 1 || !this.current) return;
+    event.preventDefault();
+    const { camera } = this.current;
+    let { clientX, clientY } = event;
+    const move = (next: PointerEvent) => {
+      camera.x -= (next.clientX - clientX) / camera.zoom;
+      camera.y += (next.clientY - clientY) / camera.zoom;
+      ({ clientX, clientY } = next);
+      this.changed();
+    };
+    const end = () => {
+      this.element.removeEventListener('pointermove', move);
+      this.element.removeEventListener('lostpointercapture', end);
+    };
+    this.element.setPointerCapture(event.pointerId);
+    this.element.addEventListener('pointermove', move);
+    this.element.addEventListener('lostpointercapture', end);
+  }
+
+  /** The point of the model under the pointer. */
+  private place({ clientX, clientY }: { clientX: number; clientY: number }): [number, number] {
+    const { x, y, zoom } = this.current?.camera ?? { x: 0, y: 0, zoom: 1 };
+    const { left, top, width, height } = this.element.getBoundingClientRect();
+    return [x + (clientX - left - width / 2) / zoom, y - (clientY - top - height / 2) / zoom];
+  }
+
+  // --- What is chosen ---
+
+  /** Handles of the chosen entities, in the order of choosing. */
+  get selection(): { readonly handle: string; readonly layer: string }[] {
+    const { drawing, selection = [] } = this.current ?? {};
+    if (!drawing) return [];
+    const { handles, layers, entityLayers } = drawing.model;
+    return Array.from(selection, (entity) => ({
+      handle: handles[entity] ?? '',
+      layer: layers[entityLayers[entity] ?? -1]?.name ?? '',
+    }));
+  }
+
+  selectAt(position: { clientX: number; clientY: number }, action: SelectionAction): void {
+    if (!this.current) return;
+    const tolerance = HIT_PIXELS / this.current.camera.zoom;
+    const [nearest] = entitiesAt(this.current.drawing.model, ...this.place(position), tolerance);
+    this.select(nearest === undefined ? [] : [nearest], action);
+  }
+
+  /** Everything inside the box between two positions, and everything that crosses its edge. */
+  selectBetween(
+    first: { clientX: number; clientY: number },
+    second: { clientX: number; clientY: number },
+    action: SelectionAction,
+  ): void {
+    if (!this.current) return;
+    const [[x1, y1], [x2, y2]] = [this.place(first), this.place(second)];
+    const box: Box = {
+      left: Math.min(x1, x2),
+      right: Math.max(x1, x2),
+      bottom: Math.min(y1, y2),
+      top: Math.max(y1, y2),
+    };
+    this.select(entitiesIn(this.current.drawing.model, box), action);
+  }
+
+  clearSelection(): void {
+    this.select([], 'replace');
+  }
+
+  private select(entities: readonly number[], action: SelectionAction): void {
+    if (!this.current) return;
+    const { selection, drawing } = this.current;
+    if (action === 'replace') selection.clear();
+    for (const entity of entities) {
+      if (action === 'remove') selection.delete(entity);
+      else selection.add(entity);
+    }
+    this.painter.select(drawing, selection);
+    this.changed();
+  }
+
+  // --- Layers ---
+
+  get layers(): LayerState[] {
+    const { layers = [] } = this.current?.drawing.model ?? {};
+    return layers.map(({ color, ...layer }) => ({ ...layer, color: cssColor(color) }));
+  }
+
+  /** Entities of a layer that disappears are no longer chosen. */
+  changeLayer(name: string, change: { isOn?: boolean; isFrozen?: boolean }): void {
+    if (!this.current) return;
+    const { model } = this.current.drawing;
+    const layer = model.layers.find((candidate) => candidate.name === name);
+    if (!layer) return;
+    Object.assign(layer, change);
+    this.select(isVisible(layer) ? [] : entitiesOn(model, name, this.current.selection), 'remove');
+  }
+
+  private changed(): void {
+    this.redraw();
+    for (const listener of this.listeners) listener();
+  }
+
+  /** Once a frame, however much has changed. */
+  private redraw(): void {
+    cancelAnimationFrame(this.frame);
+    this.frame = requestAnimationFrame(() => {
+      if (this.current)
+        this.painter.draw(this.current.drawing, this.current.camera, this.colors, this.current.selection);
+    });
+  }
+}
+
+function entitiesOn({ layers, entityLayers }: DrawingModel, name: string, entities: Iterable<number>): number[] {
+  return [...entities].filter((entity) => layers[entityLayers[entity] ?? -1]?.name === name);
+}

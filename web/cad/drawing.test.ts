@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { buildDrawing } from './drawing-builder.ts';
+import { cssColor, entitiesAt, entitiesIn } from './drawing-model.ts';
+
+/** Pairs of a code and a value, as a drawing program writes them. */
+function dxf(...sections: (readonly [string, ...(string | number)[]])[]): Uint8Array {
+  const text = sections.flatMap(([name, ...pairs]) => [0, 'SECTION', 2, name, ...pairs, 0, 'ENDSEC']);
+  return new TextEncoder().encode(`${[...text, 0, 'EOF'].join('\r\n')}\r\n`);
+}
+
+const layer = (name: string, color: number, flags = 0) => [0, 'LAYER', 2, name, 70, flags, 62, color, 6, 'CONTINUOUS'];
+/** Far from zero, as everything that was surveyed. */
+const [X, Y] = [512_300, 3_456_700];
+const square = (size: number) =>
+  [0, 1, 2, 3].flatMap((corner) => [10, X + (corner % 3 ? size : -size), 20, Y + (corner > 1 ? size : -size)]);
+
+test('a drawing is read with its layers, blocks and areas, and each place knows what lies there', () => {
+  const model = buildDrawing(
+    dxf(
+      ['TABLES', ...layer('ROAD', 1), ...layer('OLD', -3), ...layer('SIGNS', 5, 1)],
+      ['BLOCKS', 0, 'BLOCK', 2, 'POLE', 10, 1, 20, 0, 0, 'LINE', 8, 0, 62, 0, 10, 1, 20, 0, 11, 1, 21, 2, 0, 'ENDBLK'],
+      [
+        'ENTITIES',
+        // A half circle over a straight line, from -10 to 10.
+        ...[0, 'LWPOLYLINE', 5, 'a1', 8, 'ROAD', 90, 2, 70, 1, 10, X + 10, 20, Y, 42, 1, 10, X - 10, 20, Y],
+        // The block's line stands at 50, twice as high, in the colour and on the layer of its insertion.
+        ...[0, 'INSERT', 5, 'A2', 8, 'ROAD', 62, 3, 2, 'Pole', 10, X + 50, 20, Y, 41, 2, 42, 2],
+        ...[0, 'HATCH', 5, 'A3', 8, 'ROAD', 2, 'SOLID', 70, 1, 71, 0, 91, 2],
+        ...[92, 3, 72, 0, 73, 1, 93, 4, ...square(100), 97, 0, 92, 2, 72, 0, 73, 1, 93, 4, ...square(80), 97, 0, 75, 0],
+        ...[0, 'LINE', 5, 'A4', 8, 'OLD', 10, X, 20, Y, 11, X, 21, Y + 5],
+        ...[0, 'LINE', 5, 'A5', 67, 1, 8, 'ROAD', 10, 0, 20, 0, 11, 1, 21, 1],
+      ],
+    ),
+  );
+  const at = (x: number, y: number) => {
+    const [originX, originY] = model.origin;
+    return entitiesAt(model, X + x - originX, Y + y - originY, 0.1).map((entity) => model.handles[entity]);
+  };
+  expect(at(0, 10)).toEqual(['A1']);
+  expect(at(50, 3.9)).toEqual(['A2']);
+  expect(at(90, 0)).toEqual(['A3']);
+  expect(at(70, 30)).toEqual([]);
+  // What is switched off can't be met.
+  expect(at(0, 3)).toEqual([]);
+  expect(model.handles).not.toContain('A5');
+
+  const [originX, originY] = model.origin;
+  const [left, bottom] = [X + 40 - originX, Y + 1 - originY];
+  expect(entitiesIn(model, { left, bottom, right: left + 20, top: bottom + 1 })).toEqual([1]);
+  expect(model.layers.map(({ name, color, isOn, isFrozen }) => [name, cssColor(color), isOn, isFrozen])).toEqual([
+    ['ROAD', '#FF0000', true, false],
+    ['OLD', '#00FF00', false, false],
+    ['SIGNS', '#0000FF', true, true],
+  ]);
+  const { colors, owners } = model.lines[0] ?? {};
+  const pole = owners?.indexOf(1) ?? -1;
+  expect([...(colors?.subarray(pole * 8, pole * 8 + 3) ?? [])]).toEqual([0, 255, 0]);
+});
+
+test('texts come in the script of their code page and without their formatting', () => {
+  const encoded = dxf(
+    ['HEADER', 9, '$ACADVER', 1, 'AC1015', 9, '$DWGCODEPAGE', 3, 'ANSI_936'],
+    ['ENTITIES', 0, 'MTEXT', 5, '1', 8, '0', 10, 0, 20, 0, 40, 2, 71, 5, 1, '{\\fSimSun|b0;@@}\\PR=12%%d \\S1/2;'],
+  );
+  const chinese = [0xc2, 0xb7];
+  const marks = encoded.findIndex((byte, index) => byte === 0x40 && encoded[index + 1] === 0x40);
+  encoded.set(chinese, marks);
+  expect(buildDrawing(encoded).texts).toMatchObject([
+    { lines: ['路', 'R=12° 1/2'], align: 'center', baseline: 'middle', height: 2 },
+  ]);
+});
+
+test('what is no drawing is refused', () => {
+  for (const text of ['', 'Not found', '{"error": 1}\n2\n']) {
+    expect(() => buildDrawing(new TextEncoder().encode(text))).toThrow('Not a DXF file');
+  }
+});

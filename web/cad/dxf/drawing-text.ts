@@ -1,0 +1,43 @@
+/** Texts of a drawing without the codes that set them. */
+
+const SIGNS: Record<string, string> = { d: '°', p: '±', c: '⌀', '%': '%', u: '', o: '', k: '' };
+
+/** "%%d" and its like, and characters that are written as their number. */
+export function plainText(text: string): string {
+  return text
+    .replace(/%%(\d{3})/g, (_, number) => String.fromCharCode(Number(number)))
+    .replace(/%%([a-z%])/gi, (all, sign: string) => SIGNS[sign.toLowerCase()] ?? all)
+    .replace(/\\U\+([0-9A-F]{4})/gi, (_, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
+}
+
+/** The lines of a text with formatting. What it says of fonts, sizes and colours within the text is left out. */
+export function formattedLines(text: string): string[] {
+  let plain = '';
+  for (let index = 0; index < text.length; index += 1) {
+    const character = text[index];
+    if (character === '{' || character === '}') continue;
+    if (character !== '\\') {
+      plain += character;
+      continue;
+    }
+    index += 1;
+    const code = text[index] ?? '';
+    if ('\\{}'.includes(code)) plain += code;
+    else if (code === 'P' || code === 'X' || code === 'N') plain += '\n';
+    else if (code === '~') plain += '\u00a0';
+    else if (code === 'U') plain += '\\U';
+    else if ('LlOoKk'.includes(code)) continue;
+    else {
+      // The rest of the code ends with a semicolon; of a stack the parts are shown beside each other.
+      const end = text.indexOf(';', index);
+      if (end < 0) break;
+      if (code === 'S')
+        plain += text
+          .slice(index + 1, end)
+          .replace(/[#^]/, '/')
+          .trim();
+      index = end;
+    }
+  }
+  return plainText(plain).split('\n');
+}

@@ -1,0 +1,160 @@
+import { type DxfTokens, dxfTokens } from './dxf-tokens.ts';
+
+/** One record of a DXF file: an entity, a table entry or a block's head, with what belongs to it. */
+export class DxfRecord {
+  readonly type: string;
+  readonly codes: number[] = [];
+  readonly values: string[] = [];
+  /** The vertices of a polyline, the attributes of an insertion. */
+  readonly children: DxfRecord[] = [];
+
+  constructor(type: string) {
+    this.type = type;
+  }
+
+  text(code: number, missing = ''): string {
+    const index = this.codes.indexOf(code);
+    return index < 0 ? missing : (this.values[index] ?? missing);
+  }
+
+  number(code: number, missing = 0): number {
+    const index = this.codes.indexOf(code);
+    const value = index < 0 ? Number.NaN : Number(this.values[index]);
+    return Number.isFinite(value) ? value : missing;
+  }
+
+  has(code: number): boolean {
+    return this.codes.includes(code);
+  }
+
+  /** Every value of the code, in order. */
+  numbers(code: number): number[] {
+    return this.codes.flatMap((found, index) => (found === code ? [Number(this.values[index])] : []));
+  }
+
+  point(code = 10): [number, number] {
+    return [this.number(code), this.number(code + 10)];
+  }
+
+  get handle(): string {
+    return this.text(5).trim().toUpperCase();
+  }
+
+  get layer(): string {
+    return this.text(8, '0');
+  }
+}
+
+export interface DxfLayer {
+  name: string;
+  /** Red, green and blue in one number. */
+  color: number;
+  isOn: boolean;
+  isFrozen: boolean;
+  isLocked: boolean;
+  lineType: string;
+}
+
+export interface DxfBlock {
+  base: [number, number];
+  entities: DxfRecord[];
+}
+
+/** What entities refer to; complete before the first of them is handed out. */
+export interface DxfTables {
+  /** Variables of the header by their name with the dollar sign. */
+  header: Map<string, string>;
+  layers: Map<string, DxfLayer>;
+  /** Lengths of dashes, gaps (negative) and dots (zero), by the line type's name in capitals. */
+  lineTypes: Map<string, number[]>;
+  blocks: Map<string, DxfBlock>;
+}
+
+const CONTAINERS: Record<string, string> = { POLYLINE: 'VERTEX', INSERT: 'ATTRIB' };
+
+/** Reads the file once and hands out the entities of the model, one by one; a drawing of 50 MB is never held as records. */
+export function readDxf(
+  bytes: Uint8Array,
+  colorOf: (index: number) => number,
+  entity: (record: DxfRecord, tables: DxfTables) => void,
+): DxfTables {
+  const tokens = dxfTokens(bytes);
+  const tables: DxfTables = { header: new Map(), layers: new Map(), lineTypes: new Map(), blocks: new Map() };
+  let hasSections = false;
+  while (tokens.next()) {
+    if (tokens.code !== 0 || tokens.value.trim() !== 'SECTION' || !tokens.next()) continue;
+    hasSections = true;
+    const section = tokens.value.trim();
+    if (section === 'HEADER') readHeader(tokens, tables.header);
+    else if (section === 'TABLES') for (const record of records(tokens)) addTableEntry(record, tables, colorOf);
+    else if (section === 'BLOCKS') readBlocks(tokens, tables.blocks);
+    else if (section === 'ENTITIES') for (const record of records(tokens)) entity(record, tables);
+  }
+  if (!hasSections) throw new Error('Not a DXF file');
+  return tables;
+}
+
+function readHeader(tokens: DxfTokens, header: Map<string, string>): void {
+  let name = '';
+  while (tokens.next() && !(tokens.code === 0 && tokens.value.trim() === 'ENDSEC')) {
+    if (tokens.code === 9) name = tokens.value.trim();
+    else if (!header.has(name)) header.set(name, tokens.value.trim());
+  }
+}
+
+/** The records up to the end of the section, each with its children. */
+function* records(tokens: DxfTokens): Generator<DxfRecord> {
+  let current: DxfRecord | undefined;
+  let owner: DxfRecord | undefined;
+  while (tokens.next()) {
+    if (tokens.code !== 0) {
+      current?.codes.push(tokens.code);
+      current?.values.push(tokens.value);
+      continue;
+    }
+    const type = tokens.value.trim();
+    if (owner && type === CONTAINERS[owner.type]) {
+      current = new DxfRecord(type);
+      owner.children.push(current);
+      continue;
+    }
+    if (type === 'SEQEND') {
+      // Its own members belong to nobody.
+      current = undefined;
+      continue;
+    }
+    if (owner) yield owner;
+    owner = undefined;
+    if (type === 'ENDSEC') return;
+    current = new DxfRecord(type);
+    owner = current;
+  }
+  if (owner) yield owner;
+}
+
+function addTableEntry(record: DxfRecord, { layers, lineTypes }: DxfTables, colorOf: (index: number) => number): void {
+  const name = record.text(2);
+  if (record.type === 'LTYPE') lineTypes.set(name.toUpperCase(), record.numbers(49));
+  if (record.type !== 'LAYER') return;
+  const index = record.number(62, 7);
+  const flags = record.number(70);
+  layers.set(name, {
+    name,
+    color: record.has(420) ? record.number(420) : colorOf(Math.abs(index)),
+    isOn: index >= 0,
+    isFrozen: (flags & 1) !== 0,
+    isLocked: (flags & 4) !== 0,
+    lineType: record.text(6, 'CONTINUOUS'),
+  });
+}
+
+function readBlocks(tokens: DxfTokens, blocks: Map<string, DxfBlock>): void {
+  let block: DxfBlock | undefined;
+  for (const record of records(tokens)) {
+    if (record.type === 'BLOCK') {
+      block = { base: record.point(), entities: [] };
+      blocks.set(record.text(2).toUpperCase(), block);
+    } else if (record.type === 'ENDBLK') block = undefined;
+    else block?.entities.push(record);
+  }
+}
