@@ -36,7 +36,7 @@ export const GEO_SCREENSHOT_TIMEOUT_SECONDS = 60;
 export const GEO_CONTEXT_PROMPT_BEGIN = '<!-- BRELK_GEO_CONTEXT_V1 -->';
 export const GEO_CONTEXT_PROMPT_END = '<!-- /BRELK_GEO_CONTEXT_V1 -->';
 
-const GEO_INPUT_MODES = ['feature', 'point', 'rectangle', 'viewport'] as const;
+export const GEO_INPUT_MODES = ['feature', 'point', 'rectangle', 'viewport'] as const;
 export type GeoInputMode = (typeof GEO_INPUT_MODES)[number];
 
 /** The map's camera when the user picked. */

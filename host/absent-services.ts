@@ -1,5 +1,4 @@
-import type { SessionGeo } from './sessions/session-geo.ts';
-import { conflict, Failure } from './util/failure.ts';
+import { Failure } from './util/failure.ts';
 
 /**
  * What stands in the place of services that this build does not have yet. Each one says so as the service itself would
@@ -17,23 +16,13 @@ export const noCadEngine = {
   async health(): Promise<{ ok: boolean; reason: string }> {
     return { ok: false, reason: 'The CAD engine is not part of this build' };
   },
+  async present(): Promise<never> {
+    throw new Failure('CAD adapter is not enabled for this session.', { status: 403 });
+  },
+  resolvePresentation: (): undefined => undefined,
 };
 
-export const noMap: SessionGeo & { validateMessageContexts(): never } = {
-  readMessageRefs: () => [],
-  recordMessageRefs() {},
-  applyGeoMessageRefs: (entries) => [...entries],
-  abortSession() {},
-  invalidateForEnvelope() {},
-  rememberPublishedGeoResource() {},
-  snapshot: () => undefined,
-  validateMessageContexts() {
-    throw conflict('geo_capability_unavailable', 'Geo capability is unavailable for this session.');
-  },
-};
-
-export const noCanvas = {
-  validateContextIds(_session: unknown, [id = '']: readonly string[]): never {
-    throw new Failure(`Canvas context not found: ${id}`, { status: 404 });
-  },
+export const noCitations = {
+  source: (): undefined => undefined,
+  verify() {},
 };

@@ -3,7 +3,8 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noCanvas, noMap, noWork } from './absent-services.ts';
+import { noCadEngine, noCitations, noWork } from './absent-services.ts';
+import { CanvasService } from './canvas/canvas-service.ts';
 import {
   APP_PATHS,
   ARGS,
@@ -26,6 +27,8 @@ import {
 } from './config.ts';
 import { desktopMessageChannel } from './desktop-messages.ts';
 import { attachDesktopUpdateChannel } from './desktop-update.ts';
+import { GeoInteractionService } from './geo/geo-interaction-service.ts';
+import { geoResourceRoute } from './geo/geo-resources.ts';
 import { type CadHealth, hostHealth } from './health.ts';
 import { type HostAddresses, hostAddresses } from './host-addresses.ts';
 import { HostLifecycle } from './host-lifecycle.ts';
@@ -138,8 +141,16 @@ const preparation = new UpdatePreparation();
 const spatial = noWork;
 const video = new VideoService(FFMPEG_EXECUTABLES);
 const cad = noCadEngine;
-const geo = noMap;
-const canvas = noCanvas;
+const geo = new GeoInteractionService();
+const canvas = new CanvasService({
+  resolveSessionPath({ id }, path) {
+    const session = sessions.get(id);
+    if (!session) throw new Failure('Conversation runtime is unavailable.', { status: 404 });
+    return workspaces.file(session.conversationId, path);
+  },
+  citations: noCitations,
+  cad,
+});
 const capabilities = [spatial, video, cad];
 
 const models = new PiModels(
@@ -309,7 +320,7 @@ const rpc = new RpcDispatch({
       resolveAttachments: resolveSessionAttachments,
       attachmentFilePath,
       validateGeoContexts: geo.validateMessageContexts,
-      validateCanvasContexts: canvas.validateContextIds,
+      validateCanvasContexts: (session, ids) => canvas.validateContextIds(session, ids),
       completeCommand: (command, answer) => rpc.settleLate(command, answer),
     }),
     createModuleRpcHandlers({
@@ -357,6 +368,8 @@ const router = createApiRouter({
   errorStatus,
   handleRpc: (body) => rpc.handleRpcCommand(body),
   renderReportPdf,
+  canvas,
+  geo,
   video,
 });
 
@@ -380,6 +393,7 @@ const server = createServer(
       migration,
       isLoginRequired: () => authentication.isEnabled,
       resources: [
+        geoResourceRoute((conversationId) => workspaces.live(conversationId)),
         videoResourceRoute({
           getSession: (conversationId) => workspaces.live(conversationId),
           authorize: (session, resourceId) => video.loadManifest(session, resourceId),

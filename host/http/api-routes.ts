@@ -1,3 +1,5 @@
+import { registerCanvasRoutes } from '../canvas/canvas-routes.ts';
+import { registerGeoRoutes } from '../geo/geo-routes.ts';
 import { registerModulePackageRoute } from '../modules/module-package-route.ts';
 import { registerReportRoutes } from '../reports/report-routes.ts';
 import { registerAttachmentRoutes } from '../sessions/attachment-routes.ts';
@@ -15,6 +17,8 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerAttachmentRoutes(router);
   registerReportRoutes(router);
   registerModulePackageRoute(router);
+  registerGeoRoutes(router);
+  registerCanvasRoutes(router);
   registerVideoRoutes(router);
   return router;
 }

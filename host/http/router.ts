@@ -1,5 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import type { CanvasService } from '../canvas/canvas-service.ts';
+import type { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import type { ValidateToolRequest } from '../modules/tool-requests.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { VideoService } from '../video/video-service.ts';
@@ -29,6 +31,8 @@ export interface ApiRouteServices {
   errorStatus(error: unknown): number;
   handleRpc(body: unknown): Promise<RpcResponse>;
   renderReportPdf(title: string, html: string): Promise<Uint8Array>;
+  canvas: CanvasService;
+  geo: GeoInteractionService;
   video: VideoService;
 }
 

@@ -17,7 +17,7 @@ export interface SessionGeo {
   /** The history entries with the ids of their places on the messages that lack them. */
   applyGeoMessageRefs(entries: readonly JsonRecord[], refs: readonly GeoMessageRef[]): JsonRecord[];
   /** Ends what waits for the user on the map. It never fails. */
-  abortSession(session: PiRpcSession, reason: string): void;
+  abortSession(session: PiRpcSession, reason: 'session_closed' | 'agent_aborted'): void;
   /** Ends what waits for the user on an earlier state of this map. */
   invalidateForEnvelope(session: PiRpcSession, envelope: VisualizationEnvelope): void;
   rememberPublishedGeoResource(session: PiRpcSession, event: JsonRecord): void;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { noMap } from '../absent-services.ts';
+import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import { SessionHistories } from './session-histories.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'histories-'));
@@ -21,7 +21,7 @@ const write = (...rows: object[]) => writeFileSync(file, rows.map((row) => `${JS
 
 let histories: SessionHistories;
 beforeEach(() => {
-  histories = new SessionHistories(noMap);
+  histories = new SessionHistories(new GeoInteractionService());
 });
 const ids = async () => (await histories.read(file)).map(({ id }) => id);
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { noMap } from '../absent-services.ts';
+import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import { SessionProjection } from './session-projection.ts';
 
 test('in the middle of a run every message is shown, and each once', () => {
@@ -9,7 +9,7 @@ test('in the middle of a run every message is shown, and each once', () => {
     { type: 'message', id: 'a', parentId: null, message: first },
     { type: 'message', id: 'b', parentId: 'a', message: second },
   ];
-  const projection = new SessionProjection(history, [], [], noMap);
+  const projection = new SessionProjection(history, [], [], new GeoInteractionService());
   // The agent tells of a row after it has written it, and others are not read yet.
   projection.appendMessage({ ...second, canvasContextIds: ['c'] });
   projection.append({ type: 'custom', id: 'e', parentId: 'd' });

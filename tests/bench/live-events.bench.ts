@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { WebSocketServer } from 'ws';
-import { noMap } from '../../host/absent-services.ts';
+import { GeoInteractionService } from '../../host/geo/geo-interaction-service.ts';
 import { jsonBlocks } from '../../host/http/long-answer.ts';
 import { attachWebSocketHandler } from '../../host/http/websocket.ts';
 import { SessionHistories } from '../../host/sessions/session-histories.ts';
@@ -134,7 +134,7 @@ async function histories() {
   const long = join(folder, 'long.jsonl');
   writeFileSync(long, historyOf(100));
 
-  const reader = new SessionHistories(noMap);
+  const reader = new SessionHistories(new GeoInteractionService());
   const summarize = () => measure(async () => void (await Promise.all(files.map((file) => reader.summary(file)))));
   const first = await summarize();
   const again = await summarize();

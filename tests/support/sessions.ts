@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { WebSocket } from 'ws';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
-import { noMap } from '../../host/absent-services.ts';
+import { GeoInteractionService } from '../../host/geo/geo-interaction-service.ts';
 import { LiveSessionManager } from '../../host/sessions/live-session-manager.ts';
 import { PiRpcSession } from '../../host/sessions/pi-rpc-session.ts';
 import { SessionHistories } from '../../host/sessions/session-histories.ts';
@@ -55,7 +55,7 @@ export async function createSessions({ baseUrl, models = ['scripted'], agentScri
   };
   if (baseUrl) writeFileSync(join(agentDirectory, 'models.json'), JSON.stringify({ providers: { test: provider } }));
 
-  const histories = new SessionHistories(noMap);
+  const histories = new SessionHistories(new GeoInteractionService());
   const settings = {
     appRoot: ROOT,
     systemPromptFile: join(ROOT, 'prompts', 'PI_SYSTEM.md'),
@@ -72,7 +72,7 @@ export async function createSessions({ baseUrl, models = ['scripted'], agentScri
     launch: async (input) => buildSessionPiLaunch(input, settings),
     spawn,
     endpoints: forEachService(() => 'http://127.0.0.1:9'),
-    geo: noMap,
+    geo: new GeoInteractionService(),
     histories,
   });
   const frames: Frame[] = [];

@@ -1,0 +1,56 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+
+const [QUOTE, BACKSLASH, OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x22, 0x5c, 0x5b, 0x5d, 0x7b, 0x7d];
+/** How long the host may be busy with features before others get their turn. */
+const TURN_MS = 8;
+
+/**
+ * Hands out the features of a GeoJSON collection one by one, letting other work go on in between: a published file may hold a
+ * hundred megabytes. Gives whether the text is a collection at all.
+ */
+export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) => void): Promise<boolean> {
+  let depth = 0;
+  let isInText = false;
+  let objectStart = -1;
+  /** Where the list of features lies, once its brackets are found. */
+  let listStart = -1;
+  let listEnd = -1;
+  let key = '';
+  let textStart = 0;
+  let busySince = performance.now();
+
+  for (let index = 0; index < text.length; index += 1) {
+    const byte = text[index];
+    if (isInText) {
+      if (byte === BACKSLASH) index += 1;
+      else if (byte === QUOTE) {
+        isInText = false;
+        if (depth === 1) key = text.toString('latin1', textStart, index);
+      }
+      continue;
+    }
+    if (byte === QUOTE) {
+      isInText = true;
+      textStart = index + 1;
+    } else if (byte === OPEN_OBJECT || byte === OPEN_LIST) {
+      if (depth === 1 && byte === OPEN_LIST && key === 'features' && listStart < 0) listStart = index;
+      if (depth === 2 && byte === OPEN_OBJECT && listStart >= 0 && listEnd < 0) objectStart = index;
+      depth += 1;
+    } else if (byte === CLOSE_OBJECT || byte === CLOSE_LIST) {
+      depth -= 1;
+      if (depth === 1 && listStart >= 0 && listEnd < 0) listEnd = index;
+      if (depth !== 2 || objectStart < 0) continue;
+      const feature = parseJsonRecord(text.toString('utf8', objectStart, index + 1));
+      if (!feature) return false;
+      visit(feature);
+      objectStart = -1;
+      if (performance.now() - busySince < TURN_MS) continue;
+      await nextTurn();
+      busySince = performance.now();
+    }
+  }
+  if (listStart < 0 || listEnd < 0) return false;
+  const frame = `${text.toString('utf8', 0, listStart)}[]${text.toString('utf8', listEnd + 1)}`;
+  return asRecord(parseJsonRecord(frame))?.type === 'FeatureCollection';
+}

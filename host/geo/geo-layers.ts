@@ -1,0 +1,86 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { type GeoSource, getVisualizationFromToolResult, type VisualizationEnvelope } from '../../contracts/geo.ts';
+import type { GeoLayer } from '../../contracts/geo-layers.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { conflict, Failure } from '../util/failure.ts';
+import { readFeatures } from './feature-reader.ts';
+import type { GeoContextProvenance } from './geo-records.ts';
+import { type GeoResource, readVerifiedGeoResource } from './geo-resources.ts';
+
+/** The maps that a conversation shows now, and the features behind their layers. */
+
+export type GeoResourceSource = Extract<GeoSource, { type: 'geojson-resource' }>;
+
+/** The newest revision of a visualization among the conversation's results. */
+export function latestVisualization(session: PiRpcSession, visualizationId: string): VisualizationEnvelope | undefined {
+  let latest: VisualizationEnvelope | undefined;
+  for (const { message } of session.entries) {
+    const { role, details } = asRecord(message) ?? {};
+    if (role !== 'toolResult' || !asRecord(details)?.visualization) continue;
+    const envelope = getVisualizationFromToolResult(message);
+    if (envelope?.visualizationId !== visualizationId) continue;
+    if (!latest || envelope.revision > latest.revision) latest = envelope;
+  }
+  return latest;
+}
+
+/** The map that the user sees; fails when there is none, or by now another revision of it. */
+export function requireVisualization(session: PiRpcSession, visualizationId: string, revision: number) {
+  const envelope = latestVisualization(session, visualizationId);
+  if (!envelope?.scene) throw conflict('geo_not_available', 'Geo visualization is not available.');
+  if (envelope.revision !== revision) throw conflict('scene_revision_changed', 'Geo scene revision changed.');
+  return envelope.scene;
+}
+
+export function layerAndSource(
+  scene: VisualizationEnvelope['scene'],
+  layerId: string,
+): { layer: GeoLayer; source: GeoSource | undefined } | undefined {
+  const layer = scene?.layers.find(({ id }) => id === layerId);
+  return layer && { layer, source: scene?.sources.find(({ id }) => id === layer.sourceId) };
+}
+
+export interface LayerFeatures {
+  resource: GeoResource['manifest'];
+  idStrategy: GeoContextProvenance['idStrategy'];
+  /** A number and a text with the same digits are two identities. */
+  keys: ReadonlySet<string>;
+}
+
+/** The identities of all features of a layer's source; fails unless each has one of its own. */
+export async function stableFeatures(session: PiRpcSession, source: GeoResourceSource): Promise<LayerFeatures> {
+  const { idField } = source;
+  const idStrategy = idField ? { kind: 'id-field' as const, field: idField } : { kind: 'feature-id' as const };
+  const keys = new Set<string>();
+  let count = 0;
+  let hasNameless = false;
+  const resource = await visitFeatures(session, source, (feature) => {
+    const id = featureId(feature, idStrategy);
+    const isIdentity = (typeof id === 'string' && id !== '') || Number.isFinite(id);
+    if (isIdentity) keys.add(featureKey(id));
+    else hasNameless = true;
+    count += 1;
+  });
+  if (hasNameless) throw conflict('unstable_feature_source', 'Geo layer has no stable feature identity.');
+  if (keys.size < count) throw conflict('unstable_feature_source', 'Geo layer feature identities are not unique.');
+  return { resource, idStrategy, keys };
+}
+
+/** Gives the manifest of the published file, which the conversation may read. */
+export async function visitFeatures(
+  session: PiRpcSession,
+  { resourceId }: GeoResourceSource,
+  visit: (feature: JsonRecord) => void,
+): Promise<GeoResource['manifest']> {
+  const { manifest, buffer } = await readVerifiedGeoResource(session, resourceId);
+  if (await readFeatures(buffer, visit)) return manifest;
+  throw new Failure('Geo resource is not a FeatureCollection.', { status: 409 });
+}
+
+export function featureId(feature: JsonRecord, idStrategy: GeoContextProvenance['idStrategy']): unknown {
+  return idStrategy.kind === 'id-field' ? asRecord(feature.properties)?.[idStrategy.field] : feature.id;
+}
+
+export function featureKey(id: unknown): string {
+  return `${typeof id}:${id}`;
+}

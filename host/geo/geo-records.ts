@@ -1,0 +1,155 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import {
+  type GeoClientContext,
+  type GeoInteractionRequest,
+  type GeoInteractionResponse,
+  parseGeoClientContextStructured,
+  parseGeoInteractionRequestStructured,
+  parseGeoInteractionResponseStructured,
+} from '../../contracts/geo-interaction.ts';
+import { messageText } from '../../contracts/message-text.ts';
+import { anyText, listOf, matching, members } from '../../contracts/parser-kit.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { GeoMessageRef } from '../sessions/session-geo.ts';
+import { conflict, Failure } from '../util/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
+
+/**
+ * What a conversation keeps of its maps: the places that the user picked, the agent's questions with their answers, and which
+ * message named which places. A place and an answer are written once and never changed.
+ */
+
+export interface GeoContextProvenance {
+  sourceKind: 'resource';
+  geoResourceId: string;
+  sha256: string;
+  bytes: number;
+  /** Where the identity of each feature stands. */
+  idStrategy: { kind: 'id-field'; field: string } | { kind: 'feature-id' };
+}
+
+export interface StoredGeoContext {
+  context: GeoClientContext;
+  provenance?: GeoContextProvenance;
+}
+
+const CONTEXT_ID = /^geoctx_[A-Za-z0-9_-]{12,64}$/;
+const REQUEST_ID = /^georeq_[A-Za-z0-9_-]{12,64}$/;
+const reference = members({ text: anyText, contextIds: listOf(matching(CONTEXT_ID, 71)) });
+
+function statePath(scope: ConversationScope, path: string): string {
+  return conversationStatePath(scope, `geo-interactions/${path}`);
+}
+
+function read(scope: ConversationScope, path: string): JsonRecord | undefined {
+  return readJsonObject(statePath(scope, path), undefined);
+}
+
+function folderNames(scope: ConversationScope, folder: 'contexts' | 'requests'): string[] {
+  const path = statePath(scope, folder);
+  return existsSync(path) ? readdirSync(path) : [];
+}
+
+// --- Places ---
+
+export function countGeoContexts(scope: ConversationScope): number {
+  return folderNames(scope, 'contexts').length;
+}
+
+export function hasGeoContext(scope: ConversationScope, contextId: string): boolean {
+  return existsSync(statePath(scope, `contexts/${contextId}`));
+}
+
+export function writeGeoContext(scope: ConversationScope, { context, provenance }: StoredGeoContext): void {
+  const folder = `contexts/${context.contextId}`;
+  // The context last: without it there is no place, and a place is never without its origin.
+  if (provenance) writeJsonAtomic(statePath(scope, `${folder}/provenance.json`), provenance);
+  writeJsonAtomic(statePath(scope, `${folder}/context.json`), context);
+}
+
+export function readGeoContext(scope: ConversationScope, contextId: string): StoredGeoContext {
+  if (!CONTEXT_ID.test(contextId)) throw new Failure('Invalid Geo Context id.');
+  const stored = read(scope, `contexts/${contextId}/context.json`);
+  if (!stored) throw new Failure('Geo Context not found.', { status: 404 });
+  const { value: context } = parseGeoClientContextStructured(stored);
+  if (!context) throw new Failure('Stored Geo Context is invalid.', { status: 409 });
+  const provenance = read(scope, `contexts/${contextId}/provenance.json`);
+  return { context, ...(provenance && { provenance: provenance as unknown as GeoContextProvenance }) };
+}
+
+// --- Questions ---
+
+export function writeGeoRequest(scope: ConversationScope, request: GeoInteractionRequest): void {
+  writeJsonAtomic(statePath(scope, `requests/${request.requestId}/request.json`), request);
+}
+
+export function readGeoRequest(scope: ConversationScope, requestId: string): GeoInteractionRequest | undefined {
+  if (!REQUEST_ID.test(requestId)) return undefined;
+  return parseGeoInteractionRequestStructured(read(scope, `requests/${requestId}/request.json`)).value;
+}
+
+export function writeGeoResponse(scope: ConversationScope, response: GeoInteractionResponse): void {
+  writeJsonAtomic(statePath(scope, `requests/${response.requestId}/response.json`), response);
+}
+
+export function readGeoResponse(scope: ConversationScope, requestId: string): GeoInteractionResponse | undefined {
+  if (!REQUEST_ID.test(requestId)) return undefined;
+  const stored = read(scope, `requests/${requestId}/response.json`);
+  if (!stored) return undefined;
+  const { value: response } = parseGeoInteractionResponseStructured(stored);
+  if (response) return response;
+  throw new Failure('Stored Geo response is invalid.', { status: 409 });
+}
+
+/** The questions that nobody has answered, in no order. */
+export function unansweredGeoRequests(scope: ConversationScope): GeoInteractionRequest[] {
+  return folderNames(scope, 'requests').flatMap((requestId) => {
+    if (!REQUEST_ID.test(requestId) || read(scope, `requests/${requestId}/response.json`)) return [];
+    return readGeoRequest(scope, requestId) ?? [];
+  });
+}
+
+// --- Messages and their places ---
+
+export function readMessageRefs(directory: string, conversationId: string): GeoMessageRef[] {
+  const scope = { cwd: directory, conversationId };
+  const { version, refs } = readJsonObject(statePath(scope, 'message-refs.json'), { version: 1, refs: [] });
+  if (version !== 1 || !Array.isArray(refs) || !refs.every((ref) => reference(ref))) {
+    throw conflict('metadata_corrupt', 'Geo message reference metadata is corrupt.');
+  }
+  return refs as GeoMessageRef[];
+}
+
+export function recordMessageRefs({ cwd, conversationId }: PiRpcSession, ref: GeoMessageRef): void {
+  if (ref.contextIds.length === 0) return;
+  const refs = readMessageRefs(cwd, conversationId);
+  const known = refs.findIndex((other) => keyOf(other) === keyOf(ref));
+  if (known < 0) refs.push(ref);
+  else refs[known] = ref;
+  writeJsonAtomic(statePath({ cwd, conversationId }, 'message-refs.json'), { version: 1, refs });
+}
+
+function keyOf({ timestamp = '', text }: GeoMessageRef): string {
+  return `${timestamp}\n${text}`;
+}
+
+/** The entries with the ids of their places on the messages that lack them. */
+export function applyGeoMessageRefs(entries: readonly JsonRecord[], refs: readonly GeoMessageRef[]): JsonRecord[] {
+  const byTime = new Map<string, GeoMessageRef[]>();
+  for (const ref of refs) {
+    const time = String(ref.timestamp);
+    if (ref.timestamp !== undefined) byTime.set(time, [...(byTime.get(time) ?? []), ref]);
+  }
+  if (byTime.size === 0) return [...entries];
+  return entries.map((entry) => {
+    const message = asRecord(entry.message);
+    if (message?.role !== 'user' || Object.hasOwn(message, 'geoContextIds')) return entry;
+    const candidates = message.timestamp === undefined ? [] : (byTime.get(String(message.timestamp)) ?? []);
+    if (candidates.length === 0) return entry;
+    const text = messageText(message.content);
+    const { contextIds = [] } = candidates.find((candidate) => candidate.text === text) ?? {};
+    return contextIds.length > 0 ? { ...entry, message: { ...message, geoContextIds: contextIds } } : entry;
+  });
+}

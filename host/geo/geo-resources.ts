@@ -1,0 +1,153 @@
+import { readFileSync, realpathSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { RESOURCE_ID_RE } from '../../contracts/geo.ts';
+import { digest, integer, matching, members } from '../../contracts/parser-kit.ts';
+import { errorMessage, errorStatus, writeJson } from '../http/answers.ts';
+import type { ResourceRoute } from '../http/api-dispatch.ts';
+import { sendFile } from '../http/send-file.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { Failure, failureCode } from '../util/failure.ts';
+import { FileDigests } from '../util/file-digests.ts';
+import { isWithin } from '../util/path.ts';
+
+/**
+ * The GeoJSON files that an agent publishes for its maps. The host never writes one. A conversation may read exactly the
+ * version that it has published itself, and a file that no longer is what its manifest says is nobody's.
+ */
+
+export interface GeoResource {
+  manifest: JsonRecord & { resourceId: string; sha256: string; bytes: number };
+  dataPath: string;
+}
+
+export const GEO_MODULE_ID = 'com.orbanquel.geo';
+const MAXIMUM_BYTES = 100 * 1024 * 1024;
+const ROUTE = /^\/api\/conversations\/([^/]+)\/geo-resources\/([^/]+)\/(manifest|data)$/;
+const CACHING = 'private, max-age=0, must-revalidate';
+
+const published = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest });
+const described = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest, bytes: integer(0) });
+
+const digests = new FileDigests();
+/** What a running agent has published since its start; its history says the same a moment later. */
+const publications = new WeakMap<PiRpcSession, Map<string, string>>();
+
+export function rememberPublishedGeoResource(session: PiRpcSession, event: JsonRecord): void {
+  if (event.type !== 'tool_execution_end' || event.toolName !== 'publish_geodata' || event.isError) return;
+  const reference = publicationOf(asRecord(event.result)?.details);
+  if (!reference) return;
+  const known = publications.get(session) ?? new Map<string, string>();
+  publications.set(session, known.set(reference.resourceId, reference.sha256));
+}
+
+function publicationOf(details: unknown): { resourceId: string; sha256: string } | undefined {
+  const { kind, resource } = asRecord(details) ?? {};
+  return kind === 'brelk-geo-resource' ? published(resource) : undefined;
+}
+
+/** Fails unless the conversation has published this version of the resource. */
+export function assertGeoResourceAccess(session: PiRpcSession, resourceId: string, sha256: string): void {
+  const hasModule = session.resolvedSessionPlan.modules.some(({ id }) => id === GEO_MODULE_ID);
+  const isPublished = () =>
+    publications.get(session)?.get(resourceId) === sha256 ||
+    session.entries.some(({ message }) => {
+      const { role, toolName, isError, details } = asRecord(message) ?? {};
+      if (role !== 'toolResult' || toolName !== 'publish_geodata' || isError) return false;
+      const reference = publicationOf(details);
+      return reference?.resourceId === resourceId && reference.sha256 === sha256;
+    });
+  if (hasModule && isPublished()) return;
+  throw new Failure('This conversation has no authorized publication of this geo resource.', {
+    code: 'resource_forbidden',
+    status: 403,
+  });
+}
+
+/** The resource, once its data is proved to be what its manifest describes. */
+export async function verifiedGeoResource(cwd: string, resourceId: string): Promise<GeoResource> {
+  const refuse = (message: string, status: number, code = 'geo_resource_invalid') =>
+    new Failure(message, { status, code });
+  if (!RESOURCE_ID_RE.test(resourceId)) throw refuse('Invalid geo resource id', 400);
+  const workspace = realpathSync(cwd);
+  const root = realpathSync(join(workspace, '.brelk', 'geo-resources'));
+  const folder = realpathSync(join(root, resourceId));
+  const manifestPath = realpathSync(join(folder, 'manifest.json'));
+  const dataPath = realpathSync(join(folder, 'data.geojson'));
+  const isInPlace =
+    isWithin(workspace, root) && isWithin(root, folder) && isWithin(folder, manifestPath) && isWithin(folder, dataPath);
+  if (!isInPlace) throw refuse('Geo resource path is not allowed', 403);
+
+  const manifest = asRecord(JSON.parse(readFileSync(manifestPath, 'utf8')));
+  const description = described(manifest);
+  if (!manifest || description?.resourceId !== resourceId) {
+    throw refuse('Geo resource manifest is invalid', 409, 'resource_changed');
+  }
+  const info = statSync(dataPath);
+  if (!info.isFile()) throw refuse('Geo resource is not a file', 403);
+  if (info.size > MAXIMUM_BYTES) throw refuse('Geo resource exceeds 100 MB', 413);
+  if (info.size !== description.bytes || (await digests.of(dataPath)) !== description.sha256) {
+    throw refuse('Geo resource integrity check failed', 409, 'resource_changed');
+  }
+  return { manifest: { ...manifest, ...description }, dataPath };
+}
+
+/** The manifest and the bytes of a resource that the conversation may read. */
+export async function readVerifiedGeoResource(
+  session: PiRpcSession,
+  resourceId: string,
+): Promise<{ manifest: GeoResource['manifest']; buffer: Buffer }> {
+  const { manifest, dataPath } = await verifiedGeoResource(session.cwd, resourceId);
+  assertGeoResourceAccess(session, resourceId, manifest.sha256);
+  return { manifest, buffer: await readFile(dataPath) };
+}
+
+/** Serves the map's sources; the map asks for them again with the digest that it has. */
+export function geoResourceRoute(
+  getSession: (conversationId: string) => PiRpcSession | null | undefined,
+): ResourceRoute {
+  return (req, res, path) => {
+    const [, conversation = '', resource = '', part = ''] = ROUTE.exec(path) ?? [];
+    if (!part || req.method !== 'GET') return undefined;
+    return serveGeoResource(req, res, { conversation, resource, part }, getSession);
+  };
+}
+
+async function serveGeoResource(
+  req: IncomingMessage,
+  res: ServerResponse,
+  segments: { conversation: string; resource: string; part: string },
+  getSession: (conversationId: string) => PiRpcSession | null | undefined,
+): Promise<void> {
+  let conversationId: string;
+  let resourceId: string;
+  try {
+    conversationId = decodeURIComponent(segments.conversation);
+    resourceId = decodeURIComponent(segments.resource);
+  } catch {
+    return writeJson(res, 400, { error: 'Malformed geo resource URL' });
+  }
+  const session = getSession(conversationId);
+  if (!session) return writeJson(res, 404, { error: 'Live session not found' });
+  if (!RESOURCE_ID_RE.test(resourceId)) return writeJson(res, 400, { error: 'Invalid geo resource id' });
+  try {
+    const { manifest, dataPath } = await verifiedGeoResource(session.cwd, resourceId);
+    assertGeoResourceAccess(session, resourceId, manifest.sha256);
+    const headers = { ETag: `"${manifest.sha256}"`, 'Cache-Control': CACHING };
+    if (req.headers['if-none-match'] === headers.ETag) {
+      res.writeHead(304, headers);
+      res.end();
+    } else if (segments.part === 'manifest') writeJson(res, 200, manifest, headers);
+    else {
+      const type = 'application/geo+json; charset=utf-8';
+      await sendFile(req, res, dataPath, { ...headers, 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' });
+    }
+  } catch (error) {
+    if (res.headersSent) res.destroy();
+    else if (failureCode(error) === 'ENOENT') writeJson(res, 404, { error: 'Geo resource not found' });
+    else if (error instanceof Failure) writeJson(res, errorStatus(error), { error: errorMessage(error) });
+    else writeJson(res, 500, { error: 'Failed to read geo resource' });
+  }
+}

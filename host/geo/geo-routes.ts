@@ -1,0 +1,73 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import { resolveLiveSessionParam } from '../http/conversation-access.ts';
+import type { RouteHandler, ServerRouter } from '../http/router.ts';
+import { commitByStatus, registerToolRoute, type ToolCall } from '../http/tool-route.ts';
+import { withRequestSignal } from '../processes/request-signal.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { failureCode } from '../util/failure.ts';
+import type { GeoInteractionService } from './geo-interaction-service.ts';
+
+/** The map's side of the API: what the user's page tells, and what the agent's tools ask. */
+
+const at = (tail: string) => new RegExp(`^/api/conversations/([^/]+)/${tail}$`);
+
+export function registerGeoRoutes(router: ServerRouter): void {
+  router
+    .post(
+      at('geo-contexts'),
+      onMap((geo, session, _, body) => geo.createContext(session, body)),
+    )
+    .get(
+      at('geo-contexts/([^/]+)'),
+      onMap((geo, session, id) => geo.getContext(session, id)),
+    )
+    .post(
+      at('geo-screenshots'),
+      onMap((geo, session, _, body) => geo.saveScreenshot(session, body)),
+    )
+    .post(
+      at('geo-screenshots/([^/]+)/respond'),
+      onMap((geo, ...answer) => geo.respondScreenshot(...answer)),
+    )
+    .post(
+      at('geo-interactions/([^/]+)/respond'),
+      onMap((geo, ...answer) => geo.respond(...answer)),
+    );
+  registerGeoTool(router, 'inspect', ({ deps, session, body }) => deps.geo.inspect(session, body));
+  registerGeoTool(router, 'request', (call) =>
+    held(call, (signal) => call.deps.geo.request(call.session, call.body, signal)),
+  );
+  registerGeoTool(router, 'screenshot', (call) =>
+    held(call, (signal) => call.deps.geo.requestScreenshot(call.session, call.body, signal)),
+  );
+}
+
+type Answer = (geo: GeoInteractionService, session: PiRpcSession, id: string, body: unknown) => unknown;
+
+function onMap(answer: Answer): RouteHandler {
+  return async ({ req, res, params: [conversation, id = ''], deps }) => {
+    const session = resolveLiveSessionParam(res, conversation, deps);
+    if (!session) return;
+    try {
+      const body = req.method === 'GET' ? undefined : await deps.readBody(req);
+      deps.json(res, 200, await answer(deps.geo, session, decodeURIComponent(id), body));
+    } catch (error) {
+      deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error), code: failureCode(error) });
+    }
+  };
+}
+
+function registerGeoTool(router: ServerRouter, name: string, run: (call: ToolCall) => Promise<unknown>): void {
+  registerToolRoute(router, `geo/${name}`, {
+    service: 'geo',
+    contract: { toolId: `geo.${name}` },
+    failure: { code: 'geo_request_failed', phase: 'host', commit: commitByStatus },
+    failureDetails: (error) => ({ field: (error as JsonRecord).field }),
+    run: async (call) => ({ result: await run(call) }),
+  });
+}
+
+/** The agent's connection stays open for as long as the user needs, and closing it gives up. */
+function held<Result>({ req, res }: ToolCall, wait: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+  return withRequestSignal(req, res, wait);
+}

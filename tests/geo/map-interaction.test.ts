@@ -1,0 +1,180 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+
+let server: ModelServer;
+let host: TestHost;
+beforeAll(async () => {
+  server = await startModelServer([]);
+  host = await startHost();
+  useModel(host, server.baseUrl);
+  await host.isReady();
+});
+afterAll(() => server.close());
+
+const GEO = 'com.orbanquel.geo';
+const PNG =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const tool = (name: string, input: JsonRecord) => ({ toolCalls: [{ name, arguments: input }] });
+/** Features 1 and "1" are two; the names don't matter to the map but to the reader. */
+const stops = [1, '1', 2].map((id, index) => ({
+  type: 'Feature',
+  id,
+  properties: { name: `Stop ${index}`, secret: 'kept' },
+  geometry: { type: 'Point', coordinates: [121 + index / 100, 31] },
+}));
+
+type Talk = Awaited<ReturnType<typeof openConversation>>;
+
+/** A conversation whose agent has published the stops and shows them. */
+async function openMap() {
+  const talk = await openConversation(host);
+  writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify({ type: 'FeatureCollection', features: stops }));
+  server.play([
+    tool('manage_capabilities', { action: 'enable', moduleId: GEO }),
+    tool('publish_geodata', { path: 'stops.geojson' }),
+    { text: 'Published.' },
+  ]);
+  await talk.say('Publish');
+  await talk.settled();
+  const resourceId = String((results(talk).at(-1)?.resource as JsonRecord | undefined)?.resourceId);
+  const scene = {
+    view: { mode: 'camera', center: [121, 31], zoom: 10 },
+    basemap: { id: 'light' },
+    sources: [{ id: 's', type: 'geojson-resource', resourceId }],
+    layers: [
+      {
+        id: 'stops',
+        sourceId: 's',
+        type: 'circle',
+        encoding: {},
+        popup: { fields: [{ field: 'name', label: 'Name' }] },
+      },
+    ],
+    metadata: { title: 'Stops' },
+  };
+  const present = () => tool('present_visualization', { visualizationId: 'v', operation: 'replace', scene });
+  server.play([present(), { text: 'Shown.' }]);
+  await talk.say('Show');
+  await talk.settled(2);
+  return { ...talk, resourceId, present };
+}
+
+function results(talk: Talk): JsonRecord[] {
+  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
+  return ends.map(({ result }) => (result as { details: JsonRecord }).details);
+}
+
+const told = <T>(talk: Talk, type: string, member: string) =>
+  eventually(
+    member,
+    () => talk.frames.find((frame) => frame.type === type && frame[member])?.[member] as T | undefined,
+  );
+
+const pick = (featureIds: unknown[]) => ({
+  version: 1,
+  contextId: `geoctx_${'a'.repeat(12)}${featureIds.length}`,
+  visualizationId: 'v',
+  sceneRevision: 1,
+  mode: 'feature',
+  selection: { layerId: 'stops', featureIds },
+  createdAt: new Date().toISOString(),
+  view: { center: [121, 31], zoom: 10, bounds: [120, 30, 122, 32], bearing: 0, pitch: 0 },
+  visibleLayerIds: ['stops'],
+  summary: 'Mine',
+});
+
+test('the agent asks for features, the user picks them, and the agent looks into exactly those', async () => {
+  const talk = await openMap();
+  const question = { visualizationId: 'v', sceneRevision: 1, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 };
+  server.play([tool('request_geo_input', question), tool('inspect_map_context', {}), { text: 'Thanks.' }]);
+  await talk.say('Ask me');
+  const { requestId } = await told<{ requestId: string }>(talk, 'geo_interaction_updated', 'request');
+  const answer = `${talk.path}/geo-interactions/${requestId}/respond`;
+  const submit = (featureIds: unknown[]) => ({ status: 'submitted', context: pick(featureIds) });
+  expect((await call(host, 'POST', answer, submit([1, 3]))).body.error).toContain('does not exist');
+  expect((await call(host, 'POST', answer, submit([1, '1', 2]))).body.error).toContain('exceeds');
+  const outcome = await succeed(host, 'POST', answer, submit(['1']));
+  // A second page that answers later learns what came of it.
+  expect(await succeed(host, 'POST', answer, { status: 'cancelled' })).toEqual(outcome);
+  await talk.settled(3);
+  expect(results(talk).slice(-2)).toMatchObject([
+    { result: { response: { status: 'submitted' }, context: { selection: { featureIds: ['1'] } } } },
+    { result: { status: 'no_geo_context' } },
+  ]);
+
+  server.play([tool('inspect_map_context', {}), { text: 'Seen.' }]);
+  await talk.say('Look at it', { geoContextIds: [outcome.context.contextId] });
+  await talk.settled(4);
+  expect(results(talk).at(-1)?.result).toMatchObject({
+    source: 'active_prompt',
+    contexts: [
+      {
+        summary: '1 selected feature(s) in layer stops',
+        features: [{ id: '1', properties: { name: 'Stop 1' } }],
+        truncation: { total: 1, truncated: false },
+      },
+    ],
+  });
+  const { snapshot } = await talk.snapshot();
+  expect(snapshot.geoInteraction).toEqual({ contextCount: 1 });
+});
+
+test('a picture lands in the workspace, and a question ends with the host that asked it', async () => {
+  const talk = await openMap();
+  const capture = { visualizationId: 'v', sceneRevision: 1 };
+  server.play([tool('capture_geo_screenshot', capture), { text: 'Saved.' }]);
+  await talk.say('Take a picture');
+  const { requestId } = await told<{ requestId: string }>(talk, 'geo_screenshot_updated', 'request');
+  const respond = (dataUrl: string) =>
+    call(host, 'POST', `${talk.path}/geo-screenshots/${requestId}/respond`, { status: 'captured', dataUrl });
+  expect((await respond(PNG.replace('iVBOR', 'AAAAA'))).status).toBe(413);
+  const { filename } = (await respond(PNG)).body;
+  expect(readdirSync(talk.directory)).toContain(filename);
+  await talk.settled(3);
+
+  // The host dies while the agent waits: the next agent may ask at once.
+  server.play([tool('request_geo_input', { mode: 'point', prompt: 'Here?', ...capture })]);
+  await talk.say('Ask again');
+  const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
+  const open = () =>
+    (existsSync(folder) ? readdirSync(folder) : []).filter((name) => !existsSync(join(folder, name, 'response.json')));
+  await eventually('the question', () => open().length === 1);
+  host.process.kill('SIGKILL');
+  await host.ended();
+  const next = await startHost({ home: host.home });
+  await next.isReady();
+  const { generation } = await succeed(next, 'GET', `/api/workspaces/${talk.workspaceId}/runtime-diagnostics`);
+  const recovery = { action: 'stop-owned', generation };
+  await eventually(
+    'a free workspace',
+    async () =>
+      (await call(next, 'POST', `/api/workspaces/${talk.workspaceId}/runtime-recovery`, recovery)).status === 200,
+  );
+  const again = await openConversation(next, talk);
+  expect((await again.snapshot()).snapshot.geoInteraction?.waitingRequest).toBeUndefined();
+  expect(open()).toEqual([]);
+});
+
+test('a published file is served in its version, to the conversation that published it', async () => {
+  const second = await startHost();
+  useModel(second, server.baseUrl);
+  await second.isReady();
+  host = second;
+  const talk = await openMap();
+  const address = (id: string) => `/api/conversations/${id}/geo-resources/${talk.resourceId}/data`;
+  const answer = await host.request(address(talk.id));
+  expect((await answer.json()).features).toHaveLength(3);
+  const etag = String(answer.headers.get('etag'));
+  expect((await host.request(address(talk.id), { headers: { 'If-None-Match': etag } })).status).toBe(304);
+
+  await succeed(host, 'POST', `${talk.path}/close`, {});
+  const { revision, defaultsRevision } = await succeed(host, 'GET', `/api/workspaces/${talk.workspaceId}`);
+  const workspace = { kind: 'existing', workspaceId: talk.workspaceId, expectedRevision: revision, defaultsRevision };
+  const other = await openConversation(host, await createConversation(host, { workspace }));
+  expect((await call(host, 'GET', address(other.id))).status).toBe(403);
+});
