@@ -1,0 +1,45 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { resolveLiveSessionParam } from '../http/conversation-access.ts';
+import type { ServerRouter } from '../http/router.ts';
+import { commitByStatus, registerToolRoute } from '../http/tool-route.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { CanvasService } from './canvas-service.ts';
+
+type CanvasWork = (canvas: CanvasService, session: PiRpcSession, body: JsonRecord) => Promise<JsonRecord>;
+
+/** The canvas, for the person who looks at it and for the agent that shows things on it. */
+export function registerCanvasRoutes(router: ServerRouter): void {
+  const presentation: CanvasWork = async (canvas, session, body) => ({
+    canvas: await canvas.presentResource(session, body),
+  });
+  registerForUser(router, 'canvas-presentations', presentation);
+  registerForUser(router, 'canvas-contexts', async (canvas, session, body) => ({
+    context: await canvas.createContext(session, body),
+  }));
+  registerForAgent(router, 'present', presentation);
+  registerForAgent(router, 'inspect', async (canvas, session, { contextIds }) => ({
+    contexts: await canvas.inspectContexts(session, contextIds),
+  }));
+}
+
+function registerForUser(router: ServerRouter, name: string, work: CanvasWork): void {
+  router.post(new RegExp(`^/api/conversations/([^/]+)/${name}$`), async ({ req, res, params, deps }) => {
+    const session = resolveLiveSessionParam(res, params[0], deps);
+    if (!session) return;
+    try {
+      deps.json(res, 200, await work(deps.canvas, session, asRecord(await deps.readBody(req)) ?? {}));
+    } catch (error) {
+      deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error) });
+    }
+  });
+}
+
+function registerForAgent(router: ServerRouter, name: string, work: CanvasWork): void {
+  registerToolRoute(router, `canvas/${name}`, {
+    service: 'canvas',
+    contract: { toolId: `canvas.${name}` },
+    failure: { code: 'canvas_request_failed', phase: 'host', commit: commitByStatus },
+    failureDetails: (error) => ({ field: asRecord(error)?.field }),
+    run: ({ deps, session, body }) => work(deps.canvas, session, body),
+  });
+}

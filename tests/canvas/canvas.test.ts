@@ -1,0 +1,122 @@
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { CanvasPresentation } from '../../contracts/canvas.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { call, openConversation, useModel } from '../support/conversations.ts';
+import { startHost, type TestHost } from '../support/host.ts';
+
+let server: ModelServer;
+let host: TestHost;
+beforeAll(async () => {
+  server = await startModelServer([]);
+  host = await startHost();
+  useModel(host, server.baseUrl);
+  await host.isReady();
+});
+afterAll(() => server.close());
+
+const DOCUMENT = 'com.orbanquel.canvas.document';
+const file = (path: string) => ({ adapterId: DOCUMENT, resource: { scope: 'session-file', path } });
+type Talk = Awaited<ReturnType<typeof openConversation>>;
+
+/** The agent calls one canvas tool after the other; gives the details and texts of their results. */
+async function use(talk: Talk, calls: [name: string, input: JsonRecord][], message: JsonRecord = {}) {
+  const [before, runs] = ['tool_execution_end', 'agent_settled'].map(
+    (wanted) => talk.events().filter(({ type }) => type === wanted).length,
+  ) as [number, number];
+  server.play([...calls.map(([name, input]) => ({ toolCalls: [{ name, arguments: input }] })), { text: 'Done.' }]);
+  await talk.say('Go on', message);
+  await talk.settled(runs + 1);
+  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
+  return ends.slice(before).map(({ result }) => result as { details: JsonRecord; content: [{ text: string }] });
+}
+
+async function useCanvas(talk: Talk, ...inputs: JsonRecord[]): Promise<CanvasPresentation[]> {
+  const results = await use(
+    talk,
+    inputs.map((input) => ['canvas_present', input]),
+  );
+  return results.map(({ details }) => details.canvas as CanvasPresentation);
+}
+
+test('an agent shows a report and reads back what the user attached of it, and only in that turn', async () => {
+  let talk = await openConversation(host);
+  const report = join(talk.directory, 'report.md');
+  writeFileSync(report, '# Flow');
+  utimesSync(report, 1_000, 1_000);
+  await use(talk, [['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.canvas' }]]);
+  const target = { kind: 'search', query: 'Flow' };
+  const shown = await useCanvas(talk, file('report.md'), file(report), { ...file('report.md'), operation: 'present' });
+  expect(shown).toMatchObject([
+    { operation: 'present', revision: 1_000_000, title: 'report.md', payload: { format: 'markdown' } },
+    { operation: 'update', revision: 1_000_001 },
+    { operation: 'present', revision: 1_000_001 },
+  ]);
+  const viewId = String(shown[0]?.viewId);
+  writeFileSync(report, '# Speed');
+  const [changed, focused] = await useCanvas(talk, file('report.md'), { viewId, target });
+  expect(changed?.revision).toBeGreaterThan(Date.now() - 60_000);
+  expect(focused).toMatchObject({ operation: 'focus', revision: changed?.revision, payload: changed?.payload, target });
+
+  const attach = (revision = focused?.revision) =>
+    call(host, 'POST', `${talk.path}/canvas-contexts`, { viewId, revision, selection: { text: 'Speed' } });
+  expect(await attach(1)).toMatchObject({ status: 409, body: { error: 'Canvas view revision has changed.' } });
+  const { context } = (await attach()).body;
+  const contextIds = [context.contextId];
+  const [read] = await use(talk, [['canvas_inspect_context', { contextIds }]], { canvasContextIds: contextIds });
+  expect(read?.details).toMatchObject({ contexts: [{ ...context, target, selection: { text: 'Speed' } }] });
+  const prompts = JSON.stringify(
+    server.requests
+      .at(-1)
+      ?.messages.filter(({ role }) => role === 'user')
+      .at(-1),
+  );
+  expect(prompts).toContain(`The user explicitly attached Canvas context IDs: ${context.contextId}.`);
+  const [late] = await use(talk, [['canvas_inspect_context', { contextIds }]]);
+  expect(late?.content[0].text).toContain('not attached to the current user turn');
+
+  const { home } = host;
+  await host.stop();
+  host = await startHost({ home });
+  await host.isReady();
+  talk = await openConversation(host, talk);
+  const messages = (await talk.snapshot()).snapshot.entries.map(({ message }: JsonRecord) => message);
+  const attached = messages.filter((message: JsonRecord | undefined) => message?.canvasContextIds);
+  expect(attached).toMatchObject([{ canvasContextIds: contextIds, content: 'Go on' }]);
+  expect((await attach()).status).toBe(200);
+  await useCanvas(talk, { viewId, operation: 'clear' });
+  expect((await attach()).status).toBe(404);
+  const foreign = await talk.say('Look', { canvasContextIds: ['canvas_context_other'] });
+  expect(foreign).toMatchObject({ success: false, error: 'Canvas context not found: canvas_context_other' });
+});
+
+test('nothing opens that the user may not see or the canvas cannot show', async () => {
+  const talk = await openConversation(host);
+  mkdirSync(join(talk.directory, 'folder.md'));
+  writeFileSync(join(talk.directory, 'data.bin'), '');
+  writeFileSync(join(talk.directory, 'a.pdf'), '');
+  const refusals: [input: JsonRecord, status: number, error: string][] = [
+    [file('../outside.md'), 403, 'File is outside the ordinary workspace file scope.'],
+    [file('.brelk/workspace.json'), 403, 'File is outside the ordinary workspace file scope.'],
+    [file('missing.md'), 404, 'Workspace file is unavailable.'],
+    [file('folder.md'), 400, 'Canvas Session File resource must be a file.'],
+    [file('data.bin'), 400, 'Document Canvas supports Markdown, PDF, CSV, DOCX, XLSX and PPTX resources.'],
+    [{ ...file('a.pdf'), target: { kind: 'page', number: 0 } }, 400, 'Document Canvas target is invalid.'],
+    [{ ...file('a.pdf'), operation: 'open' }, 400, 'Unsupported Canvas operation.'],
+    [{ ...file('a.pdf'), adapterId: 'com.example.other' }, 403, 'Canvas adapter is not enabled for this session.'],
+    [
+      {
+        adapterId: DOCUMENT,
+        resource: { scope: 'capability', moduleId: 'com.orbanquel.citation', resourceId: 'sv_x' },
+      },
+      404,
+      'Citation SourceVersion has no supported original file.',
+    ],
+    [{ viewId: 'none' }, 404, 'Canvas view was not found in this session.'],
+  ];
+  for (const [input, status, error] of refusals) {
+    expect(await call(host, 'POST', `${talk.path}/canvas-presentations`, input)).toEqual({ status, body: { error } });
+  }
+});
