@@ -21,8 +21,3 @@ export const noCadEngine = {
   },
   resolvePresentation: (): undefined => undefined,
 };
-
-export const noCitations = {
-  source: (): undefined => undefined,
-  verify() {},
-};

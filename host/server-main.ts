@@ -3,8 +3,11 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noCitations, noWork } from './absent-services.ts';
+import { noCadEngine, noWork } from './absent-services.ts';
 import { CanvasService } from './canvas/canvas-service.ts';
+import { verifyCitationFile } from './citations/citation-files.ts';
+import { citationResourceRoute } from './citations/citation-routes.ts';
+import { CitationService } from './citations/citation-service.ts';
 import {
   APP_PATHS,
   ARGS,
@@ -142,13 +145,17 @@ const spatial = noWork;
 const video = new VideoService(FFMPEG_EXECUTABLES);
 const cad = noCadEngine;
 const geo = new GeoInteractionService();
+const citation = new CitationService();
 const canvas = new CanvasService({
   resolveSessionPath({ id }, path) {
     const session = sessions.get(id);
     if (!session) throw new Failure('Conversation runtime is unavailable.', { status: 404 });
     return workspaces.file(session.conversationId, path);
   },
-  citations: noCitations,
+  citations: {
+    source: (session, id) => citation.registry(session).source(id),
+    verify: verifyCitationFile,
+  },
   cad,
 });
 const capabilities = [spatial, video, cad];
@@ -369,6 +376,7 @@ const router = createApiRouter({
   handleRpc: (body) => rpc.handleRpcCommand(body),
   renderReportPdf,
   canvas,
+  citation,
   geo,
   video,
 });
@@ -398,6 +406,7 @@ const server = createServer(
           getSession: (conversationId) => workspaces.live(conversationId),
           authorize: (session, resourceId) => video.loadManifest(session, resourceId),
         }),
+        citationResourceRoute({ citation, getSession: (conversationId) => workspaces.live(conversationId) }),
       ],
       router,
     }),

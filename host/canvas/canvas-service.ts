@@ -58,7 +58,7 @@ export interface CanvasCollaborators {
 
 /** The sources that a conversation may cite. */
 export interface CanvasCitations {
-  source(session: PiRpcSession, sourceVersionId: string): SourceVersion | undefined;
+  source(session: PiRpcSession, sourceVersionId: string): Promise<SourceVersion | undefined>;
   /** Fails unless the cited file still is as it was registered. */
   verify(session: PiRpcSession, source: SourceVersion): unknown;
 }
@@ -171,7 +171,7 @@ export class CanvasService {
       return { resource: { scope, path }, path, viewId, baseRevision: Math.floor(info.mtimeMs) };
     }
     if (scope === 'capability' && moduleId === CITATION_MODULE_ID && typeof resourceId === 'string') {
-      const source = this.collaborators.citations.source(session, resourceId);
+      const source = await this.collaborators.citations.source(session, resourceId);
       if (source?.content.kind !== 'file') {
         throw new Failure('Citation SourceVersion has no supported original file.', { status: 404 });
       }
@@ -213,7 +213,7 @@ export class CanvasService {
   private async verifyCitation(session: PiRpcSession, { resources }: CanvasPresentation): Promise<void> {
     for (const resource of resources) {
       if (resource.scope !== 'capability' || resource.moduleId !== CITATION_MODULE_ID) continue;
-      const source = this.collaborators.citations.source(session, resource.resourceId);
+      const source = await this.collaborators.citations.source(session, resource.resourceId);
       if (!source) throw new Failure('Citation source version is unavailable.', { status: 404 });
       await this.collaborators.citations.verify(session, source);
     }

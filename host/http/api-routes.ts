@@ -1,4 +1,5 @@
 import { registerCanvasRoutes } from '../canvas/canvas-routes.ts';
+import { registerCitationRoutes } from '../citations/citation-routes.ts';
 import { registerGeoRoutes } from '../geo/geo-routes.ts';
 import { registerModulePackageRoute } from '../modules/module-package-route.ts';
 import { registerReportRoutes } from '../reports/report-routes.ts';
@@ -17,6 +18,7 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerAttachmentRoutes(router);
   registerReportRoutes(router);
   registerModulePackageRoute(router);
+  registerCitationRoutes(router);
   registerGeoRoutes(router);
   registerCanvasRoutes(router);
   registerVideoRoutes(router);

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RpcResponse } from '../../contracts/rpc.ts';
 import type { CanvasService } from '../canvas/canvas-service.ts';
+import type { CitationService } from '../citations/citation-service.ts';
 import type { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import type { ValidateToolRequest } from '../modules/tool-requests.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
@@ -32,6 +33,7 @@ export interface ApiRouteServices {
   handleRpc(body: unknown): Promise<RpcResponse>;
   renderReportPdf(title: string, html: string): Promise<Uint8Array>;
   canvas: CanvasService;
+  citation: CitationService;
   geo: GeoInteractionService;
   video: VideoService;
 }

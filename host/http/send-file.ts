@@ -15,7 +15,7 @@ const RANGE = /^bytes=(\d*)-(\d*)$/;
  * Fails for what isn't a regular file, before anything is sent.
  */
 export async function sendFile(
-  req: IncomingMessage,
+  req: Pick<IncomingMessage, 'method' | 'headers'>,
   res: ServerResponse,
   path: string,
   headers: Record<string, string>,

@@ -1,0 +1,186 @@
+import { readFile, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import {
+  CITATION_PREVIEW_LIMIT,
+  CITATION_PREVIEW_ROWS,
+  type CitationCell,
+  type CitationInline,
+  type CitationLocator,
+  type CitationPreview,
+  type CitationTable,
+} from '../../contracts/citation.ts';
+import { asFiniteNumber, asRecord } from '../../contracts/common.ts';
+import { parseDelimited } from '../../contracts/delimited-text.ts';
+import { Failure } from '../util/failure.ts';
+
+/** What the workbench shows of a cited place without opening the file, and what an excerpt is checked against. */
+
+const MIME_TYPES = new Map([
+  ['.pdf', 'application/pdf'],
+  ['.md', 'text/markdown'],
+  ['.txt', 'text/plain'],
+  ['.html', 'text/html'],
+  ['.csv', 'text/csv'],
+  ['.tsv', 'text/tab-separated-values'],
+  ['.json', 'application/json'],
+  ['.jsonl', 'application/x-ndjson'],
+  ['.geojson', 'application/geo+json'],
+  ['.xlsx', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
+  ['.docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+  ['.pptx', 'application/vnd.openxmlformats-officedocument.presentationml.presentation'],
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.webp', 'image/webp'],
+  ['.gif', 'image/gif'],
+  ['.svg', 'image/svg+xml'],
+]);
+const DELIMITERS = new Map([
+  ['text/csv', ','],
+  ['text/tab-separated-values', '\t'],
+]);
+const JSON_TYPES = ['application/json', 'application/x-ndjson', 'application/geo+json'];
+
+export function isCitableType(mimeType: string): boolean {
+  return [...MIME_TYPES.values()].includes(mimeType);
+}
+
+/** Fails for a format that can't be cited. */
+export function mimeFor(file: string): string {
+  const ending = extname(file).toLowerCase();
+  const type = MIME_TYPES.get(ending);
+  if (!type) throw new Failure(`Unsupported citation file format: ${ending || 'unknown'}`);
+  return type;
+}
+
+const TOO_LARGE = { kind: 'none', reason: '来源超过 2 MiB 预览限制，请打开原件查看。' } as const;
+
+/** What a small file says: rows where they make a table, else its text, or why there is nothing to show. */
+type FileContent =
+  { kind: 'none'; reason: string } | { kind: 'text'; text: string } | { kind: 'table'; table: CitationTable };
+
+async function readContent(file: string, mimeType: string): Promise<FileContent> {
+  if ((await stat(file)).size > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
+  if (!mimeType.startsWith('text/') && !JSON_TYPES.includes(mimeType)) {
+    return { kind: 'none', reason: '此格式请在原件查看器中核对。' };
+  }
+  const text = await readFile(file, 'utf8');
+  const delimiter = DELIMITERS.get(mimeType);
+  const table = delimiter
+    ? delimitedTable(text, delimiter)
+    : JSON_TYPES.includes(mimeType) && jsonTable(text, mimeType);
+  return table ? { kind: 'table', table } : { kind: 'text', text };
+}
+
+function delimitedTable(text: string, delimiter: string): CitationTable | undefined {
+  const [columns, ...rows] = parseDelimited(text, delimiter);
+  return columns && rows.every(({ length }) => length === columns.length) ? { columns, rows } : undefined;
+}
+
+/** Records that all have the members of the first one, each a single value. */
+function jsonTable(text: string, mimeType: string): CitationTable | undefined {
+  const records = jsonRecords(text, mimeType);
+  const columns = Object.keys(asRecord(records[0]) ?? {});
+  if (columns.length === 0) return undefined;
+  const rows: CitationCell[][] = [];
+  for (const value of records) {
+    const record = asRecord(value);
+    if (!record || Object.keys(record).length !== columns.length) return undefined;
+    const cells = columns.flatMap((column) => (Object.hasOwn(record, column) ? [record[column]] : []));
+    if (cells.length !== columns.length || !cells.every(isCell)) return undefined;
+    rows.push(cells);
+  }
+  return { columns, rows };
+}
+
+function jsonRecords(text: string, mimeType: string): unknown[] {
+  try {
+    if (mimeType === 'application/x-ndjson') {
+      return text
+        .split(/\r?\n/)
+        .filter(Boolean)
+        .map((line) => JSON.parse(line));
+    }
+    const value: unknown = JSON.parse(text);
+    return Array.isArray(value) ? value : [];
+  } catch {
+    return [];
+  }
+}
+
+function isCell(value: unknown): value is CitationCell {
+  return value === null || ['string', 'boolean'].includes(typeof value) || asFiniteNumber(value) !== undefined;
+}
+
+/** At most 200 lines or rows of a file, from the cited place on. */
+export async function previewFile(file: string, mimeType: string, locator?: CitationLocator): Promise<CitationPreview> {
+  const content = await readContent(file, mimeType);
+  if (content.kind === 'none') return content;
+  if (content.kind === 'table') {
+    const { columns, rows } = content.table;
+    const start = locator?.kind === 'table' && locator.rowStart ? locator.rowStart - 1 : 0;
+    const table = { columns, rows: rows.slice(start, start + CITATION_PREVIEW_ROWS) };
+    if (Buffer.byteLength(JSON.stringify(table)) > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
+    return {
+      kind: 'table',
+      table,
+      rowStart: start + 1,
+      truncated: start > 0 || rows.length > CITATION_PREVIEW_ROWS,
+    };
+  }
+  const lines = content.text.split(/\r?\n/);
+  const start = firstShownLine(lines, mimeType, locator);
+  const text = lines.slice(start, start + CITATION_PREVIEW_ROWS).join('\n');
+  // Bytes that are no UTF-8 take more room once they are read as text.
+  if (Buffer.byteLength(text) > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
+  return {
+    kind: 'text',
+    text,
+    truncated: start > 0 || lines.length > CITATION_PREVIEW_ROWS,
+  };
+}
+
+function firstShownLine(lines: readonly string[], mimeType: string, locator: CitationLocator | undefined): number {
+  if (locator?.kind !== 'document') return 0;
+  const { section, lineStart = 1 } = locator;
+  if (mimeType === 'text/markdown' && section) {
+    const headings = lines.flatMap((line, index) => (line.replace(/^#{1,6}\s+/, '').trim() === section ? [index] : []));
+    const [heading] = headings;
+    if (heading !== undefined && headings.length === 1) return heading;
+  }
+  return lineStart - 1;
+}
+
+export function previewValue(value: CitationInline): CitationPreview {
+  return typeof value === 'string'
+    ? { kind: 'text', text: value, truncated: false }
+    : { kind: 'table', table: value, truncated: false };
+}
+
+/** Fails unless the words stand in the file exactly so, within the lines that the locator names. */
+export async function assertExcerpt(
+  excerpt: string | undefined,
+  file: string,
+  mimeType: string,
+  locator: CitationLocator,
+): Promise<void> {
+  const content = await readContent(file, mimeType);
+  if (!excerpt || content.kind !== 'text' || !citedText(content.text, locator).includes(excerpt)) {
+    throw new Failure(
+      'A verbatim excerpt must be verifiable at the fixed text location; otherwise use summary or source-only.',
+    );
+  }
+}
+
+function citedText(text: string, locator: CitationLocator): string {
+  if (locator.kind !== 'document') return text;
+  const { page, printedPage, lineStart, lineEnd = lineStart } = locator;
+  // A text file has no pages to look at.
+  if (page !== undefined || printedPage !== undefined) return '';
+  return lineStart === undefined
+    ? text
+    : text
+        .split(/\r?\n/)
+        .slice(lineStart - 1, lineEnd)
+        .join('\n');
+}

@@ -1,0 +1,259 @@
+import { createHash } from 'node:crypto';
+import { existsSync, lstatSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import {
+  CITATION_REGISTRY_LIMIT,
+  type CitationEnvelope,
+  type CitationInline,
+  type CitationRegistry,
+  type Evidence,
+  parseCitationEnvelopeStructured,
+  parseCitationRegistryStructured,
+  publicCitationSource,
+  type SourceVersion,
+} from '../../contracts/citation.ts';
+import type { ParseResult } from '../../contracts/diagnostic.ts';
+import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import { jsonBlocks } from '../http/long-answer.ts';
+import { Failure } from '../util/failure.ts';
+import { KeyedQueue } from '../util/keyed-queue.ts';
+import { replaceFile } from './replace-file.ts';
+
+/**
+ * The evidence that a workspace's conversations have registered, in one file. What is registered stays, is on the disk when
+ * the call returns, and is the first registration's for good. A registration is kept whole or not at all, and of many at once
+ * none is lost. Registries that are given out are never changed.
+ */
+
+const PAGE_LIMIT = 200;
+/** Workspaces in use at one time; reading a large registry takes long enough to be noticed. */
+const KEPT_REGISTRIES = 8;
+
+const writers = new KeyedQueue();
+const readRegistries = new Map<string, { version: string; registry: CitationRegistry }>();
+
+export function emptyCitationRegistry(sessionId: string): CitationRegistry {
+  return { ...citationEnvelope([], []), schemaVersion: 2, sessionId };
+}
+
+export function citationEnvelope(sources: SourceVersion[], evidence: Evidence[]): CitationEnvelope {
+  return { protocol: CITATION_ENVELOPE_PROTOCOL, version: CITATION_ENVELOPE_VERSION, sources, evidence };
+}
+
+/** The digest over which ids are formed: of the text as it is stored, so the order of members counts. */
+export function citationDigest(value: unknown): string {
+  return createHash('sha256').update(JSON.stringify(value)).digest('hex');
+}
+
+/** Only what a table says counts, not what else it carries. */
+export function inlineDigest(value: CitationInline): string {
+  return citationDigest(typeof value === 'string' ? value : { columns: value.columns, rows: value.rows });
+}
+
+export class CitationRegistryStore {
+  readonly cwd: string;
+  /** The id that the registry carries. */
+  readonly sessionId: string;
+
+  constructor(cwd: string, sessionId: string) {
+    this.cwd = cwd;
+    this.sessionId = sessionId;
+  }
+
+  get filePath(): string {
+    return join(this.cwd, '.brelk', 'citations.json');
+  }
+
+  /** The registry, an empty one where nothing was registered yet. */
+  async load(): Promise<CitationRegistry> {
+    const registry = (await this.stored()) ?? emptyCitationRegistry(this.sessionId);
+    if (registry.sessionId !== this.sessionId) throw new Failure('Citation registry belongs to another session.');
+    return registry;
+  }
+
+  /** What the workspace holds, whatever id it carries. */
+  async stored(): Promise<CitationRegistry | undefined> {
+    this.assertOwnDirectory();
+    if (!existsSync(this.filePath)) return undefined;
+    const version = this.fileVersion();
+    const known = readRegistries.get(this.filePath);
+    if (known?.version === version) return known.registry;
+    const registry = accepted(parseCitationRegistryStructured(JSON.parse(await readFile(this.filePath, 'utf8'))));
+    assertInlineDigests(registry);
+    // It may have been replaced while it was read; then the next reader looks again.
+    if (this.fileVersion() === version) this.remember(registry, version);
+    return registry;
+  }
+
+  /** Adds what is new of a delta and gives all of it as it stands now. */
+  async register(input: CitationEnvelope): Promise<CitationEnvelope> {
+    const delta = accepted(parseCitationEnvelopeStructured(input));
+    const refuse = (message: string) => {
+      throw new Failure(message);
+    };
+    const { sources } = await this.add(delta, () => this.load(), refuse);
+    const stored = new Map(sources.map((source) => [source.sourceVersionId, source]));
+    return citationEnvelope(
+      delta.sources.map((source) => publicCitationSource(stored.get(source.sourceVersionId) ?? source)),
+      delta.evidence,
+    );
+  }
+
+  /** Takes over what another workspace has registered, but nothing that goes by an id which means something else here. */
+  async adopt(registry: CitationRegistry): Promise<void> {
+    const read = async () => ({
+      ...((await this.stored()) ?? emptyCitationRegistry(this.sessionId)),
+      sessionId: this.sessionId,
+    });
+    await this.add(registry, read, () => {});
+  }
+
+  /** One page of the evidence in the order of its registration, with the sources that it names. */
+  async list(
+    offset = 0,
+    limit = PAGE_LIMIT,
+    ids?: readonly string[],
+    isVisible: (source: SourceVersion) => boolean | Promise<boolean> = () => true,
+  ): Promise<CitationEnvelope> {
+    const isPage = Number.isSafeInteger(offset) && offset >= 0 && Number.isSafeInteger(limit) && limit >= 1;
+    if (!isPage || limit > PAGE_LIMIT) throw new Failure('Invalid citation pagination.');
+    const { sources, evidence } = await this.load();
+    const sourcesById = new Map(sources.map((source) => [source.sourceVersionId, source]));
+    const wanted = ids && new Set(ids);
+    const visible = new Map<SourceVersion, boolean>();
+    const found: Evidence[] = [];
+    for (const item of evidence) {
+      const source = sourcesById.get(item.sourceVersionId);
+      if (!source || (wanted && !wanted.has(item.evidenceId))) continue;
+      const isShown = visible.get(source) ?? (await isVisible(source));
+      visible.set(source, isShown);
+      if (isShown) found.push(item);
+      // One more tells that another page follows.
+      if (found.length > offset + limit) break;
+    }
+    const page = found.slice(offset, offset + limit);
+    const named = new Set(page.map(({ sourceVersionId }) => sourceVersionId));
+    return {
+      ...citationEnvelope(
+        sources.filter(({ sourceVersionId }) => named.has(sourceVersionId)).map(publicCitationSource),
+        page,
+      ),
+      ...(found.length > offset + limit && { nextOffset: offset + limit }),
+    };
+  }
+
+  /** With the value of an inline source. */
+  async source(sourceVersionId: string): Promise<SourceVersion | undefined> {
+    return (await this.load()).sources.find((source) => source.sourceVersionId === sourceVersionId);
+  }
+
+  /** Alone among all that write the registry: it is read, extended and replaced before the next one reads it. */
+  private add(
+    delta: CitationEnvelope,
+    read: () => Promise<CitationRegistry>,
+    refuse: (message: string) => void,
+  ): Promise<CitationRegistry> {
+    return writers.run(this.filePath, async () => {
+      const registry = await read();
+      const extended = merged(registry, delta, refuse);
+      if (extended !== registry) await this.save(extended);
+      return extended;
+    });
+  }
+
+  private async save(registry: CitationRegistry): Promise<void> {
+    if (registry.sources.some(({ content }) => content.kind === 'inline' && content.value === undefined)) {
+      throw new Failure('Citation registry cannot be written: invalid records or session.');
+    }
+    assertInlineDigests(registry);
+    await mkdir(dirname(this.filePath), { recursive: true });
+    await replaceFile(this.filePath, withinLimit(jsonBlocks(registry)));
+    this.remember(registry, this.fileVersion());
+  }
+
+  private assertOwnDirectory(): void {
+    if (lstatSync(dirname(this.filePath), { throwIfNoEntry: false })?.isSymbolicLink()) {
+      throw new Failure('Citation registry directory cannot be a symlink.');
+    }
+  }
+
+  /** Fails for what the host never writes there. */
+  private fileVersion(): string {
+    const info = lstatSync(this.filePath, { bigint: true });
+    if (!info.isFile() || info.size > CITATION_REGISTRY_LIMIT) {
+      throw new Failure('Citation registry is unsafe or exceeds 8 MiB.');
+    }
+    return [info.dev, info.ino, info.size, info.mtimeNs, info.ctimeNs].join(' ');
+  }
+
+  private remember(registry: CitationRegistry, version: string): void {
+    readRegistries.delete(this.filePath);
+    readRegistries.set(this.filePath, { version, registry });
+    const [longestUnused] = readRegistries.keys();
+    if (readRegistries.size > KEPT_REGISTRIES && longestUnused !== undefined) readRegistries.delete(longestUnused);
+  }
+}
+
+function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
+  if (value === undefined) throw new Failure(diagnostics[0]?.message ?? 'Invalid citations.');
+  return value;
+}
+
+function assertInlineDigests({ sources }: CitationEnvelope): void {
+  for (const { content } of sources) {
+    if (content.kind === 'inline' && content.value !== undefined && inlineDigest(content.value) !== content.sha256) {
+      throw new Failure('Inline citation content has changed since registration.');
+    }
+  }
+}
+
+/**
+ * The registry with what is new in `added`; the same one when nothing is. An id that stands for something else already is
+ * told to `refuse`, and left out when that returns.
+ */
+function merged(
+  registry: CitationRegistry,
+  added: CitationEnvelope,
+  refuse: (message: string) => void,
+): CitationRegistry {
+  const sources = new Map(registry.sources.map((source) => [source.sourceVersionId, source]));
+  const evidence = new Map(registry.evidence.map((item) => [item.evidenceId, item]));
+  const refused = new Set<string>();
+  for (const source of added.sources) {
+    const known = sources.get(source.sourceVersionId);
+    if (!known) sources.set(source.sourceVersionId, source);
+    else if (!isSameSource(known, source)) {
+      refuse('SourceVersion ID conflicts with existing content.');
+      refused.add(source.sourceVersionId);
+    }
+  }
+  for (const item of added.evidence) {
+    if (refused.has(item.sourceVersionId)) continue;
+    const known = evidence.get(item.evidenceId);
+    if (!known) evidence.set(item.evidenceId, item);
+    else if (!isSame(known, item)) refuse('Evidence ID conflicts with existing content.');
+  }
+  const isUnchanged = sources.size === registry.sources.length && evidence.size === registry.evidence.length;
+  return isUnchanged ? registry : { ...registry, sources: [...sources.values()], evidence: [...evidence.values()] };
+}
+
+/** Whether a version of a source is the same. When and under which title it was registered doesn't count. */
+function isSameSource(first: SourceVersion, second: SourceVersion): boolean {
+  return first.sourceKey === second.sourceKey && isSame(first.content, second.content);
+}
+
+function isSame(first: object, second: object): boolean {
+  return JSON.stringify(first) === JSON.stringify(second);
+}
+
+async function* withinLimit(blocks: AsyncIterable<string>): AsyncGenerator<string> {
+  let size = 0;
+  for await (const block of blocks) {
+    size += Buffer.byteLength(block);
+    if (size > CITATION_REGISTRY_LIMIT) {
+      throw new Failure('Citation registry exceeds 8 MiB.', { code: 'citation_registry_too_large' });
+    }
+    yield block;
+  }
+}

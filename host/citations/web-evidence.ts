@@ -1,0 +1,185 @@
+import { createHash } from 'node:crypto';
+import { promises as dns, type LookupAddress } from 'node:dns';
+import { lstatSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import type { ClientRequest, IncomingMessage } from 'node:http';
+import { type RequestOptions, request } from 'node:https';
+import { BlockList, isIP } from 'node:net';
+import { basename, join } from 'node:path';
+import { Failure } from '../util/failure.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { hashCitationFile } from './citation-files.ts';
+import { replaceFile } from './replace-file.ts';
+
+/**
+ * Pages that an agent names, read from the public internet and from nowhere else. A name is resolved once, every address that
+ * it has must be public, and the connection goes to the very address that was checked: whoever owns a name can't lead the
+ * host into its own network, neither with a second answer of their name server nor with a redirect.
+ */
+
+/** How the internet is reached. */
+export interface Internet {
+  /** All addresses of a name, in the resolver's own order; an address resolves to itself. */
+  resolve(hostname: string): Promise<LookupAddress[]>;
+  request(url: URL, options: RequestOptions, answer: (response: IncomingMessage) => void): ClientRequest;
+}
+
+export const INTERNET: Internet = {
+  resolve: (hostname) => dns.lookup(hostname, { all: true, verbatim: true }),
+  request,
+};
+
+/** A page and the one address from which it may be read. */
+export interface PublicTarget {
+  url: URL;
+  address: string;
+  family: number;
+}
+
+const IDLE_TIMEOUT_MS = 10_000;
+const SNAPSHOT_LIMIT = 2 * 1024 * 1024;
+const SNAPSHOTS = '.brelk/citation-snapshots';
+const ACCEPTED_TYPES = 'text/html, text/plain, application/xhtml+xml';
+
+const PRIVATE_IPV4: readonly (readonly [string, number])[] = [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.168.0.0', 16],
+  ['224.0.0.0', 3],
+];
+const PRIVATE_IPV6: readonly (readonly [string, number])[] = [
+  // IPv4 in the clothes of IPv6, loopback and "any address" among it.
+  ['::', 96],
+  ['::ffff:0:0', 96],
+  ['2002::', 16],
+  ['fc00::', 7],
+  ['fe80::', 9],
+  ['ff00::', 8],
+];
+/** Networks without IPv4 reach all of it through such addresses, also their own part. */
+const IPV4_GATEWAY = '64:ff9b::';
+
+const privateIpv4 = blockList('ipv4', PRIVATE_IPV4);
+const privateIpv6 = blockList('ipv6', [
+  ...PRIVATE_IPV6,
+  ...PRIVATE_IPV4.map(([network, prefix]) => [IPV4_GATEWAY + network, 96 + prefix] as const),
+]);
+
+function blockList(family: 'ipv4' | 'ipv6', networks: readonly (readonly [string, number])[]): BlockList {
+  const list = new BlockList();
+  for (const [network, prefix] of networks) list.addSubnet(network, prefix, family);
+  return list;
+}
+
+/** Whether an address can't be on the public internet. A name never is by itself: its addresses decide. */
+export function isPrivateAddress(address: string): boolean {
+  const bare = address.replace(/^\[(.*)\]$/, '$1');
+  const family = isIP(bare);
+  if (family === 0) return false;
+  return family === 4 ? privateIpv4.check(bare, 'ipv4') : privateIpv6.check(bare, 'ipv6');
+}
+
+export async function publicCitationTarget(rawUrl: string, internet = INTERNET): Promise<PublicTarget> {
+  if (!URL.canParse(rawUrl)) throw new Failure('Web citation URL is invalid.');
+  const url = new URL(rawUrl);
+  const hostname = url.hostname.replace(/^\[(.*)\]$/, '$1');
+  const hasLogin = url.username !== '' || url.password !== '';
+  if (url.protocol !== 'https:' || hostname === '' || hasLogin || isPrivateAddress(hostname)) throw notPublic();
+  const addresses = await internet.resolve(hostname);
+  const [first] = addresses;
+  if (!first || addresses.some(({ address }) => isPrivateAddress(address))) throw notPublic();
+  return { url, ...first };
+}
+
+/** The answer's head, as soon as it is there; its body is still to be read. */
+export function fetchPinnedPublicCitation(
+  { url, address, family }: PublicTarget,
+  signal: AbortSignal,
+  internet = INTERNET,
+): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const options: RequestOptions = {
+      // A connection of its own: a kept one leads to an address that was checked for another call.
+      agent: false,
+      headers: { Accept: ACCEPTED_TYPES },
+      signal,
+      lookup: (_, { all }, answer) => (all ? answer(null, [{ address, family }]) : answer(null, address, family)),
+    };
+    let answer: IncomingMessage | undefined;
+    const call = internet.request(url, options, (response) => {
+      answer = response;
+      resolve(response);
+    });
+    call.on('error', reject);
+    // Once an answer is being read, only its own end is heard.
+    const giveUp = () => (answer ?? call).destroy(new Failure('Web citation fetch timed out.'));
+    call.on('socket', (socket) => socket.once('connect', () => socket.setTimeout(IDLE_TIMEOUT_MS, giveUp)));
+    call.end();
+  });
+}
+
+/** The text of a page; fails for every other answer, redirects included, without reading it. */
+export async function readWebSnapshot(response: IncomingMessage): Promise<Buffer> {
+  try {
+    const { statusCode = 0, headers } = response;
+    const [type = ''] = (headers['content-type'] ?? '').split(';', 1);
+    if (statusCode < 200 || statusCode > 299 || !type.toLowerCase().startsWith('text/')) {
+      throw new Failure('Web citation fetch failed.');
+    }
+    const tooLarge = new Failure('Web citation snapshot exceeds 2 MB.');
+    if (Number(headers['content-length']) > SNAPSHOT_LIMIT) throw tooLarge;
+    const blocks: Buffer[] = [];
+    let size = 0;
+    for await (const block of response as AsyncIterable<Buffer>) {
+      size += block.length;
+      if (size > SNAPSHOT_LIMIT) throw tooLarge;
+      blocks.push(block);
+    }
+    return Buffer.concat(blocks);
+  } finally {
+    response.destroy();
+  }
+}
+
+/**
+ * Keeps a page in the workspace under the digests of its address and its content, and gives its place there. What was kept
+ * once is never written again.
+ */
+export async function keepWebSnapshot(workspace: string, url: URL, body: Buffer): Promise<string> {
+  const digest = sha256(body);
+  const path = `${SNAPSHOTS}/${urlDigest(url)}-${digest}.html`;
+  const directory = snapshotDirectory(workspace);
+  await mkdir(directory, { recursive: true });
+  const file = join(directory, basename(path));
+  const existing = lstatSync(file, { throwIfNoEntry: false });
+  if (!existing) await replaceFile(file, body);
+  else if (!existing.isFile() || (await hashCitationFile(file)) !== digest) {
+    throw new Failure('Citation snapshot is unsafe or has changed.');
+  }
+  return path;
+}
+
+function snapshotDirectory(workspace: string): string {
+  try {
+    return workspaceMetadataPath(workspace, SNAPSHOTS);
+  } catch (cause) {
+    throw new Failure('Citation snapshot directory is outside this session.', { cause });
+  }
+}
+
+/** Of the whole address, its fragment included. */
+export function urlDigest(url: URL): string {
+  return sha256(url.href);
+}
+
+function sha256(content: string | Buffer): string {
+  return createHash('sha256').update(content).digest('hex');
+}
+
+function notPublic(): Failure {
+  return new Failure('Only public HTTPS URLs may be cited.');
+}
