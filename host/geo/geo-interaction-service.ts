@@ -21,6 +21,7 @@ import {
 import type { SessionGeoInteraction } from '../../contracts/session.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionGeo } from '../sessions/session-geo.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
 import {
   featureId,
@@ -36,13 +37,13 @@ import {
   countGeoContexts,
   type GeoContextProvenance,
   hasGeoContext,
+  latestUnansweredGeoRequest,
   readGeoContext,
   readGeoRequest,
   readGeoResponse,
   readMessageRefs,
   recordMessageRefs,
   type StoredGeoContext,
-  unansweredGeoRequests,
   writeGeoContext,
   writeGeoRequest,
   writeGeoResponse,
@@ -92,8 +93,8 @@ export class GeoInteractionService implements SessionGeo {
   /** By the session's id. */
   private readonly requests = new Map<string, GeoInteractionRequest>();
   private readonly screenshotRequests = new Map<string, GeoScreenshotRequest>();
-  /** Sessions whose left-over requests of earlier agents are ended. */
-  private readonly swept = new WeakSet<PiRpcSession>();
+  /** Sessions that know whether an earlier agent of their conversation left a request. */
+  private readonly lookedBack = new WeakSet<PiRpcSession>();
 
   readonly readMessageRefs = readMessageRefs;
   readonly recordMessageRefs = recordMessageRefs;
@@ -227,7 +228,7 @@ export class GeoInteractionService implements SessionGeo {
     this.requests.set(session.id, request);
     session.manager.broadcast({ type: 'geo_interaction_updated', sessionId: session.id, request });
     return waitFor(this.waiters, request, signal, (reason) => {
-      this.finish(session, request, reason === 'timeout' ? ended('expired', reason) : ended('aborted', reason));
+      this.end(session, request, reason === 'timeout' ? ended('expired', reason) : ended('aborted', reason));
     });
   }
 
@@ -259,19 +260,20 @@ export class GeoInteractionService implements SessionGeo {
     for (const source of sources) await stableFeatures(session, source);
   }
 
-  /** The request that the user's page should show. Those whose agent is gone end here: nobody waits for their answer. */
+  /**
+   * The request that the user's page shows. One that was open when the host died stays open without its agent, until the
+   * user answers it or something else ends it.
+   */
   waitingRequest(session: PiRpcSession): GeoInteractionRequest | undefined {
     if (!hasGeo(session)) return undefined;
-    if (!this.swept.has(session)) {
-      this.swept.add(session);
-      for (const left of unansweredGeoRequests(session)) {
-        const isOver = Date.parse(left.expiresAt) <= Date.now();
-        this.finish(session, left, isOver ? ended('expired', 'timeout') : ended('aborted', 'session_closed'));
-      }
+    if (!this.lookedBack.has(session)) {
+      const left = latestUnansweredGeoRequest(session);
+      if (left) this.requests.set(session.id, left);
+      this.lookedBack.add(session);
     }
     const request = this.requests.get(session.id);
     if (!request || Date.parse(request.expiresAt) > Date.now()) return request;
-    this.finish(session, request, ended('expired', 'timeout'));
+    this.end(session, request, ended('expired', 'timeout'));
     return undefined;
   }
 
@@ -312,6 +314,9 @@ export class GeoInteractionService implements SessionGeo {
       const { context } = await this.createContext(session, picked);
       return this.finish(session, request, { status: 'submitted', contextId: context.contextId }, context);
     } catch (error) {
+      // A second page, or a second click, may have been faster.
+      const earlier = this.storedOutcome(session, request.requestId);
+      if (earlier) return earlier;
       if (failureCode(error) !== 'resource_changed') throw error;
       return this.finish(session, request, ended('invalidated', 'resource_changed'));
     }
@@ -334,12 +339,25 @@ export class GeoInteractionService implements SessionGeo {
   ): GeoInteractionOutcome {
     const earlier = this.storedOutcome(session, requestId);
     if (earlier) return earlier;
-    const completedAt = new Date().toISOString();
-    const response = accepted(parseGeoInteractionResponseStructured({ version: 1, requestId, ...end, completedAt }));
+    const response = responseFor(requestId, end);
     writeGeoResponse(session, response);
-    const outcome = { response, ...(context && { context }) };
-    if (this.requests.get(session.id)?.requestId === requestId) this.requests.delete(session.id);
-    complete(this.waiters, requestId, outcome);
+    return this.tell(session, { response, ...(context && { context }) });
+  }
+
+  /** For an end that nobody can hold up: the agent hears of it even when the disk takes no more. */
+  private end(session: PiRpcSession, request: GeoInteractionRequest, end: GeoEnd): void {
+    try {
+      this.finish(session, request, end);
+    } catch (error) {
+      logHostError('geo_response_not_saved', error, { sessionId: session.id, requestId: request.requestId });
+      this.tell(session, { response: responseFor(request.requestId, end) });
+    }
+  }
+
+  private tell(session: PiRpcSession, outcome: GeoInteractionOutcome): GeoInteractionOutcome {
+    const { response } = outcome;
+    if (this.requests.get(session.id)?.requestId === response.requestId) this.requests.delete(session.id);
+    complete(this.waiters, response.requestId, outcome);
     session.manager.broadcast({ type: 'geo_interaction_updated', sessionId: session.id, response });
     session.manager.broadcastUpdated(session.id);
     return outcome;
@@ -440,8 +458,13 @@ export class GeoInteractionService implements SessionGeo {
   }
 
   abortSession(session: PiRpcSession, reason: 'session_closed' | 'agent_aborted' = 'session_closed'): void {
-    const request = this.waitingRequest(session);
-    if (request) this.finish(session, request, ended('aborted', reason));
+    try {
+      const request = this.waitingRequest(session);
+      if (request) this.end(session, request, ended('aborted', reason));
+    } catch (error) {
+      // What an earlier agent left cannot be read. It must not keep this one from being stopped.
+      logHostError('geo_requests_unreadable', error, { sessionId: session.id });
+    }
     const screenshot = this.screenshotRequests.get(session.id);
     if (screenshot) this.finishScreenshot(session, screenshot, { status: 'failed', reason });
     session.activeGeoContextIds = [];
@@ -452,7 +475,7 @@ export class GeoInteractionService implements SessionGeo {
     const isOutdated = (request: { visualizationId: string; sceneRevision: number } | undefined) =>
       request?.visualizationId === visualizationId && request.sceneRevision !== revision;
     const request = this.waitingRequest(session);
-    if (request && isOutdated(request)) this.finish(session, request, ended('invalidated', reason));
+    if (request && isOutdated(request)) this.end(session, request, ended('invalidated', reason));
     const screenshot = this.screenshotRequests.get(session.id);
     if (screenshot && isOutdated(screenshot)) this.finishScreenshot(session, screenshot, { status: 'failed', reason });
   }
@@ -462,6 +485,11 @@ type GeoEnd = { status: 'submitted'; contextId: string } | { status: string; rea
 
 function ended(status: 'cancelled' | 'expired' | 'aborted' | 'invalidated', reason: string): GeoEnd {
   return { status, reason };
+}
+
+function responseFor(requestId: string, end: GeoEnd): GeoInteractionResponse {
+  const completedAt = new Date().toISOString();
+  return accepted(parseGeoInteractionResponseStructured({ version: 1, requestId, ...end, completedAt }));
 }
 
 /** Holds the agent's call until its request ends, which its time limit and its caller may bring about. */

@@ -5,7 +5,7 @@ import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { readFeatures } from './feature-reader.ts';
 import type { GeoContextProvenance } from './geo-records.ts';
-import { type GeoResource, readVerifiedGeoResource } from './geo-resources.ts';
+import { type GeoResourceManifest, readVerifiedGeoResource } from './geo-resources.ts';
 
 /** The maps that a conversation shows now, and the features behind their layers. */
 
@@ -16,10 +16,10 @@ export function latestVisualization(session: PiRpcSession, visualizationId: stri
   let latest: VisualizationEnvelope | undefined;
   for (const { message } of session.entries) {
     const { role, details } = asRecord(message) ?? {};
-    if (role !== 'toolResult' || !asRecord(details)?.visualization) continue;
-    const envelope = getVisualizationFromToolResult(message);
-    if (envelope?.visualizationId !== visualizationId) continue;
-    if (!latest || envelope.revision > latest.revision) latest = envelope;
+    // Reading a whole map costs; most of a long history are others.
+    if (asRecord(asRecord(details)?.visualization)?.visualizationId !== visualizationId) continue;
+    const envelope = role === 'toolResult' ? getVisualizationFromToolResult(message) : undefined;
+    if (envelope && envelope.revision > (latest?.revision ?? 0)) latest = envelope;
   }
   return latest;
 }
@@ -41,7 +41,7 @@ export function layerAndSource(
 }
 
 export interface LayerFeatures {
-  resource: GeoResource['manifest'];
+  resource: GeoResourceManifest;
   idStrategy: GeoContextProvenance['idStrategy'];
   /** A number and a text with the same digits are two identities. */
   keys: ReadonlySet<string>;
@@ -71,7 +71,7 @@ export async function visitFeatures(
   session: PiRpcSession,
   { resourceId }: GeoResourceSource,
   visit: (feature: JsonRecord) => void,
-): Promise<GeoResource['manifest']> {
+): Promise<GeoResourceManifest> {
   const { manifest, buffer } = await readVerifiedGeoResource(session, resourceId);
   if (await readFeatures(buffer, visit)) return manifest;
   throw new Failure('Geo resource is not a FeatureCollection.', { status: 409 });

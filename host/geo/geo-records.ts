@@ -1,5 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import {
   type GeoClientContext,
   type GeoInteractionRequest,
@@ -59,7 +59,7 @@ export function countGeoContexts(scope: ConversationScope): number {
 }
 
 export function hasGeoContext(scope: ConversationScope, contextId: string): boolean {
-  return existsSync(statePath(scope, `contexts/${contextId}`));
+  return existsSync(statePath(scope, `contexts/${contextId}/context.json`));
 }
 
 export function writeGeoContext(scope: ConversationScope, { context, provenance }: StoredGeoContext): void {
@@ -103,12 +103,19 @@ export function readGeoResponse(scope: ConversationScope, requestId: string): Ge
   throw new Failure('Stored Geo response is invalid.', { status: 409 });
 }
 
-/** The questions that nobody has answered, in no order. */
-export function unansweredGeoRequests(scope: ConversationScope): GeoInteractionRequest[] {
-  return folderNames(scope, 'requests').flatMap((requestId) => {
-    if (!REQUEST_ID.test(requestId) || read(scope, `requests/${requestId}/response.json`)) return [];
-    return readGeoRequest(scope, requestId) ?? [];
-  });
+/** The newest question that has no answer. A damaged record is none: it must not close the conversation. */
+export function latestUnansweredGeoRequest(scope: ConversationScope): GeoInteractionRequest | undefined {
+  let latest: GeoInteractionRequest | undefined;
+  for (const requestId of folderNames(scope, 'requests')) {
+    const [request, response] = ['request', 'response'].map((name) =>
+      statePath(scope, `requests/${requestId}/${name}.json`),
+    ) as [string, string];
+    if (existsSync(response) || !existsSync(request)) continue;
+    const stored = parseJsonRecord(readFileSync(request, 'utf8'));
+    const { value } = parseGeoInteractionRequestStructured(stored);
+    if (value && value.createdAt > (latest?.createdAt ?? '')) latest = value;
+  }
+  return latest;
 }
 
 // --- Messages and their places ---

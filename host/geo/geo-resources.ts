@@ -1,3 +1,4 @@
+import { webcrypto } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -7,7 +8,6 @@ import { RESOURCE_ID_RE } from '../../contracts/geo.ts';
 import { digest, integer, matching, members } from '../../contracts/parser-kit.ts';
 import { errorMessage, errorStatus, writeJson } from '../http/answers.ts';
 import type { ResourceRoute } from '../http/api-dispatch.ts';
-import { sendFile } from '../http/send-file.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
@@ -18,19 +18,16 @@ import { isWithin } from '../util/path.ts';
  * version that it has published itself, and a file that no longer is what its manifest says is nobody's.
  */
 
-export interface GeoResource {
-  manifest: JsonRecord & { resourceId: string; sha256: string; bytes: number };
-  dataPath: string;
-}
+export type GeoResourceManifest = JsonRecord & { resourceId: string; sha256: string; bytes: number };
 
 export const GEO_MODULE_ID = 'com.orbanquel.geo';
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
 const ROUTE = /^\/api\/conversations\/([^/]+)\/geo-resources\/([^/]+)\/(manifest|data)$/;
-const CACHING = 'private, max-age=0, must-revalidate';
 
 const published = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest });
 const described = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest, bytes: integer(0) });
 
+const { subtle } = webcrypto;
 const digests = new FileDigests();
 /** What a running agent has published since its start; its history says the same a moment later. */
 const publications = new WeakMap<PiRpcSession, Map<string, string>>();
@@ -66,10 +63,16 @@ export function assertGeoResourceAccess(session: PiRpcSession, resourceId: strin
   });
 }
 
-/** The resource, once its data is proved to be what its manifest describes. */
-export async function verifiedGeoResource(cwd: string, resourceId: string): Promise<GeoResource> {
-  const refuse = (message: string, status: number, code = 'geo_resource_invalid') =>
-    new Failure(message, { status, code });
+function refuse(message: string, status: number, code = 'geo_resource_invalid'): Failure {
+  return new Failure(message, { status, code });
+}
+
+function assertUnchanged(sha256: string, manifest: GeoResourceManifest): void {
+  if (sha256 !== manifest.sha256) throw refuse('Geo resource integrity check failed', 409, 'resource_changed');
+}
+
+/** The manifest and the place of a resource whose data has the right size. */
+function locate(cwd: string, resourceId: string): { manifest: GeoResourceManifest; dataPath: string } {
   if (!RESOURCE_ID_RE.test(resourceId)) throw refuse('Invalid geo resource id', 400);
   const workspace = realpathSync(cwd);
   const root = realpathSync(join(workspace, '.brelk', 'geo-resources'));
@@ -88,20 +91,28 @@ export async function verifiedGeoResource(cwd: string, resourceId: string): Prom
   const info = statSync(dataPath);
   if (!info.isFile()) throw refuse('Geo resource is not a file', 403);
   if (info.size > MAXIMUM_BYTES) throw refuse('Geo resource exceeds 100 MB', 413);
-  if (info.size !== description.bytes || (await digests.of(dataPath)) !== description.sha256) {
-    throw refuse('Geo resource integrity check failed', 409, 'resource_changed');
-  }
+  if (info.size !== description.bytes) throw refuse('Geo resource integrity check failed', 409, 'resource_changed');
   return { manifest: { ...manifest, ...description }, dataPath };
 }
 
-/** The manifest and the bytes of a resource that the conversation may read. */
+/** What a resource that the conversation may read says of itself. Its data was proved once since it last changed. */
+async function verifiedGeoManifest(session: PiRpcSession, resourceId: string): Promise<GeoResourceManifest> {
+  const { manifest, dataPath } = locate(session.cwd, resourceId);
+  assertUnchanged(await digests.of(dataPath), manifest);
+  assertGeoResourceAccess(session, resourceId, manifest.sha256);
+  return manifest;
+}
+
+/** The data of a resource that the conversation may read: exactly the bytes that were proved, whatever changes meanwhile. */
 export async function readVerifiedGeoResource(
   session: PiRpcSession,
   resourceId: string,
-): Promise<{ manifest: GeoResource['manifest']; buffer: Buffer }> {
-  const { manifest, dataPath } = await verifiedGeoResource(session.cwd, resourceId);
+): Promise<{ manifest: GeoResourceManifest; buffer: Buffer }> {
+  const { manifest, dataPath } = locate(session.cwd, resourceId);
+  const buffer = await readFile(dataPath);
+  assertUnchanged(Buffer.from(await subtle.digest('SHA-256', buffer)).toString('hex'), manifest);
   assertGeoResourceAccess(session, resourceId, manifest.sha256);
-  return { manifest, buffer: await readFile(dataPath) };
+  return { manifest, buffer };
 }
 
 /** Serves the map's sources; the map asks for them again with the digest that it has. */
@@ -133,16 +144,21 @@ async function serveGeoResource(
   if (!session) return writeJson(res, 404, { error: 'Live session not found' });
   if (!RESOURCE_ID_RE.test(resourceId)) return writeJson(res, 400, { error: 'Invalid geo resource id' });
   try {
-    const { manifest, dataPath } = await verifiedGeoResource(session.cwd, resourceId);
-    assertGeoResourceAccess(session, resourceId, manifest.sha256);
-    const headers = { ETag: `"${manifest.sha256}"`, 'Cache-Control': CACHING };
+    const manifest = await verifiedGeoManifest(session, resourceId);
+    const headers = versionHeaders(manifest);
     if (req.headers['if-none-match'] === headers.ETag) {
       res.writeHead(304, headers);
       res.end();
     } else if (segments.part === 'manifest') writeJson(res, 200, manifest, headers);
     else {
-      const type = 'application/geo+json; charset=utf-8';
-      await sendFile(req, res, dataPath, { ...headers, 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' });
+      const { manifest, buffer } = await readVerifiedGeoResource(session, resourceId);
+      res.writeHead(200, {
+        ...versionHeaders(manifest),
+        'Content-Type': 'application/geo+json; charset=utf-8',
+        'Content-Length': buffer.length,
+        'X-Content-Type-Options': 'nosniff',
+      });
+      res.end(buffer);
     }
   } catch (error) {
     if (res.headersSent) res.destroy();
@@ -150,4 +166,8 @@ async function serveGeoResource(
     else if (error instanceof Failure) writeJson(res, errorStatus(error), { error: errorMessage(error) });
     else writeJson(res, 500, { error: 'Failed to read geo resource' });
   }
+}
+
+function versionHeaders({ sha256 }: GeoResourceManifest): { ETag: string; 'Cache-Control': string } {
+  return { ETag: `"${sha256}"`, 'Cache-Control': 'private, max-age=0, must-revalidate' };
 }

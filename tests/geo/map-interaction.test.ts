@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -124,7 +124,7 @@ test('the agent asks for features, the user picks them, and the agent looks into
   expect(snapshot.geoInteraction).toEqual({ contextCount: 1 });
 });
 
-test('a picture lands in the workspace, and a question ends with the host that asked it', async () => {
+test('a picture lands in the workspace, and a question outlives the host that asked it', async () => {
   const talk = await openMap();
   const capture = { visualizationId: 'v', sceneRevision: 1 };
   server.play([tool('capture_geo_screenshot', capture), { text: 'Saved.' }]);
@@ -137,7 +137,7 @@ test('a picture lands in the workspace, and a question ends with the host that a
   expect(readdirSync(talk.directory)).toContain(filename);
   await talk.settled(3);
 
-  // The host dies while the agent waits: the next agent may ask at once.
+  // The host dies while the agent waits: the user can still answer, and then it is over.
   server.play([tool('request_geo_input', { mode: 'point', prompt: 'Here?', ...capture })]);
   await talk.say('Ask again');
   const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
@@ -156,15 +156,84 @@ test('a picture lands in the workspace, and a question ends with the host that a
       (await call(next, 'POST', `/api/workspaces/${talk.workspaceId}/runtime-recovery`, recovery)).status === 200,
   );
   const again = await openConversation(next, talk);
-  expect((await again.snapshot()).snapshot.geoInteraction?.waitingRequest).toBeUndefined();
+  const { geoInteraction } = (await again.snapshot()).snapshot;
+  expect(geoInteraction).toMatchObject({ waitingRequest: { prompt: 'Here?' } });
+  const left = `${again.path}/geo-interactions/${geoInteraction.waitingRequest.requestId}/respond`;
+  await succeed(next, 'POST', left, { status: 'cancelled' });
+  expect((await again.snapshot()).snapshot.geoInteraction).toBeUndefined();
   expect(open()).toEqual([]);
+  await next.stop();
+  host = await startHost();
+  useModel(host, server.baseUrl);
+  await host.isReady();
+});
+
+/** What an extension of the agent does, with the token that only its process has. */
+function extensionOf(talk: Talk) {
+  const variables = readFileSync(`/proc/${talk.pid}/environ`, 'latin1').split('\0');
+  const variable = (name: string) => variables.find((line) => line.startsWith(`${name}=`))?.slice(name.length + 1);
+  const identity = { sessionId: variable('BRELK_GEO_SESSION_ID'), token: variable('BRELK_GEO_TOKEN'), toolCallId: 'c' };
+  return async (name: string, input: JsonRecord, signal?: AbortSignal) => {
+    const body = JSON.stringify({ ...identity, ...input });
+    const answer = await fetch(`${host.url}/api/internal/geo/${name}`, { method: 'POST', body, signal });
+    return { status: answer.status, body: (await answer.json()) as JsonRecord };
+  };
+}
+
+test.skipIf(process.platform !== 'linux')('whatever ends a request frees the agent and says why', async () => {
+  const talk = await openMap();
+  const callHost = extensionOf(talk);
+  let sceneRevision = 1;
+  const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
+  /** Both kinds of requests wait at once, and one thing ends them. */
+  async function ended(end: (requestId: string) => Promise<unknown>) {
+    const map = { visualizationId: 'v', sceneRevision };
+    const before = talk.frames.length;
+    const question = callHost('request', { ...map, mode: 'point', prompt: 'Where?' });
+    const picture = callHost('screenshot', map);
+    const requests = () => talk.frames.slice(before).flatMap(({ request }) => (request as { requestId: string }) ?? []);
+    await eventually('both requests', () => requests().length === 2);
+    expect(await callHost('request', { ...map, mode: 'point', prompt: 'And where?' })).toMatchObject({
+      status: 409,
+      body: { code: 'geo_request_already_waiting', commit: 'not_started' },
+    });
+    await end(requests().find(({ requestId }) => requestId.startsWith('georeq_'))?.requestId ?? '');
+    const [{ body: answer }, { body: image }] = await Promise.all([question, picture]);
+    expect(answer.toolCallId).toBe('c');
+    const { status, reason } = (answer.result as { response: JsonRecord }).response;
+    return [status, reason, (image.result as JsonRecord).reason];
+  }
+
+  const changed = await ended(async () => {
+    server.play([talk.present(), { text: 'Changed.' }]);
+    await talk.say('Change the map');
+    await talk.settled(3);
+  });
+  expect(changed).toEqual(['invalidated', 'scene_revision_changed', 'scene_revision_changed']);
+  sceneRevision = 2;
+  expect(await ended(() => talk.rpc({ type: 'abort' }))).toEqual(['aborted', 'agent_aborted', 'agent_aborted']);
+
+  const leaving = new AbortController();
+  const given = callHost(
+    'request',
+    { visualizationId: 'v', sceneRevision, mode: 'point', prompt: '?' },
+    leaving.signal,
+  );
+  await eventually('the question', async () => (await talk.snapshot()).snapshot.geoInteraction?.waitingRequest);
+  leaving.abort();
+  await expect(given).rejects.toThrow();
+  await eventually('its end', async () => !(await talk.snapshot()).snapshot.geoInteraction?.waitingRequest);
+
+  // The disk takes no record of the end: the conversation closes all the same.
+  const closed = await ended(async (requestId) => {
+    rmSync(join(folder, requestId), { recursive: true });
+    writeFileSync(join(folder, requestId), '');
+    await succeed(host, 'POST', `${talk.path}/close`, {});
+  });
+  expect(closed).toEqual(['aborted', 'session_closed', 'session_closed']);
 });
 
 test('a published file is served in its version, to the conversation that published it', async () => {
-  const second = await startHost();
-  useModel(second, server.baseUrl);
-  await second.isReady();
-  host = second;
   const talk = await openMap();
   const address = (id: string) => `/api/conversations/${id}/geo-resources/${talk.resourceId}/data`;
   const answer = await host.request(address(talk.id));
