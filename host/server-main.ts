@@ -3,9 +3,12 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noCadEngine, noWork } from './absent-services.ts';
+import { noWork } from './absent-services.ts';
+import { CadInvocations } from './cad/cad-invocations.ts';
+import { CadService } from './cad/cad-service.ts';
 import { CanvasService } from './canvas/canvas-service.ts';
 import { verifyCitationFile } from './citations/citation-files.ts';
+import { planCitationMigration } from './citations/citation-migration.ts';
 import { citationResourceRoute } from './citations/citation-routes.ts';
 import { CitationService } from './citations/citation-service.ts';
 import {
@@ -46,7 +49,7 @@ import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
 import { WorkspaceMigrationRunner } from './migration/workspace-migration-runner.ts';
-import { resolveModuleDirectory } from './modules/application-archive.ts';
+import { preferUnpackedPath, resolveModuleDirectory } from './modules/application-archive.ts';
 import { currentPlatformOverview } from './modules/current-overview.ts';
 import { createModuleRpcHandlers } from './modules/module-commands.ts';
 import { assetOverrides, ModulePlatform } from './modules/module-platform.ts';
@@ -143,15 +146,15 @@ const assemble: AssemblePlan = ({ domainId, profile }, directory) =>
 const preparation = new UpdatePreparation();
 const spatial = noWork;
 const video = new VideoService(FFMPEG_EXECUTABLES);
-const cad = noCadEngine;
+const cad = new CadService(
+  PYTHON_EXECUTABLE,
+  preferUnpackedPath(join(APP_PATHS.appRoot, 'modules/capabilities/cad/scripts/cad_engine.py')),
+  ({ id }, contextIds) => canvas.inspectContexts(liveSession(id), contextIds),
+);
 const geo = new GeoInteractionService();
 const citation = new CitationService();
 const canvas = new CanvasService({
-  resolveSessionPath({ id }, path) {
-    const session = sessions.get(id);
-    if (!session) throw new Failure('Conversation runtime is unavailable.', { status: 404 });
-    return workspaces.file(session.conversationId, path);
-  },
+  resolveSessionPath: ({ id }, path) => workspaces.file(liveSession(id).conversationId, path),
   citations: {
     source: (session, id) => citation.registry(session).source(id),
     verify: verifyCitationFile,
@@ -210,7 +213,7 @@ const conversions = new WorkspaceMigrationRunner({
   migration,
   gate,
   pythonCommand: PYTHON_EXECUTABLE.command,
-  convertCitations: () => undefined,
+  convertCitations: planCitationMigration,
 });
 const conversations = new ConversationRuntime({
   store,
@@ -274,12 +277,9 @@ const workspaces = new WorkspaceHost({
   beginOperation: () => preparation.beginOperation(),
 });
 
-cad
-  .health()
-  .catch((error) => ({ ok: false, reason: errorMessage(error) }))
-  .then((health) => {
-    cadHealth = health;
-  });
+cad.health().then((health) => {
+  cadHealth = health;
+});
 
 // --- Commands and routes ---
 
@@ -375,6 +375,8 @@ const router = createApiRouter({
   errorStatus,
   handleRpc: (body) => rpc.handleRpcCommand(body),
   renderReportPdf,
+  cad,
+  cadInvocations: new CadInvocations(join(PI_AGENT_DIR, 'executions', 'cad'), SESSIONS_DIR, cad),
   canvas,
   citation,
   geo,
@@ -450,6 +452,12 @@ const lifecycle = new HostLifecycle({
   },
   webSocket,
 });
+
+function liveSession(sessionId: string): PiRpcSession {
+  const session = sessions.get(sessionId);
+  if (session) return session;
+  throw new Failure('Conversation runtime is unavailable.', { status: 404 });
+}
 
 async function removeLeftOvers(): Promise<void> {
   for (const { state, path } of store.catalog().entries) {

@@ -1,3 +1,4 @@
+import { registerCadRoutes } from '../cad/cad-routes.ts';
 import { registerCanvasRoutes } from '../canvas/canvas-routes.ts';
 import { registerCitationRoutes } from '../citations/citation-routes.ts';
 import { registerGeoRoutes } from '../geo/geo-routes.ts';
@@ -21,6 +22,7 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerCitationRoutes(router);
   registerGeoRoutes(router);
   registerCanvasRoutes(router);
+  registerCadRoutes(router);
   registerVideoRoutes(router);
   return router;
 }

@@ -1,5 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import type { CadInvocations } from '../cad/cad-invocations.ts';
+import type { CadService } from '../cad/cad-service.ts';
 import type { CanvasService } from '../canvas/canvas-service.ts';
 import type { CitationService } from '../citations/citation-service.ts';
 import type { GeoInteractionService } from '../geo/geo-interaction-service.ts';
@@ -32,6 +34,8 @@ export interface ApiRouteServices {
   errorStatus(error: unknown): number;
   handleRpc(body: unknown): Promise<RpcResponse>;
   renderReportPdf(title: string, html: string): Promise<Uint8Array>;
+  cad: CadService;
+  cadInvocations: CadInvocations;
   canvas: CanvasService;
   citation: CitationService;
   geo: GeoInteractionService;

@@ -144,6 +144,6 @@ export async function dispatchExecution<Result>(dispatch: (begun: () => void) =>
       hasBegun = true;
     });
   } catch (error) {
-    throw hasBegun ? error : withMarks(error, { phase: 'dispatch', commit: 'not_started' });
+    throw hasBegun ? error : withMarks(error, { commit: 'not_started' });
   }
 }

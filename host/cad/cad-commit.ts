@@ -1,0 +1,336 @@
+import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { open, readdir, rename, rm } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
+import {
+  type CadDrawingManifest,
+  type CadDrawingRef,
+  type CadDrawRequest,
+  type CadDrawResult,
+  type CadRevision,
+  type CadSourceRef,
+  parseCadDrawingManifestStructured,
+  parseCadDrawResultStructured,
+} from '../../contracts/cad.ts';
+import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
+import { asRecord } from '../../contracts/common.ts';
+import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
+import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { type CadDrawingStore, revisionOf, revisionPath } from './cad-drawing-store.ts';
+import { type CadWorkspace, entryAt, jobArtifact, MAX_INPUT_BYTES, safePath, serviceError } from './cad-files.ts';
+
+/**
+ * Turns what the engine drew into the next revision of a drawing. The manifest is the commit point: until it names the
+ * revision there is none. A journal written before the first file moves tells later whether to confirm or to undo.
+ *
+ * Large files are read before the decision and without holding anybody up; what decides runs in one turn, so that no commit
+ * and no undoing ever meet halfway.
+ */
+
+export type CadRecovery = { state: 'succeeded'; result: CadDrawResult } | { state: 'failed' } | { state: 'unknown' };
+
+/** One file on its way from the engine's output to its place. */
+interface StagedFile {
+  staged: string;
+  path: string;
+  sha256: string;
+  bytes: number;
+}
+
+interface Journal {
+  request: unknown;
+  previous: unknown;
+  manifest: CadDrawingManifest;
+  result: CadDrawResult;
+  drawing: CadDrawingRef;
+  artifacts: Artifact[];
+}
+
+interface Artifact {
+  path: string;
+  sha256: string;
+}
+
+const JOBS_DIRECTORY = '.brelk/cad-jobs';
+const JOURNAL = 'commit.json';
+/** What a journal is called once its files are gone again: its operation can still learn what became of it. */
+const UNDONE_JOURNAL = 'undone.json';
+const REVISION_FILE = /^cad\/[A-Za-z0-9._-]+\/r[0-9]+\.(dxf|png|pdf)$/;
+const MAXIMUM_SOURCES = 16;
+
+export function jobDirectory(session: CadWorkspace, jobId: string): string {
+  return safePath(session, `${JOBS_DIRECTORY}/${jobId}`, [], false);
+}
+
+export function hasJournal(directory: string): boolean {
+  return entryAt(join(directory, JOURNAL)) !== undefined;
+}
+
+export class CadCommit {
+  private readonly store: CadDrawingStore;
+
+  constructor(store: CadDrawingStore) {
+    this.store = store;
+  }
+
+  /** The drawing must be locked. Without a journal afterwards nothing has changed. */
+  async commit(
+    session: CadWorkspace,
+    fileId: string,
+    request: CadDrawRequest,
+    previous: CadDrawingManifest | undefined,
+    result: CadDrawResult,
+    directory: string,
+  ): Promise<CadDrawResult> {
+    const drawing = expectedDrawing(fileId, request, result);
+    const files = await this.stagedFiles(session, drawing, result, directory);
+    const manifest = nextManifest(drawing, request, previous, result);
+    const { ok, diagnostics } = parseCadDrawingManifestStructured(manifest);
+    if (!ok) throw serviceError(diagnosticsMessage(diagnostics), 500, 'cad.manifest_invalid');
+
+    const destinations = files.map(({ staged, path }) => ({ staged, target: safePath(session, path, [], false) }));
+    if (destinations.some(({ target }) => entryAt(target))) throw outputExists();
+    const artifacts = files.map(({ path, sha256 }): Artifact => ({ path, sha256 }));
+    writeJsonAtomic(join(directory, JOURNAL), { request, previous: previous ?? null, manifest, result, artifacts });
+    for (const { staged, target } of destinations) {
+      if (entryAt(target)) throw outputExists();
+      mkdirSync(dirname(target), { recursive: true });
+      renameSync(staged, target);
+    }
+    writeJsonAtomic(this.store.manifestPath(session, fileId), manifest);
+    return result;
+  }
+
+  private async stagedFiles(
+    session: CadWorkspace,
+    { path, sha256, bytes, fileId, revision }: CadDrawingRef,
+    { preview }: CadDrawResult,
+    directory: string,
+  ): Promise<StagedFile[]> {
+    const dxf = await this.stagedFile(directory, `r${revision}.dxf`, path);
+    if (dxf.bytes !== bytes || dxf.sha256 !== sha256) {
+      throw serviceError('CAD engine output failed checksum validation.', 502, 'cad.checksum');
+    }
+    if (entryAt(safePath(session, path, [], false))) {
+      throw serviceError(`CAD revision already exists: ${path}`, 409, 'cad.file_exists');
+    }
+    if (!preview) return [dxf];
+    if (preview.png !== revisionPath(fileId, revision, 'png')) {
+      throw unexpected('CAD engine returned an unexpected preview path.');
+    }
+    const png = await this.stagedFile(directory, `r${revision}.png`, preview.png);
+    if (png.bytes === 0) throw unexpected('CAD preview is empty.');
+    if (preview.pdf === undefined) return [dxf, png];
+    if (preview.pdf !== revisionPath(fileId, revision, 'pdf')) {
+      throw unexpected('CAD engine returned an unexpected PDF path.');
+    }
+    const pdf = await this.stagedFile(directory, `r${revision}.pdf`, preview.pdf);
+    if (pdf.bytes === 0) throw unexpected('CAD PDF preview is empty.');
+    return [dxf, png, pdf];
+  }
+
+  /** Brings the file to the disk first: a manifest that survives a power cut must not outlive what it names. */
+  private async stagedFile(directory: string, name: string, path: string): Promise<StagedFile> {
+    const staged = jobArtifact(directory, name);
+    const { size: bytes } = statSync(staged);
+    // A revision that is too large to be read again would be the end of its drawing.
+    if (bytes > MAX_INPUT_BYTES) {
+      throw serviceError(`CAD output exceeds ${MAX_INPUT_BYTES} bytes.`, 413, 'cad.too_large');
+    }
+    const file = await open(staged, 'r+');
+    try {
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    return { staged, path, sha256: await this.store.sha256(staged), bytes };
+  }
+
+  /** The stored result again, once its revision is proved to be on the disk as it was committed. */
+  async verifyCommitted(session: CadWorkspace, stored: unknown): Promise<CadDrawResult> {
+    const { value: result } = parseCadDrawResultStructured(stored);
+    if (!result?.ok || result.dryRun || !result.drawing) throw unknownResult('Unconfirmed CAD result.');
+    const { fileId, revision, path, sha256, bytes } = result.drawing;
+    const entry = revisionOf(this.store.readManifest(session, fileId), revision);
+    const isListed = entry?.path === path && entry.sha256 === sha256 && entry.bytes === bytes;
+    if (isListed && (await this.store.sha256(safePath(session, path, ['.dxf']))) === sha256) return result;
+    throw unknownResult('CAD committed revision could not be verified.');
+  }
+
+  /** What became of an operation whose end nobody recorded. A commit that was cut short is undone. */
+  async recover(session: CadWorkspace, operationId: string, request: unknown): Promise<CadRecovery> {
+    const directory = jobDirectory(session, operationId);
+    const wasUndone = entryAt(join(directory, UNDONE_JOURNAL)) !== undefined;
+    if (!wasUndone) {
+      const journal = readJournal(directory);
+      if (!journal || canonical(journal.request) !== canonical(request)) return { state: 'unknown' };
+      const outcome = await this.settle(session, journal);
+      if (outcome.state !== 'failed') return outcome;
+    }
+    await rm(directory, { recursive: true, force: true });
+    return { state: 'failed' };
+  }
+
+  /**
+   * Undoes commits of a drawing that were cut short, as far as they stand in the way of a new revision; the drawing must be
+   * locked. What can't be proved to be theirs stays.
+   */
+  async clearInterrupted(session: CadWorkspace, fileId: string, revision: number): Promise<void> {
+    const isTaken = ['dxf', 'png', 'pdf'].some((extension) =>
+      entryAt(safePath(session, revisionPath(fileId, revision, extension), [], false)),
+    );
+    const jobs = safePath(session, JOBS_DIRECTORY, [], false);
+    if (!isTaken || !entryAt(jobs)) return;
+    for (const name of await readdir(jobs)) {
+      const directory = join(jobs, name);
+      try {
+        const journal = readJournal(directory);
+        if (journal?.drawing.fileId !== fileId || journal.drawing.revision !== revision) continue;
+        const { state } = await this.settle(session, journal);
+        if (state === 'failed') await rename(join(directory, JOURNAL), join(directory, UNDONE_JOURNAL));
+      } catch {
+        // The new commit then says that its place is taken.
+      }
+    }
+  }
+
+  private async settle(session: CadWorkspace, journal: Journal): Promise<CadRecovery> {
+    const { result, drawing, artifacts, manifest } = journal;
+    if (revisionOf(this.store.readManifest(session, drawing.fileId), drawing.revision)) {
+      const confirmed = await this.verifyCommitted(session, result);
+      for (const { path, sha256 } of artifacts) {
+        if ((await this.store.sha256(safePath(session, path))) !== sha256) return { state: 'unknown' };
+      }
+      return { state: 'succeeded', result: confirmed };
+    }
+    const isUnchanged = () =>
+      canonical(this.store.readManifest(session, drawing.fileId) ?? null) === canonical(journal.previous);
+    const isOwn = ({ path }: Artifact) =>
+      REVISION_FILE.test(path) &&
+      path === revisionPath(manifest.fileId, manifest.currentRevision, extname(path).slice(1));
+    if (!isUnchanged() || !artifacts.every(isOwn)) return { state: 'unknown' };
+    const targets = artifacts.map(({ path, sha256 }) => ({ target: safePath(session, path, [], false), sha256 }));
+    for (const { target, sha256 } of targets) {
+      if (entryAt(target) && (await this.store.sha256(target)) !== sha256) return { state: 'unknown' };
+    }
+    // Another commit may have taken the place of this one while its files were read.
+    if (!isUnchanged()) return { state: 'unknown' };
+    for (const { target } of targets) rmSync(target, { force: true });
+    return { state: 'failed' };
+  }
+
+  /** For an operation whose end is recorded. */
+  async finalize(session: CadWorkspace, operationId: string): Promise<void> {
+    await rm(jobDirectory(session, operationId), { recursive: true, force: true });
+  }
+}
+
+/** Nothing for a journal that can't be followed. */
+function readJournal(directory: string): Journal | undefined {
+  if (!hasJournal(directory)) return undefined;
+  const {
+    request,
+    previous,
+    manifest: storedManifest,
+    result: storedResult,
+    artifacts,
+  } = readJsonObject(join(directory, JOURNAL));
+  const { value: result } = parseCadDrawResultStructured(storedResult);
+  const { value: manifest } = parseCadDrawingManifestStructured(storedManifest);
+  if (!result?.drawing || !manifest || !Array.isArray(artifacts)) return undefined;
+  const read = artifacts.map((artifact: unknown) => {
+    const { path, sha256 } = asRecord(artifact) ?? {};
+    return typeof path === 'string' && typeof sha256 === 'string' ? { path, sha256 } : undefined;
+  });
+  const sound = read.filter((artifact) => artifact !== undefined);
+  if (sound.length !== read.length) return undefined;
+  return { request, previous, manifest, result, drawing: result.drawing, artifacts: sound };
+}
+
+function canonical(value: unknown): string | undefined {
+  return canonicalToolSchema(value, 'data');
+}
+
+function expectedDrawing(fileId: string, request: CadDrawRequest, { drawing }: CadDrawResult): CadDrawingRef {
+  if (!drawing) throw unexpected('CAD engine returned no drawing.');
+  const revision = isNewRevision(request) ? request.baseRevision + 1 : 1;
+  if (drawing.fileId !== fileId || drawing.revision !== revision) {
+    throw unexpected('CAD engine returned an unexpected fileId or revision.');
+  }
+  if (drawing.path !== revisionPath(fileId, revision)) {
+    throw unexpected('CAD engine returned an unexpected drawing path.');
+  }
+  return drawing;
+}
+
+/** Whether a request goes on with a drawing that there is already. */
+export function isNewRevision(
+  request: CadDrawRequest,
+): request is Extract<CadDrawRequest, { kind: 'edit' | 'commit-candidate' }> {
+  return request.kind === 'edit' || request.kind === 'commit-candidate';
+}
+
+function nextManifest(
+  { fileId, revision, path, sha256, bytes, units }: CadDrawingRef,
+  request: CadDrawRequest,
+  previous: CadDrawingManifest | undefined,
+  { plan, sourceRefs }: CadDrawResult,
+): CadDrawingManifest {
+  const now = new Date().toISOString();
+  const parent = previous?.revisions.at(-1);
+  const entry: CadRevision = {
+    revision,
+    path,
+    sha256,
+    bytes,
+    units,
+    ...(parent && { parentSha256: parent.sha256 }),
+    ...(plan && { operationCount: plan.operationCount }),
+    createdAt: now,
+  };
+  const isFromGeoJson = request.kind === 'from-geojson';
+  const sourceCrs = isFromGeoJson ? request.sourceCrs : previous?.sourceCrs;
+  const target = isFromGeoJson ? request.target : previous?.target;
+  const sources = nextSources(request, previous?.sourceRefs, sourceRefs);
+  return {
+    protocol: CAD_DRAWING_PROTOCOL,
+    version: CAD_DRAWING_VERSION,
+    drawingId: fileId,
+    fileId,
+    title: previous?.title ?? ('title' in request ? request.title : undefined) ?? fileId,
+    currentRevision: revision,
+    revisions: [...(previous?.revisions ?? []), entry],
+    units,
+    ...(sourceCrs !== undefined && { sourceCrs }),
+    ...(target && { target }),
+    ...(sources && { sourceRefs: sources }),
+    createdAt: previous?.createdAt ?? now,
+    updatedAt: now,
+  };
+}
+
+/** A candidate adds its file to those that the drawing was made from; a path keeps its first place. */
+function nextSources(
+  { kind }: CadDrawRequest,
+  earlier: CadSourceRef[] | undefined,
+  added: CadSourceRef[] | undefined,
+): CadSourceRef[] | undefined {
+  const sources = kind === 'commit-candidate' ? [...(earlier ?? []), ...(added ?? [])] : (added ?? earlier ?? []);
+  const distinct =
+    kind === 'commit-candidate' ? [...new Map(sources.map((source) => [source.path, source])).values()] : sources;
+  const [first] = distinct;
+  if (!first) return undefined;
+  return distinct.length > MAXIMUM_SOURCES ? [first, ...distinct.slice(1 - MAXIMUM_SOURCES)] : distinct;
+}
+
+function unexpected(message: string): Error {
+  return serviceError(message, 502, 'cad.engine_result');
+}
+
+function outputExists(): Error {
+  return serviceError('CAD output already exists.', 409, 'cad.file_exists');
+}
+
+function unknownResult(message: string): Error {
+  return serviceError(message, 409, 'cad_result_unknown');
+}

@@ -1,0 +1,175 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
+import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import {
+  type CadDrawingManifest,
+  type CadInspectSummary,
+  type CadRevision,
+  parseCadDrawingManifestStructured,
+} from '../../contracts/cad.ts';
+import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
+import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
+import { FileDigests } from '../util/file-digests.ts';
+import { writeJsonAtomic } from '../util/json-storage.ts';
+import { relativePosixPath } from '../util/path.ts';
+import { type CadWorkspace, entryAt, safePath, serviceError, workspaceRoot } from './cad-files.ts';
+
+/**
+ * The managed drawings of a workspace. A drawing and each of its revisions exist exactly when its manifest says so; nothing
+ * of one is ever removed here. Whoever reads sees the old or the new manifest, never a part of one.
+ */
+
+export const MAXIMUM_TITLE_LENGTH = 300;
+const DRAWINGS_DIRECTORY = '.brelk/cad-drawings';
+
+/** What a request says of the drawing that it reads. */
+export interface CadInput {
+  path?: string;
+  fileId?: string;
+  /** The current one when absent. */
+  revision?: number;
+}
+
+export interface ResolvedCadInput {
+  relativePath: string;
+  absolutePath: string;
+}
+
+export function revisionPath(fileId: string, revision: number, extension = 'dxf'): string {
+  return `cad/${fileId}/r${revision}.${extension}`;
+}
+
+export class CadDrawingStore {
+  private readonly digests = new FileDigests();
+
+  /** Taken once a version of a file: a draw asks for that of its input again and again. */
+  sha256(file: string): Promise<string> {
+    return this.digests.of(file);
+  }
+
+  manifestPath(session: CadWorkspace, fileId: string): string {
+    return safePath(session, `${DRAWINGS_DIRECTORY}/${fileId}/manifest.json`, [], false);
+  }
+
+  /** Fails for a manifest that can't be trusted; the copy beside it is for people. */
+  readManifest(session: CadWorkspace, fileId: string): CadDrawingManifest | undefined {
+    const file = this.manifestPath(session, fileId);
+    if (!entryAt(file)) return undefined;
+    let content: unknown;
+    try {
+      content = JSON.parse(readFileSync(file, 'utf8'));
+    } catch {
+      throw corrupt(`CAD manifest is corrupt: ${fileId}`);
+    }
+    const { value: manifest, diagnostics } = parseCadDrawingManifestStructured(content);
+    if (!manifest) throw corrupt(diagnosticsMessage(diagnostics));
+    const isOwn = manifest.fileId === fileId && manifest.drawingId === fileId;
+    if (!isOwn || manifest.revisions.some(({ path, revision }) => path !== revisionPath(fileId, revision))) {
+      throw corrupt('CAD manifest identity differs.');
+    }
+    return manifest;
+  }
+
+  /** The one drawing that was made from a file of the workspace. */
+  async findSource(session: CadWorkspace, sourcePath: string): Promise<CadDrawingManifest | undefined> {
+    const directory = safePath(session, DRAWINGS_DIRECTORY, [], false);
+    if (!entryAt(directory)) return undefined;
+    const found: CadDrawingManifest[] = [];
+    for (const entry of await readdir(directory, { withFileTypes: true })) {
+      if (!entry.isDirectory()) continue;
+      const manifest = this.readManifest(session, entry.name);
+      if (manifest?.sourceRefs?.some(({ path }) => path === sourcePath)) found.push(manifest);
+      // A workspace may have very many drawings.
+      await nextTurn();
+    }
+    if (found.length <= 1) return found[0];
+    const message = 'Multiple drawings reference this source. Open a managed revision path or the returned viewId.';
+    throw serviceError(message, 409, 'cad.source_ambiguous');
+  }
+
+  /** Makes an opened file the first revision of a drawing, byte by byte. Its drawing must be locked. */
+  async registerSnapshot(
+    session: CadWorkspace,
+    fileId: string,
+    sourcePath: string,
+    summary: CadInspectSummary,
+    title?: string,
+  ): Promise<CadDrawingManifest> {
+    const source = safePath(session, sourcePath, ['.dxf']);
+    const sha256 = await this.sha256(source);
+    if (sha256 !== summary.sha256) throw changedWhileOpening();
+    const path = revisionPath(fileId, 1);
+    const target = safePath(session, path, ['.dxf'], false);
+    await mkdir(dirname(target), { recursive: true });
+    if (!entryAt(target)) await this.copyUnchanged(source, target, sha256);
+    else if ((await this.sha256(target)) !== sha256) {
+      throw serviceError('Unconfirmed initial CAD revision exists.', 409, 'cad_result_unknown');
+    }
+    const now = new Date().toISOString();
+    const { units } = summary;
+    const manifest: CadDrawingManifest = {
+      protocol: CAD_DRAWING_PROTOCOL,
+      version: CAD_DRAWING_VERSION,
+      drawingId: fileId,
+      fileId,
+      title: title?.trim().slice(0, MAXIMUM_TITLE_LENGTH) || basename(sourcePath),
+      currentRevision: 1,
+      units,
+      revisions: [{ revision: 1, path, sha256, units, bytes: statSync(target).size, createdAt: now }],
+      sourceRefs: [{ kind: 'dxf', path: sourcePath, sha256 }],
+      createdAt: now,
+      updatedAt: now,
+    };
+    writeJsonAtomic(this.manifestPath(session, fileId), manifest);
+    return manifest;
+  }
+
+  private async copyUnchanged(source: string, target: string, sha256: string): Promise<void> {
+    const temporary = `${target}.${randomUUID()}.tmp`;
+    try {
+      await copyFile(source, temporary);
+      if ((await this.sha256(temporary)) !== sha256) throw changedWhileOpening();
+      await rename(temporary, target);
+    } finally {
+      await rm(temporary, { force: true });
+    }
+  }
+
+  /** The file that a request reads. A managed revision must still be what its manifest says. */
+  async resolveInput(session: CadWorkspace, { path, fileId, revision }: CadInput): Promise<ResolvedCadInput> {
+    if (path !== undefined) {
+      const absolutePath = safePath(session, path, ['.dxf']);
+      return { relativePath: sourcePathOf(session, absolutePath), absolutePath };
+    }
+    if (fileId === undefined) throw serviceError('fileId or path is required.');
+    const manifest = this.readManifest(session, fileId);
+    if (!manifest) throw serviceError(`CAD manifest not found: ${fileId}`, 404, 'cad.not_found');
+    const number = revision ?? manifest.currentRevision;
+    const entry = revisionOf(manifest, number);
+    if (!entry) throw serviceError(`CAD revision not found: ${fileId} r${number}`, 404, 'cad.not_found');
+    const absolutePath = safePath(session, entry.path, ['.dxf']);
+    if ((await this.sha256(absolutePath)) !== entry.sha256) {
+      throw serviceError('CAD revision checksum changed.', 409, 'cad.checksum');
+    }
+    return { relativePath: entry.path, absolutePath };
+  }
+}
+
+export function revisionOf(manifest: CadDrawingManifest | undefined, revision: number): CadRevision | undefined {
+  return manifest?.revisions.find((entry) => entry.revision === revision);
+}
+
+/** How a drawing names a file of the workspace that it was made from. */
+export function sourcePathOf(session: CadWorkspace, file: string): string {
+  return relativePosixPath(workspaceRoot(session), file);
+}
+
+function corrupt(message: string): Error {
+  return serviceError(message, 409, 'cad.manifest_corrupt');
+}
+
+function changedWhileOpening(): Error {
+  return serviceError('CAD input changed while opening.', 409, 'cad.checksum');
+}

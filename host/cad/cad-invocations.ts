@@ -1,0 +1,264 @@
+import { createHash } from 'node:crypto';
+import type { CadDrawResult } from '../../contracts/cad.ts';
+import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
+import type { ExecutionContext } from '../util/execution-owner.ts';
+import {
+  type ExecutionError,
+  type ExecutionRecord,
+  ExecutionRecords,
+  failedExecution,
+  withMarks,
+} from '../util/execution-records.ts';
+import { Failure } from '../util/failure.ts';
+import { KeyedQueue } from '../util/keyed-queue.ts';
+import type { CadService, CadSession } from './cad-service.ts';
+
+/**
+ * Gives each `cad_draw` call at most one drawing. A repeated call is answered from its record; what a host that ended left
+ * open is settled when somebody asks. Nothing is ever drawn again by itself.
+ */
+
+const STATES = ['running', 'succeeded', 'failed', 'cancelled', 'unknown'] as const;
+export type CadExecutionState = (typeof STATES)[number];
+
+export interface CadExecution extends ExecutionRecord {
+  /** Of the call as the agent made it. */
+  requestHash: string;
+  /** As prepared, with its drawing decided. */
+  request: JsonRecord;
+  inputSha256: string;
+  state: CadExecutionState;
+  result?: object;
+  error?: ExecutionError;
+}
+
+/** One of the two names an execution. */
+export interface CadExecutionReference {
+  operationId?: unknown;
+  lookupToolCallId?: unknown;
+}
+
+export type CadInvocationSession = CadSession & ExecutionContext;
+
+/** Runs a recorded draw; the signal fires when its caller goes or somebody cancels it. */
+export type DispatchDraw = (signal: AbortSignal, record: CadExecution) => Promise<CadDrawResult>;
+
+export interface CadAnswer {
+  result: object;
+  operationId: string;
+  reused: boolean;
+}
+
+const MAXIMUM_CALL_ID = 200;
+
+export class CadInvocations {
+  private readonly records: ExecutionRecords<CadExecution>;
+  private readonly cad: CadService;
+  /** The draws that this host is running now. */
+  private readonly running = new Map<string, AbortController>();
+  /** By call for those that begin, by operation for those that are settled. */
+  private readonly turns = new KeyedQueue();
+
+  constructor(root: string, sessionsDirectory: string, cad: CadService) {
+    this.cad = cad;
+    this.records = new ExecutionRecords({ root, sessionsDirectory, prefix: 'cad', parse, refuse });
+  }
+
+  async execute(
+    session: CadInvocationSession,
+    body: JsonRecord,
+    signal: AbortSignal,
+    dispatch: DispatchDraw,
+  ): Promise<CadAnswer> {
+    const { sessionId: _, token: __, toolCallId, contractVersion, ...input } = body;
+    if (typeof toolCallId !== 'string' || toolCallId === '' || toolCallId.length > MAXIMUM_CALL_ID) {
+      throw failure('CAD writes require a toolCallId.', 'cad.invalid_request', 'not_started');
+    }
+    const requestHash = digest({ contractVersion, input });
+    // Preparing reads large files: an equal call that comes meanwhile must find the record of this one.
+    const turn = JSON.stringify([session.sessionFile, toolCallId]);
+    const { record, isNew } = await this.turns.run(turn, async () => {
+      const existing = this.records.find(session, toolCallId);
+      if (existing) return { record: existing, isNew: false };
+      return { record: await this.begin(session, input, toolCallId, requestHash), isNew: true };
+    });
+    return isNew ? this.run(session, record, signal, dispatch) : this.replay(session, record, requestHash);
+  }
+
+  private async begin(
+    session: CadInvocationSession,
+    input: JsonRecord,
+    toolCallId: string,
+    requestHash: string,
+  ): Promise<CadExecution> {
+    const owner = this.records.owner(session);
+    const { request, inputSha256 } = await this.cad.prepare(session, input).catch((error) => {
+      throw withMarks(error, { commit: 'not_started', phase: 'validation' });
+    });
+    const record: CadExecution = {
+      schemaVersion: 1,
+      operationId: this.records.newOperationId(),
+      owner,
+      toolCallId,
+      requestHash,
+      request: { ...request },
+      inputSha256,
+      state: 'running',
+    };
+    this.records.add(record);
+    this.running.set(record.operationId, new AbortController());
+    return record;
+  }
+
+  private async replay(
+    session: CadInvocationSession,
+    { operationId, requestHash }: CadExecution,
+    askedHash: string,
+  ): Promise<CadAnswer> {
+    if (requestHash !== askedHash) {
+      throw failure('CAD call was already associated with different parameters.', 'cad_operation_conflict');
+    }
+    const { state, result, error } = await this.query(session, { operationId });
+    if (state === 'succeeded' && result) return { result, operationId, reused: true };
+    const message = `CAD execution is ${state}; query it instead of repeating the drawing.`;
+    throw failure(message, error?.code, error?.commit);
+  }
+
+  private async run(
+    session: CadInvocationSession,
+    record: CadExecution,
+    callerSignal: AbortSignal,
+    dispatch: DispatchDraw,
+  ): Promise<CadAnswer> {
+    const { operationId } = record;
+    const cancellation = this.running.get(operationId) ?? new AbortController();
+    const signal = AbortSignal.any([callerSignal, cancellation.signal]);
+    try {
+      const result = await dispatch(signal, record).catch((error) => {
+        this.saveFailure({ ...record, ...failedExecution(error, signal.aborted, 'cad_result_unknown') });
+        throw error;
+      });
+      // Without this record the next query settles the operation by its journal, which is still there then.
+      this.records.save({ ...record, ...outcomeOf(result), result });
+      await this.finalize(session, operationId);
+      return { result, operationId, reused: false };
+    } catch (error) {
+      throw withMarks(error, { operationId });
+    } finally {
+      this.running.delete(operationId);
+    }
+  }
+
+  private saveFailure(record: CadExecution): void {
+    try {
+      this.records.save(record);
+    } catch (error) {
+      // The failure of the draw itself is what its caller must hear of.
+      logHostError('cad_execution_unrecorded', error, { operationId: record.operationId });
+    }
+  }
+
+  /** The record as things stand now. */
+  async query(session: CadInvocationSession, reference: CadExecutionReference): Promise<CadExecution> {
+    const { operationId } = this.referenced(session, reference);
+    return this.turns.run(operationId, async () => {
+      const record = this.records.load(session, operationId);
+      if (this.running.has(operationId)) return record;
+      const settled = await this.settled(session, record);
+      this.records.save(settled);
+      if (settled.state === 'succeeded') await this.finalize(session, operationId);
+      return settled;
+    });
+  }
+
+  private referenced(session: CadInvocationSession, reference: CadExecutionReference): CadExecution {
+    const { operationId, lookupToolCallId } = reference;
+    if (Boolean(operationId) === Boolean(lookupToolCallId)) {
+      const message = 'Supply exactly one operationId or lookupToolCallId.';
+      throw failure(message, 'cad.invalid_request', 'not_started');
+    }
+    if (operationId) return this.records.load(session, String(operationId));
+    const record = typeof lookupToolCallId === 'string' ? this.records.find(session, lookupToolCallId) : undefined;
+    if (record) return record;
+    throw failure('No CAD execution is confirmed. Absence does not prove non-execution.');
+  }
+
+  private async settled(session: CadInvocationSession, record: CadExecution): Promise<CadExecution> {
+    const { state, operationId, request } = record;
+    if (state === 'failed' || state === 'cancelled') return record;
+    const { error: _, ...confirmed } = record;
+    const result = asRecord(record.result);
+    try {
+      if (result?.ok === true && state !== 'running') {
+        const current = result.dryRun === true ? result : await this.cad.verifyCommitted(session, result);
+        return { ...confirmed, state: 'succeeded', result: current };
+      }
+      const recovery = await this.cad.recover(session, operationId, request);
+      if (recovery.state === 'succeeded') return { ...confirmed, ...recovery };
+      if (recovery.state === 'failed') return { ...record, state: 'failed', error: ROLLED_BACK };
+    } catch (error) {
+      logHostError('cad_execution_unconfirmed', error, { operationId });
+    }
+    return { ...record, state: 'unknown' };
+  }
+
+  /** Asks a running draw to stop. The answer never claims that it has. */
+  async cancel(
+    session: CadInvocationSession,
+    reference: CadExecutionReference,
+  ): Promise<CadExecution & { cancellationRequested: boolean }> {
+    const record = await this.query(session, reference);
+    this.running.get(record.operationId)?.abort();
+    return { ...record, cancellationRequested: record.state === 'running' };
+  }
+
+  private async finalize(session: CadInvocationSession, operationId: string): Promise<void> {
+    // What is left of a job takes nothing from its recorded success.
+    await this.cad.finalize(session, operationId).catch((error) => {
+      logHostError('cad_job_cleanup_failed', error, { operationId });
+    });
+  }
+}
+
+const ROLLED_BACK: ExecutionError = {
+  code: 'cad_not_committed',
+  message: 'Interrupted CAD commit was rolled back to its parent manifest.',
+  commit: 'not_committed',
+};
+
+function outcomeOf({ ok, diagnostics }: CadDrawResult): Pick<CadExecution, 'state' | 'error'> {
+  if (ok) return { state: 'succeeded' };
+  const message = diagnostics.map((finding) => finding.message).join('; ');
+  return { state: 'failed', error: { code: 'cad_draw_failed', message, commit: 'not_committed' } };
+}
+
+function parse(record: JsonRecord): CadExecution | undefined {
+  const { requestHash, inputSha256, request } = record;
+  const isOwn =
+    typeof requestHash === 'string' &&
+    typeof inputSha256 === 'string' &&
+    asRecord(request) !== undefined &&
+    STATES.some((state) => state === record.state);
+  return isOwn ? (record as unknown as CadExecution) : undefined;
+}
+
+function refuse(reason: 'invalid-id' | 'unavailable' | 'other-call'): Failure {
+  switch (reason) {
+    case 'invalid-id':
+      return failure('Invalid CAD operation ID.');
+    case 'unavailable':
+      return failure('CAD operation is unavailable to this task.');
+    case 'other-call':
+      return failure('CAD call association differs.');
+  }
+}
+
+function digest(value: object): string {
+  return createHash('sha256').update(canonicalToolSchema(value, 'data')).digest('hex');
+}
+
+function failure(message: string, code = 'cad_result_unknown', commit = 'unknown'): Failure {
+  return new Failure(message, { status: 409, code, phase: 'confirmation', commit });
+}

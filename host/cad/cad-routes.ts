@@ -1,0 +1,55 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { ServerRouter } from '../http/router.ts';
+import { commitByStatus, registerToolRoute, type ToolCall } from '../http/tool-route.ts';
+import { withRequestSignal } from '../processes/request-signal.ts';
+import { dispatchExecution } from '../util/execution-records.ts';
+
+/** The tools with which an agent works on drawings. */
+export function registerCadRoutes(router: ServerRouter): void {
+  registerTool(router, 'inspect', async (call) => ({
+    result: await asJob(call, (signal) => call.deps.cad.inspect(call.session, call.body, signal)),
+  }));
+  registerTool(router, 'verify', async (call) => ({
+    result: await asJob(call, (signal) => call.deps.cad.verify(call.session, call.body, signal)),
+  }));
+  registerTool(router, 'draw', ({ req, res, deps, session, body }) =>
+    withRequestSignal(req, res, async (gone) => ({
+      ...(await deps.cadInvocations.execute(session, body, gone, (signal, record) =>
+        dispatchExecution((begun) =>
+          deps.sessions.runJob(
+            session.id,
+            (jobSignal) => {
+              begun();
+              const { request, operationId, inputSha256 } = record;
+              return deps.cad.draw(session, request, jobSignal, operationId, inputSha256);
+            },
+            signal,
+          ),
+        ),
+      )),
+    })),
+  );
+  registerTool(router, 'execution', async ({ deps, session, body }) => {
+    const work = body.action === 'cancel' ? 'cancel' : 'query';
+    const execution: JsonRecord = { ...(await deps.cadInvocations[work](session, body)) };
+    const { operationId, state, result, error, cancellationRequested } = execution;
+    return { operationId, state, result, error, cancellationRequested };
+  });
+}
+
+function registerTool(router: ServerRouter, name: string, run: (call: ToolCall) => Promise<JsonRecord>): void {
+  registerToolRoute(router, `cad/${name}`, {
+    service: 'cad',
+    contract: { toolId: `cad.${name}` },
+    failure: { code: 'cad_request_failed', phase: 'host', commit: commitByStatus },
+    failureDetails: (error) => ({ operationId: asRecord(error)?.operationId }),
+    run,
+  });
+}
+
+function asJob<Result>(
+  { req, res, deps, session }: ToolCall,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  return withRequestSignal(req, res, (gone) => deps.sessions.runJob(session.id, work, gone));
+}

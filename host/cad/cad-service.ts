@@ -1,0 +1,498 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname, extname } from 'node:path';
+import {
+  type CadDrawingManifest,
+  type CadDrawRequest,
+  type CadDrawResult,
+  type CadInspectResult,
+  type CadInspectSummary,
+  type CadPreviewOptions,
+  type CadVerifyResult,
+  parseCadDrawRequestStructured,
+  parseCadDrawResultStructured,
+  parseCadInspectRequestStructured,
+  parseCadInspectResultStructured,
+  parseCadVerifyRequestStructured,
+  parseCadVerifyResultStructured,
+} from '../../contracts/cad.ts';
+import type { CanvasContext, CanvasPresentation } from '../../contracts/canvas.ts';
+import { CAD_CANVAS_ADAPTER_ID, parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
+import { present } from '../../contracts/parser-kit.ts';
+import { CAD_PROTOCOL, CAD_VERSION } from '../../contracts/version.ts';
+import type { CadHealth } from '../health.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
+import { dispatchExecution, withMarks } from '../util/execution-records.ts';
+import { failureCode } from '../util/failure.ts';
+import { KeyedQueue } from '../util/keyed-queue.ts';
+import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { CadCommit, type CadRecovery, hasJournal, isNewRevision, jobDirectory } from './cad-commit.ts';
+import { CadDrawingStore, revisionOf, sourcePathOf } from './cad-drawing-store.ts';
+import { CadEngine, type CadEngineAction } from './cad-engine.ts';
+import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
+import { cadPresentation } from './cad-presentation.ts';
+
+/**
+ * What an agent can do with the drawings of its workspace: look at them, check them and make their next revision. A draw
+ * either leaves a whole new revision or the drawing as it was, and says which; two draws on the same base never both win.
+ */
+
+/** A live session as drawings see it. */
+export interface CadSession extends CadWorkspace {
+  readonly id: string;
+}
+
+/** The contexts of the user's latest message; fails for any other. */
+export type InspectContexts = (session: CadSession, contextIds: string[]) => Promise<CanvasContext[]> | CanvasContext[];
+
+/** A request whose drawing is decided. */
+export type PreparedCadRequest = CadDrawRequest & { fileId: string };
+
+export interface PreparedDraw {
+  request: PreparedCadRequest;
+  /** Of the file that the request starts from. */
+  inputSha256: string;
+}
+
+/** What the user selected in a drawing and attached to the latest message. */
+interface AttachedSelection {
+  fileId: string;
+  revision: number;
+  drawingSha256: string;
+  handles: string[];
+  resource: CanvasContext['resources'][number] | undefined;
+}
+
+const OPERATION_ID = /^cad_[a-f0-9]{32}$/;
+const MANAGED_PATH = /^cad\/([A-Za-z0-9._-]+)\/r([0-9]+)\.dxf$/;
+const VIEW_ID = /^cad:([A-Za-z0-9][A-Za-z0-9._-]{0,63})(?:@r([0-9]+))?$/;
+const MAXIMUM_SUMMARIES = 200;
+
+export class CadService {
+  private readonly engine: CadEngine;
+  private readonly inspectContexts: InspectContexts | undefined;
+  private readonly store = new CadDrawingStore();
+  private readonly commits = new CadCommit(this.store);
+  private readonly locks = new KeyedQueue();
+  /** By the digest of the drawing, which takes the engine seconds to read. */
+  private readonly summaries = new Map<string, CadInspectSummary>();
+
+  constructor(python: ResolvedExecutable, scriptPath: string, inspectContexts?: InspectContexts) {
+    this.engine = new CadEngine(python, scriptPath);
+    this.inspectContexts = inspectContexts;
+  }
+
+  get activeCount(): number {
+    return this.engine.activeCount;
+  }
+
+  terminateAll(): Promise<void> {
+    return this.engine.terminateAll();
+  }
+
+  health(): Promise<CadHealth> {
+    return this.engine.health();
+  }
+
+  async inspect(session: CadSession, body: JsonRecord, signal?: AbortSignal): Promise<CadInspectResult> {
+    const { contextId, ...members } = requestBody(body);
+    if (contextId !== undefined && typeof contextId !== 'string') {
+      throw serviceError('CAD contextId must be a string.');
+    }
+    const attached = contextId === undefined ? undefined : await this.attachedSelection(session, contextId);
+    const parsed = parseCadInspectRequestStructured(attached ? onlySelected(members, attached) : members);
+    const { fileId: named, ...request } = accepted(parsed, 400);
+    const { relativePath, absolutePath } = await this.store.resolveInput(session, { ...request, fileId: named });
+    const handles = attached?.handles.length && !request.selector ? attached.handles : undefined;
+    const engineRequest = { ...request, path: relativePath, ...present({ selectionHandles: handles }) };
+    const result = await this.inJob(session, async (directory) =>
+      accepted(
+        parseCadInspectResultStructured(await this.runEngine(session, directory, 'inspect', engineRequest, signal)),
+        422,
+      ),
+    );
+    const { summary, warnings } = result;
+    if (warnings.some(({ severity }) => severity === 'error')) {
+      throw serviceError('CAD input could not be inspected.', 422, 'cad.invalid_input');
+    }
+    const { sha256 } = summary;
+    if (sha256 === undefined || (await this.store.sha256(absolutePath)) !== sha256) {
+      throw serviceError('CAD input changed during inspection.', 409, 'cad.checksum');
+    }
+    this.remember(sha256, summary);
+
+    const fileId = attached?.fileId ?? named;
+    if (fileId === undefined) return result;
+    const manifest = this.store.readManifest(session, fileId);
+    const entry = manifest?.revisions.find(({ path }) => path === relativePath);
+    if (entry?.sha256 !== sha256) {
+      throw serviceError('CAD inspection differs from its stored revision.', 409, 'cad.checksum');
+    }
+    const origin = present({ sourceCrs: manifest?.sourceCrs, target: manifest?.target });
+    return { ...result, drawing: { fileId, revision: entry.revision, sha256, ...origin } };
+  }
+
+  async verify(session: CadSession, body: JsonRecord, signal?: AbortSignal): Promise<CadVerifyResult> {
+    const { fileId, ...request } = accepted(parseCadVerifyRequestStructured(requestBody(body)), 400);
+    const { relativePath, absolutePath } = await this.store.resolveInput(session, { ...request, fileId });
+    const sha256 = await this.store.sha256(absolutePath);
+    const key = previewKey(sha256, request.previewOptions);
+    const engineRequest = { ...request, path: relativePath, _previewKey: key };
+    return this.inJob(session, async (directory) => {
+      const output = await this.runEngine(session, directory, 'verify', engineRequest, signal);
+      const result = accepted(parseCadVerifyResultStructured(output), 422);
+      if ((await this.store.sha256(absolutePath)) !== sha256) {
+        throw serviceError('CAD input changed during verification.', 409, 'cad.checksum');
+      }
+      if (!result.preview) return result;
+      for (const format of ['png', 'pdf'] as const) {
+        const path = `cad/previews/${key}.${format}`;
+        if (result.preview[format] !== path) {
+          throw serviceError('CAD preview path differs.', 502, 'cad.engine_result');
+        }
+        const preview = jobArtifact(directory, `preview.${format}`);
+        if (!entryAt(preview)?.size) throw serviceError('CAD preview is empty.', 502);
+        const target = safePath(session, path, [], false);
+        await mkdir(dirname(target), { recursive: true });
+        await rename(preview, target);
+      }
+      return result;
+    });
+  }
+
+  /** Decides what a draw starts from and which drawing it makes, without doing anything. */
+  async prepare(session: CadSession, body: JsonRecord): Promise<PreparedDraw> {
+    const members = requestBody(body);
+    const { kind, contextId } = members;
+    const input = kind === 'edit' && typeof contextId === 'string' ? await this.selected(session, members) : members;
+    const { ok, value, diagnostics } = parseCadDrawRequestStructured(input);
+    if (!ok || !value) {
+      throw withMarks(serviceError(diagnosticsMessage(diagnostics)), { commit: 'not_started', phase: 'validation' });
+    }
+    const request = { ...value, fileId: value.fileId ?? this.newFileId(value) };
+    try {
+      return { request, inputSha256: await this.inputDigest(session, request) };
+    } catch (error) {
+      throw withMarks(error, { commit: 'not_started' });
+    }
+  }
+
+  private async selected(session: CadSession, members: JsonRecord): Promise<JsonRecord> {
+    const { fileId, revision, drawingSha256 } = await this.attachedSelection(session, String(members.contextId));
+    const base = { fileId, baseRevision: revision, expectedSha256: drawingSha256 };
+    if (Object.entries(base).every(([name, value]) => members[name] === undefined || members[name] === value)) {
+      return { ...members, ...base };
+    }
+    throw serviceError('CAD selection and drawing version differ.', 409, 'cad.context_mismatch');
+  }
+
+  private newFileId(request: CadDrawRequest): string {
+    if (request.kind === 'import') return this.sourceFileId(request.sourcePath);
+    if (request.kind === 'from-geojson') return generatedFileId(request.title, request.sourcePath);
+    return request.fileId;
+  }
+
+  /** An opened file and an imported one belong to the same drawing. */
+  sourceFileId(sourcePath: string): string {
+    return `cad_${digest(sourcePath).slice(0, 24)}`;
+  }
+
+  private async inputDigest(session: CadSession, request: PreparedCadRequest): Promise<string> {
+    const manifest = this.store.readManifest(session, request.fileId);
+    if (!isNewRevision(request)) {
+      if (manifest) throw serviceError('CAD fileId already exists.', 409, 'cad.file_exists');
+      const extensions = request.kind === 'import' ? ['.dxf'] : ['.geojson', '.json'];
+      return this.store.sha256(safePath(session, request.sourcePath, extensions));
+    }
+    const { fileId, baseRevision, expectedSha256 } = request;
+    if (manifest?.currentRevision !== baseRevision) {
+      throw serviceError('CAD revision mismatch or missing manifest.', 409, 'cad.revision_mismatch');
+    }
+    const { absolutePath } = await this.store.resolveInput(session, { fileId });
+    const current = await this.store.sha256(absolutePath);
+    if (current !== expectedSha256) throw serviceError('CAD base checksum changed.', 409, 'cad.checksum');
+    if (request.kind === 'edit') return current;
+    if (request.sourcePath.startsWith('cad/')) {
+      throw serviceError('Write candidates outside the managed cad/ directory.', 400, 'cad.candidate_path');
+    }
+    return this.store.sha256(safePath(session, request.sourcePath, ['.dxf']));
+  }
+
+  /**
+   * Draws and commits. Every failure says whether anything may have been committed. The folder of a committed operation
+   * stays until `finalize`, so that a host that ends before the outcome is recorded can still find it.
+   */
+  draw(
+    session: CadSession,
+    body: JsonRecord,
+    signal?: AbortSignal,
+    operationId?: string,
+    expectedInputSha256?: string,
+  ): Promise<CadDrawResult> {
+    return dispatchExecution(async (begun) => {
+      const { request, inputSha256 } = await this.prepare(session, body);
+      if (expectedInputSha256 !== undefined && expectedInputSha256 !== inputSha256) {
+        throw serviceError('CAD input changed before execution.', 409, 'cad.checksum');
+      }
+      const { fileId } = request;
+      const work = async () => {
+        const previous = this.currentManifest(session, request);
+        await this.commits.clearInterrupted(session, fileId, (previous?.currentRevision ?? 0) + 1);
+        const directory = await this.createJob(session, operationId);
+        begun();
+        return this.drawInJob(
+          session,
+          { request, inputSha256 },
+          previous,
+          directory,
+          operationId !== undefined,
+          signal,
+        );
+      };
+      return this.withLock(lockKey(session, fileId), work, signal);
+    });
+  }
+
+  private currentManifest(session: CadSession, request: PreparedCadRequest): CadDrawingManifest | undefined {
+    const { fileId } = request;
+    const manifest = this.store.readManifest(session, fileId);
+    if (!isNewRevision(request)) {
+      if (!manifest) return undefined;
+      throw serviceError(`CAD fileId already exists: ${fileId}`, 409, 'cad.file_exists');
+    }
+    if (!manifest) throw serviceError(`CAD drawing not found: ${fileId}`, 404, 'cad.not_found');
+    const { currentRevision } = manifest;
+    if (currentRevision === request.baseRevision) return manifest;
+    const message = `CAD revision mismatch: current r${currentRevision}, request r${request.baseRevision}`;
+    throw serviceError(message, 409, 'cad.revision_mismatch');
+  }
+
+  private async drawInJob(
+    session: CadSession,
+    { request, inputSha256 }: PreparedDraw,
+    previous: CadDrawingManifest | undefined,
+    directory: string,
+    isRecorded: boolean,
+    signal: AbortSignal | undefined,
+  ): Promise<CadDrawResult> {
+    let isKept = false;
+    try {
+      const output = await this.runEngine(session, directory, 'draw', request, signal);
+      const result = accepted(parseCadDrawResultStructured(output), 422);
+      if (!result.ok || result.dryRun) return result;
+      if ((await this.inputDigest(session, request)) !== inputSha256) {
+        throw serviceError('CAD input changed during execution.', 409, 'cad.checksum');
+      }
+      await this.commits.commit(session, request.fileId, request, previous, result, directory);
+      isKept = isRecorded;
+      return { ...result, canvas: this.committedView(session, request, result) };
+    } catch (error) {
+      // From here on only the journal, or the end of the engine, can tell.
+      isKept = failureCode(error) === 'process_stop_unconfirmed' || hasJournal(directory);
+      const marks = isKept ? { commit: 'unknown', phase: 'commit' } : { commit: 'not_committed', phase: 'execution' };
+      throw withMarks(error, marks);
+    } finally {
+      if (!isKept) await discard(directory);
+    }
+  }
+
+  private committedView(
+    session: CadSession,
+    request: PreparedCadRequest,
+    { drawing, preview }: CadDrawResult,
+  ): CanvasPresentation {
+    const manifest = this.store.readManifest(session, request.fileId);
+    if (!manifest) throw serviceError(`CAD manifest not found: ${request.fileId}`, 404, 'cad.not_found');
+    return cadPresentation(manifest, drawing, isNewRevision(request) ? 'update' : 'present', preview);
+  }
+
+  /** Opens a DXF file of the workspace on the canvas. One that belongs to no drawing yet becomes the first of its own. */
+  async present(session: CadSession, input: JsonRecord): Promise<CanvasPresentation> {
+    const { scope, path } = asRecord(input.resource) ?? {};
+    if (scope !== 'session-file' || typeof path !== 'string') {
+      throw serviceError('CAD requires a session DXF resource.');
+    }
+    const sourcePath = sourcePathOf(session, safePath(session, path, ['.dxf']));
+    const [, managedId, revision] = MANAGED_PATH.exec(sourcePath) ?? [];
+    const fileId =
+      managedId ?? (await this.store.findSource(session, sourcePath))?.fileId ?? this.sourceFileId(sourcePath);
+    return this.withLock(lockKey(session, fileId), async () => {
+      const manifest = this.store.readManifest(session, fileId);
+      if (managedId !== undefined) return this.presentRevision(session, manifest, Number(revision));
+      if (!manifest) return this.open(session, fileId, sourcePath, input.title);
+      await this.assertUnchanged(session, manifest, sourcePath);
+      return this.presentRevision(session, manifest, manifest.currentRevision);
+    });
+  }
+
+  private async open(
+    session: CadSession,
+    fileId: string,
+    sourcePath: string,
+    title: unknown,
+  ): Promise<CanvasPresentation> {
+    const { summary, warnings } = await this.inspect(session, { path: sourcePath });
+    if (warnings.some(({ code }) => code === 'cad.audit')) {
+      throw serviceError('DXF could not be opened without audit errors.', 422);
+    }
+    await this.commits.clearInterrupted(session, fileId, 1);
+    const named = typeof title === 'string' ? title : undefined;
+    return cadPresentation(await this.store.registerSnapshot(session, fileId, sourcePath, summary, named), summary);
+  }
+
+  private async assertUnchanged(session: CadSession, manifest: CadDrawingManifest, sourcePath: string): Promise<void> {
+    const source = manifest.sourceRefs?.find(({ path }) => path === sourcePath);
+    if (!source || (await this.store.sha256(safePath(session, sourcePath))) === source.sha256) return;
+    const message = `Source DXF changed. Submit commit-candidate to ${manifest.fileId} using its current revision/hash, or explicitly import a separate drawing.`;
+    throw serviceError(message, 409, 'cad.source_changed');
+  }
+
+  private async presentRevision(
+    session: CadSession,
+    manifest: CadDrawingManifest | undefined,
+    revision: number,
+  ): Promise<CanvasPresentation> {
+    if (!manifest) throw serviceError('CAD revision has no manifest.', 409, 'cad.manifest_corrupt');
+    const isHistorical = revision !== manifest.currentRevision;
+    const differs = () => {
+      const message = isHistorical ? 'Historical CAD revision differs.' : 'CAD revision checksum changed.';
+      return serviceError(message, 409, 'cad.checksum');
+    };
+    const entry = revisionOf(manifest, revision);
+    if (!entry || (await this.store.sha256(safePath(session, entry.path, ['.dxf']))) !== entry.sha256) throw differs();
+    const { path, sha256 } = entry;
+    const summary = this.summaries.get(sha256) ?? (await this.inspect(session, { path })).summary;
+    if (summary.sha256 !== sha256) throw differs();
+    return cadPresentation(manifest, summary, 'present', undefined, isHistorical ? revision : undefined);
+  }
+
+  private remember(sha256: string, summary: CadInspectSummary): void {
+    const [oldest] = this.summaries.keys();
+    if (this.summaries.size >= MAXIMUM_SUMMARIES && oldest !== undefined) this.summaries.delete(oldest);
+    this.summaries.set(sha256, summary);
+  }
+
+  /** What a view of a drawing shows now; nothing for a view that is none. */
+  async resolvePresentation(session: CadWorkspace, viewId: string): Promise<CanvasPresentation | undefined> {
+    const [, fileId, digits] = VIEW_ID.exec(viewId) ?? [];
+    const manifest = fileId === undefined ? undefined : this.store.readManifest(session, fileId);
+    if (!manifest) return undefined;
+    const revision = digits === undefined ? undefined : Number(digits);
+    await this.store.resolveInput(session, { fileId: manifest.fileId, ...present({ revision }) });
+    return cadPresentation(manifest, undefined, 'present', undefined, revision);
+  }
+
+  async attachedSelection(session: CadSession, contextId: string): Promise<AttachedSelection> {
+    const [context] = (await this.inspectContexts?.(session, [contextId])) ?? [];
+    const { drawingSha256, handles = [] } = parseCadCanvasSelection(context?.selection) ?? {};
+    if (context?.adapterId === CAD_CANVAS_ADAPTER_ID && drawingSha256) {
+      const fileId = context.viewId.replace(/^cad:/, '').replace(/@r\d+$/, '');
+      return { fileId, revision: context.revision, drawingSha256, handles, resource: context.resources[0] };
+    }
+    throw serviceError('Attach a current CAD selection.', 409, 'cad.context_mismatch');
+  }
+
+  verifyCommitted(session: CadWorkspace, result: unknown): Promise<CadDrawResult> {
+    return this.commits.verifyCommitted(session, result);
+  }
+
+  recover(session: CadWorkspace, operationId: string, request: unknown): Promise<CadRecovery> {
+    return this.commits.recover(session, operationId, request);
+  }
+
+  finalize(session: CadWorkspace, operationId: string): Promise<void> {
+    return this.commits.finalize(session, operationId);
+  }
+
+  /** Runs the work of one drawing after another. Whoever is cancelled while waiting waits no longer, and never runs. */
+  async withLock<Result>(key: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    let giveUp = () => {};
+    const cancelled = new Promise<never>((_, reject) => {
+      giveUp = () => reject(serviceError('CAD cancelled before dispatch.', 409, 'cad_cancelled'));
+    });
+    signal?.addEventListener('abort', giveUp);
+    if (signal?.aborted) giveUp();
+    const turn = this.locks.run(key, () => {
+      signal?.removeEventListener('abort', giveUp);
+      return signal?.aborted ? cancelled : work();
+    });
+    return Promise.race([turn, cancelled]);
+  }
+
+  async createJob(session: CadWorkspace, operationId?: string): Promise<string> {
+    if (operationId !== undefined && !OPERATION_ID.test(operationId)) throw serviceError('Invalid CAD operation ID.');
+    const jobId = operationId ?? `cad_${Date.now().toString(36)}_${randomBytes(5).toString('hex')}`;
+    const directory = jobDirectory(session, jobId);
+    await mkdir(directory, { recursive: true, mode: 0o700 });
+    return directory;
+  }
+
+  private async inJob<Result>(session: CadWorkspace, work: (directory: string) => Promise<Result>): Promise<Result> {
+    const directory = await this.createJob(session);
+    try {
+      return await work(directory);
+    } finally {
+      await discard(directory);
+    }
+  }
+
+  runEngine(
+    session: CadWorkspace,
+    directory: string,
+    action: CadEngineAction,
+    request: object,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    return this.engine.run(session, directory, action, request, signal);
+  }
+}
+
+/** What the tool was given, as a CAD record. */
+function requestBody(body: JsonRecord): JsonRecord {
+  const { sessionId: _, token: __, toolCallId: ___, contractVersion: ____, ...members } = body;
+  return { protocol: CAD_PROTOCOL, version: CAD_VERSION, ...members };
+}
+
+function accepted<Value>({ ok, value, diagnostics }: ParseResult<Value>, status: number): Value {
+  if (ok && value !== undefined) return value;
+  throw serviceError(diagnosticsMessage(diagnostics), status);
+}
+
+/** The query about the drawing of an attached selection. */
+function onlySelected({ fileId, ...members }: JsonRecord, attached: AttachedSelection): JsonRecord {
+  if (members.path !== undefined || (fileId !== undefined && fileId !== attached.fileId)) {
+    const message = 'CAD query and selection refer to different drawings.';
+    throw serviceError(message, 409, 'cad.context_mismatch');
+  }
+  if (attached.resource?.scope !== 'session-file') throw serviceError('CAD selection has no file.', 409);
+  return { ...members, path: attached.resource.path };
+}
+
+function lockKey({ cwd }: CadWorkspace, fileId: string): string {
+  return `${cwd}:${fileId}`;
+}
+
+function previewKey(sha256: string, options: CadPreviewOptions | undefined): string {
+  return options ? `${sha256}_${digest(JSON.stringify(options)).slice(0, 16)}` : sha256;
+}
+
+function generatedFileId(title: string | undefined, sourcePath: string): string {
+  const slug = (title ?? basename(sourcePath, extname(sourcePath)))
+    .replace(/[^A-Za-z0-9._-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 40);
+  return `cad_${slug || 'drawing'}_${randomBytes(3).toString('hex')}`;
+}
+
+function digest(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
+}
+
+/** A folder that can't be removed takes nothing from the outcome of its work. */
+async function discard(directory: string): Promise<void> {
+  await rm(directory, { recursive: true, force: true }).catch((error) =>
+    logHostError('cad_job_cleanup_failed', error, { directory }),
+  );
+}
