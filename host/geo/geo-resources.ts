@@ -1,8 +1,8 @@
-import { webcrypto } from 'node:crypto';
-import { readFileSync, realpathSync, statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { createReadStream, readFileSync, realpathSync, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { RESOURCE_ID_RE } from '../../contracts/geo.ts';
 import { digest, integer, matching, members } from '../../contracts/parser-kit.ts';
@@ -27,7 +27,6 @@ const ROUTE = /^\/api\/conversations\/([^/]+)\/geo-resources\/([^/]+)\/(manifest
 const published = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest });
 const described = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest, bytes: integer(0) });
 
-const { subtle } = webcrypto;
 const digests = new FileDigests();
 /** What a running agent has published since its start; its history says the same a moment later. */
 const publications = new WeakMap<PiRpcSession, Map<string, string>>();
@@ -95,23 +94,29 @@ function locate(cwd: string, resourceId: string): { manifest: GeoResourceManifes
   return { manifest: { ...manifest, ...description }, dataPath };
 }
 
-/** What a resource that the conversation may read says of itself. Its data was proved once since it last changed. */
-async function verifiedGeoManifest(session: PiRpcSession, resourceId: string): Promise<GeoResourceManifest> {
-  const { manifest, dataPath } = locate(session.cwd, resourceId);
-  assertUnchanged(await digests.of(dataPath), manifest);
-  assertGeoResourceAccess(session, resourceId, manifest.sha256);
-  return manifest;
+/** The data block by block. The last one comes only when all of them are what the manifest describes. */
+async function* provedBlocks(dataPath: string, manifest: GeoResourceManifest): AsyncGenerator<Buffer> {
+  const hash = createHash('sha256');
+  let last: Buffer | undefined;
+  for await (const block of createReadStream(dataPath) as AsyncIterable<Buffer>) {
+    hash.update(block);
+    if (last) yield last;
+    last = block;
+  }
+  assertUnchanged(hash.digest('hex'), manifest);
+  if (last) yield last;
 }
 
-/** The data of a resource that the conversation may read: exactly the bytes that were proved, whatever changes meanwhile. */
+/** The whole data of a resource that the conversation may read. */
 export async function readVerifiedGeoResource(
   session: PiRpcSession,
   resourceId: string,
 ): Promise<{ manifest: GeoResourceManifest; buffer: Buffer }> {
   const { manifest, dataPath } = locate(session.cwd, resourceId);
-  const buffer = await readFile(dataPath);
-  assertUnchanged(Buffer.from(await subtle.digest('SHA-256', buffer)).toString('hex'), manifest);
   assertGeoResourceAccess(session, resourceId, manifest.sha256);
+  const buffer = Buffer.allocUnsafeSlow(manifest.bytes);
+  let length = 0;
+  for await (const block of provedBlocks(dataPath, manifest)) length += block.copy(buffer, length);
   return { manifest, buffer };
 }
 
@@ -144,21 +149,22 @@ async function serveGeoResource(
   if (!session) return writeJson(res, 404, { error: 'Live session not found' });
   if (!RESOURCE_ID_RE.test(resourceId)) return writeJson(res, 400, { error: 'Invalid geo resource id' });
   try {
-    const manifest = await verifiedGeoManifest(session, resourceId);
-    const headers = versionHeaders(manifest);
+    const { manifest, dataPath } = locate(session.cwd, resourceId);
+    assertUnchanged(await digests.of(dataPath), manifest);
+    assertGeoResourceAccess(session, resourceId, manifest.sha256);
+    const headers = { ETag: `"${manifest.sha256}"`, 'Cache-Control': 'private, max-age=0, must-revalidate' };
     if (req.headers['if-none-match'] === headers.ETag) {
       res.writeHead(304, headers);
       res.end();
     } else if (segments.part === 'manifest') writeJson(res, 200, manifest, headers);
     else {
-      const { manifest, buffer } = await readVerifiedGeoResource(session, resourceId);
       res.writeHead(200, {
-        ...versionHeaders(manifest),
+        ...headers,
         'Content-Type': 'application/geo+json; charset=utf-8',
-        'Content-Length': buffer.length,
+        'Content-Length': manifest.bytes,
         'X-Content-Type-Options': 'nosniff',
       });
-      res.end(buffer);
+      await pipeline(provedBlocks(dataPath, manifest), res);
     }
   } catch (error) {
     if (res.headersSent) res.destroy();
@@ -166,8 +172,4 @@ async function serveGeoResource(
     else if (error instanceof Failure) writeJson(res, errorStatus(error), { error: errorMessage(error) });
     else writeJson(res, 500, { error: 'Failed to read geo resource' });
   }
-}
-
-function versionHeaders({ sha256 }: GeoResourceManifest): { ETag: string; 'Cache-Control': string } {
-  return { ETag: `"${sha256}"`, 'Cache-Control': 'private, max-age=0, must-revalidate' };
 }

@@ -239,7 +239,13 @@ test('a published file is served in its version, to the conversation that publis
   const answer = await host.request(address(talk.id));
   expect((await answer.json()).features).toHaveLength(3);
   const etag = String(answer.headers.get('etag'));
-  expect((await host.request(address(talk.id), { headers: { 'If-None-Match': etag } })).status).toBe(304);
+  const again = () => host.request(address(talk.id), { headers: { 'If-None-Match': etag } });
+  expect((await again()).status).toBe(304);
+  const data = join(talk.directory, '.brelk/geo-resources', talk.resourceId, 'data.geojson');
+  const published = readFileSync(data, 'utf8');
+  writeFileSync(data, published.replace('Stop 0', 'Stop 9'));
+  expect((await again()).status).toBe(409);
+  writeFileSync(data, published);
 
   await succeed(host, 'POST', `${talk.path}/close`, {});
   const { revision, defaultsRevision } = await succeed(host, 'GET', `/api/workspaces/${talk.workspaceId}`);
