@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { type Dirent, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { hashFile } from '../util/asset-integrity.ts';
 import { conflict } from '../util/failure.ts';
+import type { JsonForm } from '../util/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
@@ -98,9 +99,14 @@ function isSameVersion(first: Stats, second: Stats): boolean {
   );
 }
 
+/** The limit of the citation registry holds for the file as it is read, so it must have no white space. */
+export function migrationJsonForm(relative: string): JsonForm {
+  return relative === CITATION_REGISTRY ? 'compact' : 'pretty';
+}
+
 /** The very bytes that the JSON storage writes for a value. */
-export function migrationJsonBytes(value: unknown): Buffer {
-  return Buffer.from(`${JSON.stringify(value, null, 2)}\n`, 'utf8');
+export function migrationJsonBytes(value: unknown, form: JsonForm = 'pretty'): Buffer {
+  return Buffer.from(form === 'compact' ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`, 'utf8');
 }
 
 export function migrationBytesHash(bytes: Uint8Array): string {

@@ -31,6 +31,7 @@ import {
   migrationBytesHash,
   migrationFileVersion,
   migrationJsonBytes,
+  migrationJsonForm,
   OWNER_MARKER,
   SAVED_PLANS,
   savedPlan,
@@ -327,7 +328,7 @@ class Planning {
       const message = 'An unexpected private target already exists; do not overwrite it.';
       throw conflict('migration_target_exists', message);
     }
-    const bytes = migrationJsonBytes(value);
+    const bytes = migrationJsonBytes(value, migrationJsonForm(relative));
     return {
       relative,
       value,

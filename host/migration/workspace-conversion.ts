@@ -16,7 +16,7 @@ import {
   recordFailure,
   singleHistoryProven,
 } from './migration-context.ts';
-import { digestOf, migrationBytesHash } from './migration-files.ts';
+import { digestOf, migrationBytesHash, migrationJsonForm } from './migration-files.ts';
 import { type MigrationPlan, planWorkspaceMigration } from './migration-plan.ts';
 import { loadReport, type PreparedReport, reportBytes, reportFile, storedReport } from './prepared-report.ts';
 import { preflight, verifySources } from './source-proof.ts';
@@ -168,7 +168,7 @@ async function writeOutputs(context: MigrationContext, item: MigrationItem, prep
         const message = 'Target contains bytes outside the known original/prepared versions.';
         throw conflict('migration_target_exists', message);
       }
-      writeJsonAtomic(target, JSON.parse(readFileSync(staged, 'utf8')));
+      writeJsonAtomic(target, JSON.parse(readFileSync(staged, 'utf8')), migrationJsonForm(write.relative));
     }
     await nextTurn();
   }
@@ -188,7 +188,9 @@ async function stageOutputs(
   }
   for (const [index, write] of report.writes.entries()) {
     const staged = place(write.staged);
-    if (plan && !existsSync(staged)) writeJsonAtomic(staged, plan.writes[index]?.value as object);
+    if (plan && !existsSync(staged)) {
+      writeJsonAtomic(staged, plan.writes[index]?.value as object, migrationJsonForm(write.relative));
+    }
     if ((await digestOf(staged)) !== write.sha256) {
       throw conflict('metadata_corrupt', 'Staged private metadata checksum differs from its prepared output.');
     }

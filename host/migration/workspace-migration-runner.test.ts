@@ -3,6 +3,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
+import { planCitationMigration } from '../citations/citation-migration.ts';
+import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
 import { acquireWriteLease, readJsonObject, type WriteLease } from '../util/json-storage.ts';
 import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
 import type { PreparedReport } from './prepared-report.ts';
@@ -37,7 +39,7 @@ function startHost() {
     migration,
     gate,
     pythonCommand: 'python3',
-    convertCitations: () => undefined,
+    convertCitations: planCitationMigration,
   });
 }
 
@@ -83,6 +85,9 @@ const current = (id: string) => migration.read().items.find((item) => item.id ==
 test('a folder becomes a workspace with its conversations, and its own files stay', async () => {
   const directory = legacyFolder('Junction', [[asked('Count them', 5, { attachmentIds: [upload.id] })]]);
   write(join(directory, 'notes.txt'), 'mine');
+  const lists = { works: [], resources: [], locators: [], occurrences: [], provenance: [] };
+  const citations = { protocol: 're-zuriziza', version: '2.0', schemaVersion: 1, sessionId: 'old', ...lists };
+  write(join(directory, '.brelk/citations.json'), citations);
   const original = readFileSync(join(directory, '.brelk/attachments.json'), 'utf8');
   const { id, workspaceId } = await inventoried(directory);
 
@@ -100,6 +105,10 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   expect(readJsonObject(join(directory, '.brelk/attachments.json'))).toEqual({
     version: 1,
     attachments: [{ ...upload, sourceConversationId: null }],
+  });
+  expect(await new CitationRegistryStore(directory, manifest.citationRegistryId).load()).toMatchObject({
+    sessionId: 'old',
+    version: '3.0',
   });
   const backup = join(directory, '.brelk/migrations/workspace-v1/backups/.brelk/attachments.json');
   expect(readFileSync(backup, 'utf8')).toBe(original);

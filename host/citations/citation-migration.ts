@@ -1,0 +1,219 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  CITATION_REGISTRY_LIMIT,
+  type CitationRegistry,
+  citationRelativePath,
+  parseCitationLocator,
+  parseCitationRegistryStructured,
+} from '../../contracts/citation.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { jsonBytes, oneOf, present } from '../../contracts/parser-kit.ts';
+import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import { Failure, failureCode } from '../util/failure.ts';
+import {
+  type CitationFileReference,
+  type CitationScope,
+  hashCitationFile,
+  locateCitationFile,
+} from './citation-files.ts';
+import { citationDigest } from './citation-registry-store.ts';
+
+/**
+ * Turns the registry of an earlier version into one of today, without touching a file. Every item of evidence keeps its id, so
+ * that the markers in old conversations still find it; a file that has changed or gone since keeps the digest under which it
+ * was cited.
+ */
+
+export interface CitationMigrationPlan {
+  cwd: string;
+  file: string;
+  /** The registry file as it is. */
+  original: Buffer;
+  registry: CitationRegistry;
+  files: ResourceState[];
+}
+
+/** What has become of a cited file. */
+export interface ResourceState {
+  resourceId: string;
+  path: string;
+  status: 'verified' | 'content-changed' | 'missing';
+  sizeBasis: 'verified-original' | 'current-file-only' | 'unknown-zero-placeholder';
+}
+
+const LISTS = ['works', 'resources', 'locators', 'occurrences', 'provenance'] as const;
+const WORK_FACTS = ['author', 'issuer', 'issuedAt', 'standardNumber', 'edition', 'url'];
+const PLACES = ['page', 'printedPage', 'section', 'nodeId', 'lineStart', 'lineEnd'];
+/** Places that have no member of their own any more. */
+const SECTION_PARTS = ['section', 'clause', 'table', 'figure', 'sourceUnit'];
+
+const resourceScope = oneOf(['knowledge', 'attachment', 'artifact', 'web', 'dataset']);
+
+/** Nothing for a registry that is up to date. Fails for one that can't be converted whole. */
+export async function planCitationMigration(cwd: string): Promise<CitationMigrationPlan | undefined> {
+  const file = join(cwd, '.brelk', 'citations.json');
+  const original = await readRegistryFile(cwd, file);
+  const stored: unknown = JSON.parse(original.toString('utf8'));
+  if (asRecord(stored)?.version === CITATION_ENVELOPE_VERSION) {
+    accepted(stored, '');
+    return undefined;
+  }
+  const legacy = readLegacy(stored);
+  if (!legacy) throw new Failure(`Unsupported registry: ${file}`);
+
+  const sources = new Map<string, JsonRecord>();
+  const sourceIds = new Map<unknown, string>();
+  const files: ResourceState[] = [];
+  const works = byId(legacy.works, 'workId');
+  const scope = await savedScope(cwd);
+  for (const resource of legacy.resources) {
+    const { resourceId, relativePath: path, sha256 } = resource;
+    const work = works.get(resource.workId);
+    if (!work || sourceIds.has(resourceId)) throw new Failure(`Invalid resource: ${resourceId}`);
+    const kind = resourceScope(resource.scope);
+    if (!kind || !citationRelativePath(path)) {
+      throw new Failure(`Citation path or scope is invalid: ${resourceId}`);
+    }
+    const reference = fileReference(kind, path);
+    const { size, ...state } = await fileState(scope, reference, sha256);
+    files.push({ resourceId: String(resourceId), path, ...state });
+    const sourceKey = `${reference.scope}:${reference.assetId ?? legacy.sessionId}:${reference.path}`;
+    const sourceVersionId = `sv_${citationDigest([sourceKey, sha256])}`;
+    sourceIds.set(resourceId, sourceVersionId);
+    if (sources.has(sourceVersionId)) continue;
+    const metadata = pick(work, WORK_FACTS);
+    if (!metadata.url && resource.sourceUrl) metadata.url = resource.sourceUrl;
+    sources.set(sourceVersionId, {
+      sourceVersionId,
+      sourceKey,
+      title: work.title,
+      acquiredAt: resource.acquiredAt ?? legacy.generatedAt,
+      content: { kind: 'file', ...reference, mimeType: resource.mimeType, sha256, size },
+      ...(Object.keys(metadata).length > 0 && { metadata }),
+    });
+  }
+
+  const registry = accepted(
+    {
+      protocol: CITATION_ENVELOPE_PROTOCOL,
+      version: CITATION_ENVELOPE_VERSION,
+      sources: [...sources.values()],
+      evidence: convertEvidence(legacy, sourceIds),
+      schemaVersion: 2,
+      sessionId: legacy.sessionId,
+    },
+    `${file}: `,
+  );
+  if ((jsonBytes(registry) ?? Infinity) > CITATION_REGISTRY_LIMIT) {
+    throw new Failure(`Migrated registry exceeds limit: ${file}`);
+  }
+  return { cwd, file, original, registry, files };
+}
+
+async function readRegistryFile(cwd: string, file: string): Promise<Buffer> {
+  const info = lstatSync(file);
+  if (info.isSymbolicLink() || lstatSync(join(cwd, '.brelk')).isSymbolicLink()) {
+    throw new Failure(`Unsafe registry: ${file}`);
+  }
+  if (!info.isFile() || info.size > CITATION_REGISTRY_LIMIT) {
+    throw new Failure(`Oversized or invalid registry: ${file}`);
+  }
+  const bytes = await readFile(file);
+  if (bytes.length > CITATION_REGISTRY_LIMIT) throw new Failure(`Oversized registry: ${file}`);
+  return bytes;
+}
+
+type LegacyRegistry = JsonRecord & Record<(typeof LISTS)[number], JsonRecord[]>;
+
+function readLegacy(value: unknown): LegacyRegistry | undefined {
+  const registry = asRecord(value);
+  const isKnown =
+    registry?.protocol === CITATION_ENVELOPE_PROTOCOL && registry.version === '2.0' && registry.schemaVersion === 1;
+  if (!isKnown || !LISTS.every((name) => Array.isArray(registry[name]))) return undefined;
+  const isSound = LISTS.every((name) => (registry[name] as unknown[]).every((record) => asRecord(record)));
+  if (!isSound) throw new Failure('An entry of the citation registry is no record.');
+  return registry as LegacyRegistry;
+}
+
+/** The workspace with the assets that its conversations had, as far as it still knows them. */
+async function savedScope(cwd: string): Promise<CitationScope> {
+  const file = ['resolved-session-plan.v3.json', 'resolved-session-plan.json']
+    .map((name) => join(cwd, '.brelk', name))
+    .find((path) => existsSync(path));
+  const plan = file && asRecord(JSON.parse(await readFile(file, 'utf8')));
+  const assets = (plan && Array.isArray(plan.assets) ? plan.assets : []).filter(
+    (asset) => typeof asRecord(asset)?.path === 'string',
+  );
+  return { cwd, resolvedSessionPlan: { assets } };
+}
+
+function fileReference(scope: string, path: string): CitationFileReference {
+  if (scope !== 'knowledge') return { scope: 'session', path };
+  const [assetId = '', ...segments] = path.split('/');
+  return { scope: 'asset', assetId, path: segments.join('/') };
+}
+
+async function fileState(
+  scope: CitationScope,
+  reference: CitationFileReference,
+  sha256: unknown,
+): Promise<Pick<ResourceState, 'status' | 'sizeBasis'> & { size: number }> {
+  try {
+    const { resolved, stat } = await locateCitationFile(scope, reference);
+    const isOriginal = (await hashCitationFile(resolved)) === sha256;
+    return isOriginal
+      ? { status: 'verified', sizeBasis: 'verified-original', size: stat.size }
+      : { status: 'content-changed', sizeBasis: 'current-file-only', size: stat.size };
+  } catch (error) {
+    if (!['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) throw error;
+    return { status: 'missing', sizeBasis: 'unknown-zero-placeholder', size: 0 };
+  }
+}
+
+function convertEvidence(legacy: LegacyRegistry, sourceIds: ReadonlyMap<unknown, string>): JsonRecord[] {
+  const locators = byId(legacy.locators, 'locatorId');
+  const named = new Set(legacy.occurrences.map(({ locatorId }) => locatorId));
+  const unnamed = [...locators.keys()].filter((locatorId) => !named.has(locatorId));
+  const occurrences = [
+    ...legacy.occurrences,
+    ...unnamed.map((locatorId): JsonRecord => ({ occurrenceId: locatorId, locatorId })),
+  ];
+  return occurrences.map(({ occurrenceId, locatorId }) => {
+    const place = locators.get(locatorId);
+    const sourceVersionId = sourceIds.get(place?.resourceId);
+    if (!place || !sourceVersionId) throw new Failure(`Dangling occurrence: ${occurrenceId}`);
+    const section = SECTION_PARTS.map((name) => place[name])
+      .filter(Boolean)
+      .join(' · ');
+    const fields = { ...pick(place, PLACES), ...(section && { section }) };
+    const kind = Object.keys(fields).length > 0 ? 'document' : 'source';
+    const locator = parseCitationLocator({ kind, ...fields });
+    if (!locator) throw new Failure(`Invalid legacy locator: ${locatorId}`);
+    const text = place.quote || undefined;
+    return {
+      evidenceId: occurrenceId,
+      sourceVersionId,
+      locator,
+      contentKind: text ? 'summary' : 'source-only',
+      ...present({ text }),
+    };
+  });
+}
+
+function accepted(value: unknown, prefix: string): CitationRegistry {
+  const { value: registry, diagnostics } = parseCitationRegistryStructured(value);
+  if (!registry) throw new Failure(prefix + diagnostics[0]?.message);
+  return registry;
+}
+
+/** Of two records with one id the later one. */
+function byId(records: readonly JsonRecord[], name: string): Map<unknown, JsonRecord> {
+  return new Map(records.map((record) => [record[name], record]));
+}
+
+/** Without those that say nothing: today's records have no empty members. */
+function pick(record: JsonRecord, names: readonly string[]): JsonRecord {
+  return Object.fromEntries(names.flatMap((name) => ((record[name] ?? '') === '' ? [] : [[name, record[name]]])));
+}

@@ -1,0 +1,94 @@
+import { writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { parseCitationEnvelope } from '../../contracts/citation.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
+import { call, openConversation, useModel } from '../support/conversations.ts';
+import { startHost, type TestHost } from '../support/host.ts';
+
+let server: ModelServer;
+let host: TestHost;
+beforeAll(async () => {
+  server = await startModelServer([]);
+  host = await startHost();
+  useModel(host, server.baseUrl);
+  await host.isReady();
+});
+afterAll(() => server.close());
+
+type Talk = Awaited<ReturnType<typeof openConversation>>;
+
+/** The agent registers evidence, one call after the other. */
+async function register(talk: Talk, ...inputs: JsonRecord[]): Promise<JsonRecord[]> {
+  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
+  const turns = inputs.map((input) => ({ toolCalls: [{ name: 'brelk_resolve_citation', arguments: input }] }));
+  server.play([{ toolCalls: [enable] }, ...turns, { text: 'Done.' }]);
+  await talk.say('Register it');
+  await talk.settled();
+  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
+  return ends.slice(1).map(({ result }) => (result as { details: JsonRecord }).details);
+}
+
+const FLOWS = ['hour,flow', ...Array.from({ length: 300 }, (_, hour) => `${hour},${hour * 10}`)].join('\n');
+
+test('what the agent cites is numbered, listed, exported and opens at its place, until the file changes', async () => {
+  const talk = await openConversation(host);
+  const file = join(talk.directory, 'flows.csv');
+  writeFileSync(file, FLOWS);
+  writeFileSync(join(talk.directory, 'notes.md'), '# Notes\n\nThe peak is at 250.\n');
+  const place = { kind: 'table', rowStart: 250, rowEnd: 252 };
+  const peak = { path: 'flows.csv', title: 'Hourly flows', contentKind: 'result', locator: place };
+  const note = { path: 'notes.md', contentKind: 'excerpt', locator: { kind: 'document', lineStart: 3 } };
+  const [found, invented, local, both] = await register(
+    talk,
+    {
+      sources: [
+        { ...peak, deliverable: true },
+        { ...note, text: 'peak is at 250' },
+      ],
+    },
+    { sources: [{ ...note, text: 'peak is at 300' }] },
+    { webUrls: ['https://[::ffff:127.0.0.1]/admin'] },
+    { sources: [], webUrls: [] },
+  );
+  const { sources, evidence } = parseCitationEnvelope(found?.citations) ?? { sources: [], evidence: [] };
+  const [first, second] = evidence.map(({ evidenceId }) => evidenceId);
+  expect(found).toMatchObject({ deliverableEvidenceIds: [first] });
+  expect(invented).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_committed' } });
+  expect(local).toMatchObject({ error: { code: 'citation_fetch_failed', phase: 'fetch' } });
+  expect(both).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_started' } });
+
+  server.play([{ text: `The peak comes late[[cite:${first}]], as noted[[cite:${second}]].` }]);
+  await talk.say('When is the peak?');
+  await talk.settled(2);
+
+  const page = await newPage();
+  await page.goto(host.url);
+  await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
+  const marker = page.locator(`[data-citation-id="${first}"]`);
+  await marker.click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('heading', { name: 'Hourly flows' }).waitFor();
+  expect(await dialog.locator('[data-cited] td:nth-child(2)').allTextContents()).toEqual(['249', '250', '251']);
+  const download = page.waitForEvent('download');
+  await dialog.getByRole('link', { name: '下载原件' }).click();
+  expect(await readFile(await (await download).path(), 'utf8')).toBe(FLOWS);
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'Open citation manager' }).click();
+  await dialog.getByText('数据行 250–252').waitFor();
+  const exported = page.waitForEvent('download');
+  await dialog.getByRole('button', { name: 'RIS' }).click();
+  expect(await readFile(await (await exported).path(), 'utf8')).toContain('TI  - notes.md');
+  await page.keyboard.press('Escape');
+
+  // As many bytes as before.
+  writeFileSync(file, FLOWS.replace('2500', '9999'));
+  await marker.click();
+  await dialog.getByRole('alert').getByText('The original file was modified').waitFor();
+  const resource = `${talk.path}/citation-resources/${sources[0]?.sourceVersionId}/content`;
+  expect(await call(host, 'GET', resource)).toMatchObject({ status: 409, body: { code: 'content-changed' } });
+});
