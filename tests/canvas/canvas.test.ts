@@ -2,6 +2,7 @@ import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
+import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { call, openConversation, useModel } from '../support/conversations.ts';
@@ -119,4 +120,32 @@ test('nothing opens that the user may not see or the canvas cannot show', async 
   for (const [input, status, error] of refusals) {
     expect(await call(host, 'POST', `${talk.path}/canvas-presentations`, input)).toEqual({ status, body: { error } });
   }
+});
+
+test('a cited file opens as it was registered, or not at all', async () => {
+  const talk = await openConversation(host);
+  writeFileSync(join(talk.directory, 'counts.csv'), 'hour,cars\n8,120\n');
+  const sources = [{ path: 'counts.csv', contentKind: 'source-only', locator: { kind: 'source' } }];
+  const [, , resolved] = await use(talk, [
+    ['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.canvas' }],
+    ['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.citation' }],
+    ['brelk_resolve_citation', { sources }],
+  ]);
+  const citations = resolved?.details.citations as CitationEnvelope | undefined;
+  const sourceVersionId = citations?.sources[0]?.sourceVersionId;
+  const resource = { scope: 'capability', moduleId: 'com.orbanquel.citation', resourceId: sourceVersionId };
+  const [shown] = await useCanvas(talk, { adapterId: DOCUMENT, resource });
+  expect(shown).toMatchObject({
+    revision: 0,
+    resources: [resource],
+    payload: { format: 'csv', source: { sourceVersionId } },
+  });
+  writeFileSync(join(talk.directory, 'counts.csv'), 'hour,cars\n8,999\n');
+  const refocus = (operation: string) =>
+    call(host, 'POST', `${talk.path}/canvas-presentations`, { viewId: shown?.viewId, operation });
+  expect(await refocus('focus')).toMatchObject({
+    status: 400,
+    body: { error: expect.stringContaining('has changed') },
+  });
+  expect((await refocus('clear')).status).toBe(200);
 });

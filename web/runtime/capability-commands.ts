@@ -41,7 +41,15 @@ export interface GeoCommands {
       | { readonly status: 'captured'; readonly dataUrl: string }
       | { readonly status: 'failed'; readonly reason: string },
   ): Promise<JsonRecord>;
-  respond(conversationId: string, requestId: string, response: GeoInteractionResponse): Promise<JsonRecord>;
+  /** Gives what came of the request: another window may have answered first. */
+  respond(
+    conversationId: string,
+    requestId: string,
+    answer:
+      | { readonly status: 'submitted'; readonly context: GeoClientContext }
+      | { readonly status: 'cancelled' }
+      | { readonly status: 'invalidated'; readonly reason: string },
+  ): Promise<{ readonly response: GeoInteractionResponse; readonly context?: GeoClientContext }>;
 }
 
 export interface CanvasCommands {
@@ -109,8 +117,8 @@ export function createGeoCommands(context: CommandContext): GeoCommands {
     saveScreenshot: (sessionId, body) => post(sessionId, '/geo-screenshots', body),
     respondScreenshot: (sessionId, requestId, body) =>
       post(sessionId, `/geo-screenshots/${encodeURIComponent(requestId)}/respond`, body),
-    respond: (sessionId, requestId, response) =>
-      post(sessionId, `/geo-interactions/${encodeURIComponent(requestId)}/respond`, response),
+    respond: (sessionId, requestId, answer) =>
+      post(sessionId, `/geo-interactions/${encodeURIComponent(requestId)}/respond`, answer),
   };
 }
 
