@@ -1,12 +1,14 @@
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
-import { call, openConversation, useModel } from '../support/conversations.ts';
+import { call, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -148,4 +150,36 @@ test('a cited file opens as it was registered, or not at all', async () => {
     body: { error: expect.stringContaining('has changed') },
   });
   expect((await refocus('clear')).status).toBe(200);
+});
+
+test.skipIf(!hasPythonLibraries)('what the user points at in a drawing counts for that state of it only', async () => {
+  const talk = await openConversation(host);
+  const drawing = join(talk.directory, 'plan.dxf');
+  const script =
+    'import ezdxf, sys; d = ezdxf.new(units=6); d.modelspace().add_line((0, 0), (9, 9)); d.saveas(sys.argv[1])';
+  execFileSync(pythonFile, ['-c', script, drawing]);
+  const input = { adapterId: 'com.orbanquel.canvas.cad', resource: { scope: 'session-file', path: 'plan.dxf' } };
+  const target = { kind: 'viewport', center: [1, 1], zoom: 2, units: 'm' };
+  const open = (more: JsonRecord) => call(host, 'POST', `${talk.path}/canvas-presentations`, { ...input, ...more });
+  expect((await open({ target: { ...target, units: 'mm' } })).body.error).toContain('units differ');
+  const { canvas } = (await open({ target })).body;
+  expect(canvas).toMatchObject({ kind: 'cad', revision: 1, target, payload: { units: 'm', entityCount: 1 } });
+
+  const { viewId, revision, payload } = canvas;
+  const selection = { kind: 'cad-selection', handles: ['2F'], layers: ['0'], count: 1, truncated: false };
+  const { context } = await succeed(host, 'POST', `${talk.path}/canvas-contexts`, {
+    viewId,
+    revision,
+    target,
+    selection,
+  });
+  expect(context).toMatchObject({ selection: { ...selection, drawingSha256: payload.sha256 } });
+  const contextIds = [context.contextId];
+  const inspect: [string, JsonRecord][] = [['canvas_inspect_context', { contextIds }]];
+  await use(talk, [['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.canvas' }]]);
+  const [read] = await use(talk, inspect, { canvasContextIds: contextIds });
+  expect(read?.details).toMatchObject({ contexts: [context] });
+  appendFileSync(join(talk.directory, payload.path), '999\nedited\n');
+  const [changed] = await use(talk, inspect, { canvasContextIds: contextIds });
+  expect(changed?.content[0].text).toContain('attach the drawing again');
 });
