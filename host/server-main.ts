@@ -11,6 +11,7 @@ import { verifyCitationFile } from './citations/citation-files.ts';
 import { planCitationMigration } from './citations/citation-migration.ts';
 import { citationResourceRoute } from './citations/citation-routes.ts';
 import { CitationService } from './citations/citation-service.ts';
+import { transferCitations } from './citations/transfer-citations.ts';
 import {
   APP_PATHS,
   ARGS,
@@ -260,6 +261,7 @@ const transfer = new WorkspaceTransfer({
   assertWorkspaceReady,
   conversationAttachmentIds,
   copySessionAttachments,
+  transferCitations,
 });
 const workspaces = new WorkspaceHost({
   store,

@@ -5,7 +5,10 @@ import { open, rename, rm, writeFile } from 'node:fs/promises';
  * Puts a file in place whole and on the disk, or leaves what was there, without holding anybody up. The folder must exist;
  * only the user may read the file.
  */
-export async function replaceFile(target: string, content: Uint8Array | AsyncIterable<string>): Promise<void> {
+export async function replaceFile(
+  target: string,
+  content: Uint8Array | AsyncIterable<string | Uint8Array>,
+): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, 'wx', 0o600);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
+import { transferCitations } from '../citations/transfer-citations.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
@@ -45,6 +46,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     assertWorkspaceReady: (workspaceId) => void store.readWorkspace(workspaceId),
     conversationAttachmentIds: () => [],
     copySessionAttachments: () => {},
+    transferCitations,
   });
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
@@ -105,7 +107,7 @@ async function killedHost(operation: string, method: string, call: number, momen
     const transfer = new WorkspaceTransfer({
       store, gate, assertSystemReady() {}, assertWorkspaceReady() {},
       runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
-      conversationAttachmentIds: () => [], copySessionAttachments() {},
+      conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
     });
     await ${operation};
     say('survived');`,
@@ -179,10 +181,9 @@ test('what was cited comes along, but never through a link that leaves the targe
   const version = { sourceVersionId: 'sv_1', sourceKey: 'k', title: 't', acquiredAt: 'now', content };
   mkdirSync(join(source, '.brelk/citation-snapshots'));
   writeFileSync(join(source, path), bytes);
+  const envelope = { protocol: 're-zuriziza', version: '3.0', schemaVersion: 2 };
   writeJsonAtomic(join(source, '.brelk/citations.json'), {
-    protocol: 're-zuriziza',
-    version: '3.0',
-    schemaVersion: 2,
+    ...envelope,
     sessionId: 'registry',
     sources: [version],
     evidence: [{ evidenceId: 'e_1', sourceVersionId: 'sv_1', locator: { kind: 'source' }, contentKind: 'excerpt' }],
@@ -199,12 +200,21 @@ test('what was cited comes along, but never through a link that leaves the targe
   expectWholeIn(source);
 
   rmSync(folder);
+  // Cited there as well, at another time.
+  const known = { ...version, acquiredAt: 'earlier' };
+  const { citationRegistryId: sessionId } = target.manifest;
+  writeJsonAtomic(join(target.directory, '.brelk/citations.json'), {
+    ...envelope,
+    sessionId,
+    sources: [known],
+    evidence: [],
+  });
   await transferOf().move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
   expect(readFileSync(join(target.directory, path), 'utf8')).toBe(bytes);
   expect(readJsonObject(join(target.directory, '.brelk/citations.json'))).toMatchObject({
-    sessionId: target.manifest.citationRegistryId,
-    sources: [version],
+    sessionId,
+    sources: [known],
     evidence: [{ evidenceId: 'e_1' }],
   });
 });

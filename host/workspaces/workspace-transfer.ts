@@ -15,7 +15,6 @@ import {
 } from './private-state.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import { ensureStandalone } from './standalone-storage.ts';
-import { transferCitations } from './transfer-citations.ts';
 import {
   clearJournal,
   dropRecord,
@@ -46,6 +45,8 @@ export interface WorkspaceTransferOptions {
   conversationAttachmentIds(directory: string, conversationId: string): string[];
   /** Copies attachments between workspaces; the source keeps its own. */
   copySessionAttachments(sourceDirectory: string, targetDirectory: string, ids: string[]): void | Promise<void>;
+  /** Copies the citations of a workspace to another one; the source keeps its own. */
+  transferCitations(source: WorkspaceView, target: WorkspaceView): Promise<void>;
 }
 
 export interface LocatedConversation extends ConversationTarget {
@@ -202,7 +203,7 @@ export class WorkspaceTransfer {
     leases: readonly WorkspaceRuntimeLease[],
     save: (intent: TransferIntent) => void,
   ): Promise<TransferIntent> {
-    const { store, conversationAttachmentIds, copySessionAttachments } = this.options;
+    const { store, conversationAttachmentIds, copySessionAttachments, transferCitations } = this.options;
     const { conversation } = source;
     const { id } = conversation;
     const { sessionFile, headerId } = store.inspectHistory(source.directory, conversation);
