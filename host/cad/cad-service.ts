@@ -6,7 +6,6 @@ import {
   type CadDrawRequest,
   type CadDrawResult,
   type CadInspectResult,
-  type CadInspectSummary,
   type CadPreviewOptions,
   type CadVerifyResult,
   parseCadDrawRequestStructured,
@@ -32,7 +31,7 @@ import { CadCommit, type CadRecovery, hasJournal, isNewRevision, jobDirectory } 
 import { CadDrawingStore, revisionOf, sourcePathOf } from './cad-drawing-store.ts';
 import { CadEngine, type CadEngineAction } from './cad-engine.ts';
 import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
-import { cadPresentation } from './cad-presentation.ts';
+import { cadPresentation, type ShownSummary } from './cad-presentation.ts';
 
 /**
  * What an agent can do with the drawings of its workspace: look at them, check them and make their next revision. A draw
@@ -76,8 +75,8 @@ export class CadService {
   private readonly store = new CadDrawingStore();
   private readonly commits = new CadCommit(this.store);
   private readonly locks = new KeyedQueue();
-  /** By the digest of the drawing, which takes the engine seconds to read. */
-  private readonly summaries = new Map<string, CadInspectSummary>();
+  /** By the digest of the drawing: a large one takes the engine many seconds to read. */
+  private readonly summaries = new Map<string, ShownSummary>();
 
   constructor(python: ResolvedExecutable, scriptPath: string, inspectContexts?: InspectContexts) {
     this.engine = new CadEngine(python, scriptPath);
@@ -305,6 +304,7 @@ export class CadService {
   ): CanvasPresentation {
     const manifest = this.store.readManifest(session, request.fileId);
     if (!manifest) throw serviceError(`CAD manifest not found: ${request.fileId}`, 404, 'cad.not_found');
+    if (drawing) this.remember(drawing.sha256, drawing);
     return cadPresentation(manifest, drawing, isNewRevision(request) ? 'update' : 'present', preview);
   }
 
@@ -363,12 +363,13 @@ export class CadService {
     const entry = revisionOf(manifest, revision);
     if (!entry || (await this.store.sha256(safePath(session, entry.path, ['.dxf']))) !== entry.sha256) throw differs();
     const { path, sha256 } = entry;
-    const summary = this.summaries.get(sha256) ?? (await this.inspect(session, { path })).summary;
-    if (summary.sha256 !== sha256) throw differs();
+    if (!this.summaries.has(sha256) && (await this.inspect(session, { path })).summary.sha256 !== sha256)
+      throw differs();
+    const summary = this.summaries.get(sha256);
     return cadPresentation(manifest, summary, 'present', undefined, isHistorical ? revision : undefined);
   }
 
-  private remember(sha256: string, summary: CadInspectSummary): void {
+  private remember(sha256: string, summary: ShownSummary): void {
     const [oldest] = this.summaries.keys();
     if (this.summaries.size >= MAXIMUM_SUMMARIES && oldest !== undefined) this.summaries.delete(oldest);
     this.summaries.set(sha256, summary);
