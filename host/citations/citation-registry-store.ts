@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, lstatSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   CITATION_REGISTRY_LIMIT,
   type CitationEnvelope,
@@ -79,7 +80,10 @@ export class CitationRegistryStore {
     const version = this.fileVersion();
     const known = readRegistries.get(this.filePath);
     if (known?.version === version) return known.registry;
-    const registry = accepted(parseCitationRegistryStructured(JSON.parse(await readFile(this.filePath, 'utf8'))));
+    const value: unknown = JSON.parse(await readFile(this.filePath, 'utf8'));
+    // Both steps take a while with a registry of some MiB.
+    await nextTurn();
+    const registry = accepted(parseCitationRegistryStructured(value));
     assertInlineDigests(registry);
     // It may have been replaced while it was read; then the next reader looks again.
     if (this.fileVersion() === version) this.remember(registry, version);
