@@ -51,14 +51,14 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
       ],
     },
     { sources: [{ ...note, text: 'peak is at 300' }] },
-    { webUrls: ['https://[::ffff:127.0.0.1]/admin'] },
+    { webUrls: ['https://localhost/admin'] },
     { sources: [], webUrls: [] },
   );
   const { sources, evidence } = parseCitationEnvelope(found?.citations) ?? { sources: [], evidence: [] };
   const [first, second] = evidence.map(({ evidenceId }) => evidenceId);
   expect(found).toMatchObject({ deliverableEvidenceIds: [first] });
   expect(invented).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_committed' } });
-  expect(local).toMatchObject({ error: { code: 'citation_fetch_failed', phase: 'fetch' } });
+  expect(local).toMatchObject({ error: { message: 'Only public HTTPS URLs may be cited.', phase: 'fetch' } });
   expect(both).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_started' } });
 
   server.play([{ text: `The peak comes late[[cite:${first}]], as noted[[cite:${second}]].` }]);
