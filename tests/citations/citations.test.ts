@@ -57,6 +57,8 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   const { sources, evidence } = parseCitationEnvelope(found?.citations) ?? { sources: [], evidence: [] };
   const [first, second] = evidence.map(({ evidenceId }) => evidenceId);
   expect(found).toMatchObject({ deliverableEvidenceIds: [first] });
+  // The model can only cite what it has read.
+  for (const id of [first, second]) expect(JSON.stringify(server.requests.at(-1))).toContain(id);
   expect(invented).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_committed' } });
   expect(local).toMatchObject({ error: { message: 'Only public HTTPS URLs may be cited.', phase: 'fetch' } });
   expect(both).toMatchObject({ error: { code: 'citation_input_invalid', commit: 'not_started' } });
