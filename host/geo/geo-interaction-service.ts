@@ -260,16 +260,14 @@ export class GeoInteractionService implements SessionGeo {
     for (const source of sources) await stableFeatures(session, source);
   }
 
-  /**
-   * The request that the user's page shows. One that was open when the host died stays open without its agent, until the
-   * user answers it or something else ends it.
-   */
+  /** The request that the user's page shows. One that outlived its agent, because the host died, ends here: nobody would get the answer. */
   waitingRequest(session: PiRpcSession): GeoInteractionRequest | undefined {
     if (!hasGeo(session)) return undefined;
     if (!this.lookedBack.has(session)) {
-      const left = latestUnansweredGeoRequest(session);
-      if (left) this.requests.set(session.id, left);
       this.lookedBack.add(session);
+      const left = latestUnansweredGeoRequest(session);
+      const isOver = left !== undefined && Date.parse(left.expiresAt) <= Date.now();
+      if (left) this.end(session, left, isOver ? ended('expired', 'timeout') : ended('aborted', 'session_closed'));
     }
     const request = this.requests.get(session.id);
     if (!request || Date.parse(request.expiresAt) > Date.now()) return request;

@@ -137,7 +137,7 @@ test('a picture lands in the workspace, and a question outlives the host that as
   expect(readdirSync(talk.directory)).toContain(filename);
   await talk.settled(3);
 
-  // The host dies while the agent waits: the user can still answer, and then it is over.
+  // The host dies while the agent waits: nobody would get the answer, so the question is over.
   server.play([tool('request_geo_input', { mode: 'point', prompt: 'Here?', ...capture })]);
   await talk.say('Ask again');
   const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
@@ -156,10 +156,6 @@ test('a picture lands in the workspace, and a question outlives the host that as
       (await call(next, 'POST', `/api/workspaces/${talk.workspaceId}/runtime-recovery`, recovery)).status === 200,
   );
   const again = await openConversation(next, talk);
-  const { geoInteraction } = (await again.snapshot()).snapshot;
-  expect(geoInteraction).toMatchObject({ waitingRequest: { prompt: 'Here?' } });
-  const left = `${again.path}/geo-interactions/${geoInteraction.waitingRequest.requestId}/respond`;
-  await succeed(next, 'POST', left, { status: 'cancelled' });
   expect((await again.snapshot()).snapshot.geoInteraction).toBeUndefined();
   expect(open()).toEqual([]);
   await next.stop();
