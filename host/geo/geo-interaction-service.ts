@@ -260,7 +260,10 @@ export class GeoInteractionService implements SessionGeo {
     for (const source of sources) await stableFeatures(session, source);
   }
 
-  /** The request that the user's page shows. One that outlived its agent, because the host died, ends here: nobody would get the answer. */
+  /**
+   * The request that the user's page shows. One that outlived its agent, because the host died, ends here: nobody would get
+   * the answer.
+   */
   waitingRequest(session: PiRpcSession): GeoInteractionRequest | undefined {
     if (!hasGeo(session)) return undefined;
     if (!this.lookedBack.has(session)) {

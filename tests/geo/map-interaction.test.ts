@@ -124,7 +124,7 @@ test('the agent asks for features, the user picks them, and the agent looks into
   expect(snapshot.geoInteraction).toEqual({ contextCount: 1 });
 });
 
-test('a picture lands in the workspace, and a question outlives the host that asked it', async () => {
+test('a picture lands in the workspace, and a question ends with the host that asked it', async () => {
   const talk = await openMap();
   const capture = { visualizationId: 'v', sceneRevision: 1 };
   server.play([tool('capture_geo_screenshot', capture), { text: 'Saved.' }]);
