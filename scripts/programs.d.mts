@@ -1,1 +1,3 @@
-export declare function programFile(name: 'python' | 'browser' | 'ffmpeg' | 'font' | 'pdftotext'): string | undefined;
+export declare function programFile(
+  name: 'python' | 'browser' | 'ffmpeg' | 'font' | 'pdftotext' | 'openssl',
+): string | undefined;

@@ -44,6 +44,12 @@ const PROGRAMS = {
     debian: ['poppler-utils'],
     brew: 'poppler',
   },
+  openssl: {
+    need: 'openssl: makes the certificate of a web site in the tests',
+    find: () => onPath('openssl'),
+    debian: ['openssl'],
+    brew: 'openssl',
+  },
 };
 
 /** @param {(keyof typeof PROGRAMS)[]} names */

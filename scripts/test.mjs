@@ -7,7 +7,7 @@ import { ROOT, runTool, setup } from './setup.mjs';
 
 const REPORT = join('dist', 'test-report.json');
 
-setup(['python', 'browser', 'ffmpeg', 'font', 'pdftotext']);
+setup(['python', 'browser', 'ffmpeg', 'font', 'pdftotext', 'openssl']);
 let isGood = attempt(() => runTool('@biomejs/biome/bin/biome', 'check', '--error-on-warnings'));
 await build();
 isGood =
