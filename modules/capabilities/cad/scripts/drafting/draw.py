@@ -1,0 +1,188 @@
+"""Makes the next revision of a drawing and leaves it for the host to commit."""
+
+import shutil
+
+from .drawing_file import check_size, declare_units, faults, open_drawing, save_drawing, units_of
+from .failure import MAX_LISTED, CadFailure, finding
+from .inspection import told_extents
+from .job import sha256
+from .outlines import Outlines
+
+
+def draw(job):
+    request = job.request
+    try:
+        revision = KINDS[request["kind"]](job, request)
+        answer = {"plan": revision.plan} if revision.plan else {}
+        if not request["dryRun"]:
+            answer |= revision.publish(job, request)
+        return result(request, True, warnings=revision.findings, **answer)
+    except CadFailure as failure:
+        return result(request, False, diagnostics=failure.diagnostics())
+
+
+def result(request, is_done, warnings=(), diagnostics=(), **members):
+    distinct = list({repr(warning): warning for warning in warnings}.values())
+    return {
+        "protocol": "brelk-cad",
+        "version": "1.0",
+        "ok": is_done,
+        "dryRun": request["dryRun"],
+        **members,
+        "warnings": distinct[:MAX_LISTED],
+        "diagnostics": list(diagnostics),
+    }
+
+
+class Revision:
+    """A drawing that is ready. With `original` the file itself is taken over, byte by byte."""
+
+    def __init__(self, document, number, findings, plan=None, source=None, original=None):
+        self.document = document
+        self.number = number
+        self.findings = findings
+        self.plan = plan
+        self.source = source
+        self.original = original
+
+    def publish(self, job, request):
+        """Writes the file first: what is done to the document afterwards serves the pictures only."""
+        path = job.output(f"r{self.number}.dxf")
+        if self.original:
+            shutil.copyfile(self.original, path)
+            check_size(path)
+        else:
+            save_drawing(self.document, path)
+        name = f"cad/{request['fileId']}/r{self.number}"
+        model = self.document.modelspace()
+        members = {
+            "drawing": {
+                "fileId": request["fileId"],
+                "revision": self.number,
+                "path": f"{name}.dxf",
+                "sha256": sha256(path),
+                "bytes": path.stat().st_size,
+                "units": units_of(self.document),
+                "extents": told_extents(Outlines(self.document).extents(model), self.findings),
+                "layerCount": len(self.document.layers),
+                "entityCount": len(model),
+            }
+        }
+        if self.source:
+            members["sourceRefs"] = [self.source]
+        if request.get("exportPreview"):
+            from .preview import export_preview
+
+            self.document.audit()  # Leaves out what would stop the painter.
+            files = job.output(f"r{self.number}.png"), job.output(f"r{self.number}.pdf")
+            size, findings = export_preview(self.document, *files)
+            self.findings += findings
+            members["preview"] = {"png": f"{name}.png", "pdf": f"{name}.pdf", **size}
+        return members
+
+
+def from_geojson(job, request):
+    from .conversion import convert
+
+    path = job.workspace_file(request["sourcePath"])
+    source = {"kind": "geojson", "path": request["sourcePath"], "sha256": sha256(path)}
+    document, findings = convert(path, request)
+    return Revision(document, 1, findings, plan_of_new(document), source)
+
+
+def edit(job, request):
+    from .editing import Editor
+
+    path = base_revision(job, request)
+    document, _ = open_drawing(path, f"Revision {request['baseRevision']}")
+    findings = declare_units(document, request.get("units"))
+    editor = Editor(document)
+    editor.apply(request["operations"])
+    plan = editor.plan(len(request["operations"]))
+    return Revision(document, request["baseRevision"] + 1, [*findings, *editor.findings], plan)
+
+
+def import_drawing(job, request):
+    path = job.workspace_file(request["sourcePath"])
+    document, original, source, findings = take_over(path, request, request.get("units"))
+    return Revision(document, 1, findings, plan_of_new(document), source, original)
+
+
+def commit_candidate(job, request):
+    """A file that the agent wrote. One that is based on the current revision has to show what became of it."""
+    base, _ = open_drawing(base_revision(job, request), f"Revision {request['baseRevision']}")
+    path = job.workspace_file(request["sourcePath"])
+    document, original, source, findings = take_over(path, request, None, units_of(base))
+    before, after = contents(base), contents(document)
+    kept = before.keys() & after.keys()
+    if request["candidateMode"] == "based-on-current" and before and not kept:
+        message = 'The candidate has no entity of the current revision. Write it from that file or declare "rebuild".'
+        raise CadFailure(message, "cad.candidate")
+    is_rebuilt = request["candidateMode"] == "rebuild"
+    modified = [] if is_rebuilt else [handle for handle in kept if before[handle] != after[handle]]
+    plan = {
+        "operationCount": 0,
+        "matchedCount": 0 if is_rebuilt else len(kept),
+        "sampleHandles": modified[:500],
+        "wouldCreate": len(after) - (0 if is_rebuilt else len(kept)),
+        "wouldModify": len(modified),
+        "wouldDelete": len(before) - (0 if is_rebuilt else len(kept)),
+    }
+    if units_of(base) not in (None, units_of(document)):
+        findings.append(finding("cad.units", f"The units change from {units_of(base)} to {units_of(document)}."))
+    return Revision(document, request["baseRevision"] + 1, findings, plan, source, original)
+
+
+KINDS = {
+    "from-geojson": from_geojson,
+    "edit": edit,
+    "import": import_drawing,
+    "commit-candidate": commit_candidate,
+}
+
+
+def base_revision(job, request):
+    path = job.workspace_file(f"cad/{request['fileId']}/r{request['baseRevision']}.dxf")
+    if sha256(path) != request["expectedSha256"]:
+        raise CadFailure("The current revision is not the one that was inspected. Inspect it again.", "cad.checksum")
+    return path
+
+
+def take_over(path, request, wanted_units, other_units=None):
+    """A file of somebody else. A sound one is taken as it is; only a faulty one is written anew."""
+    source = {"kind": "dxf", "path": request["sourcePath"], "sha256": sha256(path)}
+    document, was_damaged = open_drawing(path, request["sourcePath"])
+    before = units_of(document)
+    findings = declare_units(document, wanted_units or (other_units if before is None else None))
+    problems = faults(document)
+    if unmendable := [problem for problem in problems if problem["code"] == "cad.audit"]:
+        raise CadFailure(f"{request['sourcePath']} has faults that can't be mended.", "cad.audit", unmendable)
+    if not len(document.modelspace()):
+        findings.append(finding("cad.empty", "The drawing's model is empty."))
+    if was_damaged:
+        findings.append(finding("cad.mended", "The file was damaged. The drawing holds what could be read of it."))
+    findings += problems
+    is_sound = not was_damaged and not problems and before == units_of(document) and has_handles(document, path)
+    return document, path if is_sound else None, source, findings
+
+
+def has_handles(document, path):
+    """Only ASCII files from R2000 on surely name their entities, which the viewer and later edits rely on."""
+    with open(path, "rb") as file:
+        return document.dxfversion != "AC1009" and not file.read(22).startswith(b"AutoCAD Binary DXF")
+
+
+def plan_of_new(document):
+    count = len(document.modelspace())
+    empty = {"matchedCount": 0, "sampleHandles": [], "wouldModify": 0, "wouldDelete": 0}
+    return {"operationCount": 0, **empty, "wouldCreate": count}
+
+
+def contents(document):
+    """What each entity of the model is, in a form that tells whether it has changed."""
+    from ezdxf.lldxf.tagwriter import TagCollector
+
+    return {
+        entity.dxf.handle: hash(tuple(str(tag) for tag in TagCollector.dxftags(entity)))
+        for entity in document.modelspace()
+    }

@@ -1,0 +1,118 @@
+"""Opens and saves DXF files: any that people have, however old or damaged, and never more than they can be trusted."""
+
+from pathlib import Path
+
+import ezdxf
+from ezdxf import recover
+from ezdxf.filemanagement import dxf_file_info
+
+from .failure import CadFailure, counted, finding
+from .job import MAX_FILE_BYTES
+
+UNIT_CODES = {"mm": 4, "m": 6}
+UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometres", 14: "decimetres"}
+# The oldest version that knows units, hatches and light polylines, and that every CAD program opens.
+MODERN_VERSION = "AC1024"
+MOST_FAULTS_TOLD = 50
+
+
+def open_drawing(path, name):
+    """The document and whether its structure had to be recovered first. `name` is how the user knows the file."""
+    with open(path, "rb") as file:
+        head = file.read(6)
+    if head[:4] == b"AC10" and head[4:].isdigit():
+        raise CadFailure(f"{name} is a DWG file. Save it as DXF in your CAD program first.", "cad.not_dxf")
+    try:
+        return ezdxf.readfile(path, encoding=written_encoding(path)), False
+    except MemoryError:
+        raise
+    except Exception:
+        return recover_drawing(path, name), True
+
+
+def recover_drawing(path, name):
+    try:
+        document, _ = recover.readfile(path)
+        return document
+    except MemoryError:
+        raise
+    except Exception as problem:
+        reason = str(problem).splitlines()[0] if str(problem) else type(problem).__name__
+        raise CadFailure(f"{name} can't be read as a DXF drawing: {reason}", "cad.not_dxf") from None
+
+
+def written_encoding(path):
+    """Many programs write UTF-8 into old DXF versions, which declare another encoding: their Chinese would be lost."""
+    with open(path, "rb") as file:
+        if file.read(22).startswith(b"AutoCAD Binary DXF"):
+            return None
+    if dxf_file_info(path).encoding.lower().startswith("utf"):
+        return None
+    content = Path(path).read_bytes()
+    if content.isascii():
+        return None
+    try:
+        content.decode("utf-8")
+    except UnicodeDecodeError:
+        return None
+    return "utf-8"
+
+
+def save_drawing(document, path):
+    document.saveas(path)
+    check_size(path)
+
+
+def check_size(path):
+    if path.stat().st_size > MAX_FILE_BYTES:
+        raise CadFailure("The drawing would become larger than 50 MiB.", "cad.too_large")
+
+
+def units_of(document):
+    """Metres, millimetres, or nothing for a drawing that declares neither."""
+    return next((name for name, code in UNIT_CODES.items() if document.units == code), None)
+
+
+def declared_units(document):
+    """For messages about drawings in other units."""
+    return UNIT_NAMES.get(document.units, "no units" if document.units == 0 else "unusual units")
+
+
+def declare_units(document, wanted):
+    """Says what one unit of the coordinates is. The coordinates stay: files often declare a template's units."""
+    found = units_of(document)
+    if wanted is None and found is None:
+        message = (
+            f'The drawing declares {declared_units(document)}. Repeat the call with units "m" or "mm": '
+            "what one unit of its coordinates is."
+        )
+        raise CadFailure(message, "cad.units_missing")
+    if wanted in (None, found):
+        return []
+    before = found or declared_units(document)
+    if document.dxfversion == "AC1009":
+        document.dxfversion = MODERN_VERSION
+    document.units = UNIT_CODES[wanted]
+    if document.units == 0 or before == "no units":
+        return []
+    return [finding("cad.units_declared", f"The drawing declared {before}; now {wanted}. Its coordinates are unchanged.")]
+
+
+def faults(document, was_damaged=False):
+    """What is wrong inside of the document. The audit mends what it can, in memory: save before, not after."""
+    auditor = document.audit()
+    found = []
+    if was_damaged:
+        message = "The file's structure is damaged. What could be read was recovered; importing it makes a sound copy."
+        found.append(finding("cad.audit", message))
+    for problem in auditor.errors[:MOST_FAULTS_TOLD]:
+        found.append(finding("cad.audit", problem.message or "Unnamed fault.", entity=alive(problem.entity)))
+    if auditor.fixes:
+        number = counted(len(auditor.fixes), "small fault")
+        message = f"{number} that importing or saving the file puts right, such as: {auditor.fixes[0].message}"
+        found.append(finding("cad.mendable", message, "info"))
+    return found
+
+
+def alive(entity):
+    return entity if entity is not None and entity.is_alive and hasattr(entity, "dxf") else None

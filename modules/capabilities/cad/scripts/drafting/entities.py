@@ -1,0 +1,45 @@
+"""What every entity has, also those that the library only carries along without knowing them."""
+
+from ezdxf.entities import DXFTagStorage
+from ezdxf.lldxf.types import dxftag
+
+# The ones that the host's contracts can name.
+LISTED_TYPES = frozenset(
+    ["LINE", "LWPOLYLINE", "POLYLINE", "CIRCLE", "ARC", "TEXT", "MTEXT", "POINT", "INSERT", "HATCH"]
+)
+TEXT_TYPES = frozenset(["TEXT", "MTEXT"])
+
+
+def layer_of(entity):
+    if isinstance(entity, DXFTagStorage):
+        return entity.graphic_properties().get("layer", "0")
+    return entity.dxf.get("layer", "0")
+
+
+def set_layer(entity, name):
+    if not isinstance(entity, DXFTagStorage):
+        entity.dxf.layer = name
+        return
+    tags = entity.xtags.get_subclass("AcDbEntity")
+    tags.set_first(dxftag(8, name))
+
+
+def text_of(entity):
+    """What one reads there: the text itself, or the attributes of an inserted block."""
+    kind = entity.dxftype()
+    if kind == "TEXT":
+        return entity.plain_text()
+    if kind == "MTEXT":
+        return entity.all_columns_plain_text()
+    if kind == "INSERT":
+        return "; ".join(f"{attribute.dxf.tag}: {attribute.plain_text()}" for attribute in entity.attribs)
+    return ""
+
+
+def block_key(name):
+    return name.lower()
+
+
+def is_drafted_block(block):
+    """Whether a person made the block: not a sheet, nor the picture of a dimension or a hatch."""
+    return not block.is_any_layout and not block.name.startswith("*")

@@ -1,0 +1,150 @@
+"""The form of single entities, as an inspection tells it."""
+
+import math
+
+from ezdxf.math import OCS
+
+# Enough to understand a shape; the file has the rest.
+MOST_POINTS = 500
+LARGEST_COORDINATE = 1e8
+DECIMALS = 6
+
+
+def describe(entity):
+    """The geometry and whether only a part of it is told. Nothing for a form that has no plain description."""
+    kind = entity.dxftype()
+    reader = READERS.get(kind)
+    frame = flat_frame(entity)
+    if reader is None or frame is None:
+        return None, False
+    geometry, is_part = reader(entity, frame)
+    has_size = geometry is not None and all(geometry.get(size, 1) > 0 for size in ("radius", "height"))
+    return (geometry, is_part) if has_size and is_sound(geometry) else (None, False)
+
+
+def is_sound(value):
+    """Whether every number can be told: damaged and hostile files hold infinite ones."""
+    if isinstance(value, dict):
+        return all(is_sound(member) for member in value.values())
+    if isinstance(value, list):
+        return all(is_sound(member) for member in value)
+    return not isinstance(value, float) or (math.isfinite(value) and abs(value) <= LARGEST_COORDINATE)
+
+
+class Frame:
+    """Brings an entity's own plane into the drawing's; a mirrored one turns the other way round."""
+
+    def __init__(self, extrusion):
+        self.is_mirrored = extrusion is not None and extrusion.z < 0
+        self.system = OCS(extrusion) if self.is_mirrored else None
+
+    def point(self, point):
+        placed = self.system.to_wcs(point) if self.system else point
+        return [number(placed[0]), number(placed[1])]
+
+    def angle(self, degrees):
+        return number((180 - degrees if self.is_mirrored else degrees) % 360)
+
+
+def flat_frame(entity):
+    extrusion = entity.dxf.get("extrusion")
+    is_flat = extrusion is None or (abs(extrusion.x) < 1e-9 and abs(extrusion.y) < 1e-9)
+    return Frame(extrusion) if is_flat else None
+
+
+def number(value):
+    return round(float(value), DECIMALS)
+
+
+def polyline(frame, corners, is_closed):
+    is_part = len(corners) > MOST_POINTS
+    corners = corners[:MOST_POINTS]
+    geometry = {"kind": "polyline", "points": [frame.point((x, y, 0)) for x, y, _ in corners], "closed": bool(is_closed)}
+    if any(bulge for *_, bulge in corners):
+        geometry["bulges"] = [number(-bulge if frame.is_mirrored else bulge) for *_, bulge in corners]
+    return (geometry if corners else None), is_part
+
+
+def read_line(line, _):
+    frame = Frame(None)
+    return {"kind": "line", "start": frame.point(line.dxf.start), "end": frame.point(line.dxf.end)}, False
+
+
+def read_light_polyline(entity, frame):
+    return polyline(frame, entity.get_points("xyb"), entity.closed)
+
+
+def read_polyline(entity, frame):
+    if entity.is_poly_face_mesh or entity.is_polygon_mesh:
+        return None, False
+    corners = [(*vertex.dxf.location.vec2, vertex.dxf.bulge) for vertex in entity.vertices]
+    return polyline(frame, corners, entity.is_closed)
+
+
+def read_circle(circle, frame):
+    return {"kind": "circle", "center": frame.point(circle.dxf.center), "radius": number(circle.dxf.radius)}, False
+
+
+def read_arc(arc, frame):
+    angles = [frame.angle(arc.dxf.start_angle), frame.angle(arc.dxf.end_angle)]
+    start, end = reversed(angles) if frame.is_mirrored else angles
+    center, radius = frame.point(arc.dxf.center), number(arc.dxf.radius)
+    return {"kind": "arc", "center": center, "radius": radius, "startAngle": start, "endAngle": end}, False
+
+
+def read_point(point, _):
+    return {"kind": "point", "position": Frame(None).point(point.dxf.location)}, False
+
+
+def read_text(text, frame):
+    _, position, _ = text.get_placement()
+    return {
+        "kind": "text",
+        "position": frame.point(position),
+        "height": number(text.dxf.height),
+        "rotationDeg": frame.angle(text.dxf.rotation),
+    }, False
+
+
+def read_mtext(text, _):
+    return {
+        "kind": "text",
+        "position": Frame(None).point(text.dxf.insert),
+        "height": number(text.dxf.char_height),
+        "rotationDeg": number(text.get_rotation()),
+    }, False
+
+
+def read_insert(insert, frame):
+    dxf = insert.dxf
+    height = -dxf.yscale if frame.is_mirrored else dxf.yscale
+    return {
+        "kind": "insert",
+        "name": dxf.name,
+        "position": frame.point(dxf.insert),
+        "rotationDeg": frame.angle(dxf.rotation),
+        "scale": [number(dxf.xscale), number(height), number(dxf.zscale)],
+    }, False
+
+
+def read_hatch(hatch, frame):
+    """The first boundary, as a polyline."""
+    boundary = next(iter(hatch.paths), None)
+    if boundary is None or not hasattr(boundary, "vertices"):
+        return None, False
+    geometry, is_part = polyline(frame, boundary.vertices, True)
+    return geometry, is_part or len(hatch.paths) > 1
+
+
+READERS = {
+    "LINE": read_line,
+    "LWPOLYLINE": read_light_polyline,
+    "POLYLINE": read_polyline,
+    "CIRCLE": read_circle,
+    "ARC": read_arc,
+    "POINT": read_point,
+    "TEXT": read_text,
+    "MTEXT": read_mtext,
+    "INSERT": read_insert,
+    "HATCH": read_hatch,
+}

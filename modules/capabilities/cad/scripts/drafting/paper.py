@@ -1,0 +1,134 @@
+"""Collects what a drawing's entities leave on the paper, then paints it onto a figure."""
+
+from itertools import groupby
+
+import numpy
+from ezdxf.addons.drawing.backend import Backend
+from ezdxf.npshapes import to_matplotlib_path
+from matplotlib.artist import Artist
+from matplotlib.colors import to_rgba
+from matplotlib.path import Path
+from matplotlib.transforms import Affine2D
+
+LINE, DOT, INK, AREA = range(4)
+POINTS_PER_MILLIMETRE = 72 / 25.4
+THINNEST_LINE = 0.13
+DOT_SIZE = 0.6
+TEXT_TYPES = frozenset(["TEXT", "MTEXT", "ATTRIB", "ATTDEF"])
+AREA_TYPES = frozenset(["HATCH", "MPOLYGON", "WIPEOUT"])
+BRIGHTNESS = (0.299, 0.587, 0.114)
+
+
+class Paper(Backend):
+    """Remembers marks: lines, dots, inked shapes such as letters, and areas, which lie behind what is drawn on them."""
+
+    def __init__(self):
+        super().__init__()
+        self.marks = []
+
+    def set_background(self, color):
+        pass
+
+    def clear(self):
+        self.marks.clear()
+
+    def add(self, kind, path, properties):
+        if len(path.vertices) and numpy.isfinite(path.vertices).all():
+            self.marks.append((kind, properties.color, properties.lineweight, path))
+
+    def draw_point(self, position, properties):
+        self.add(DOT, Path([(position.x, position.y)]), properties)
+
+    def draw_line(self, start, end, properties):
+        if start.isclose(end):
+            self.draw_point(start, properties)
+        else:
+            self.add(LINE, Path([(start.x, start.y), (end.x, end.y)]), properties)
+
+    def draw_solid_lines(self, lines, properties):
+        ends = [(point.x, point.y) for line in lines for point in line]
+        if ends:
+            self.add(LINE, Path(ends, [Path.MOVETO, Path.LINETO] * (len(ends) // 2)), properties)
+
+    def draw_path(self, path, properties):
+        if len(path):
+            self.add(LINE, to_matplotlib_path([path]), properties)
+
+    def draw_filled_paths(self, paths, properties):
+        paths = [path for path in paths if len(path)]
+        if paths:
+            # The contours of letters already turn the way that leaves their holes open.
+            has_holes = self.type_of_entity() not in TEXT_TYPES
+            self.add(self.kind_of_filling(), to_matplotlib_path(paths, detect_holes=has_holes), properties)
+
+    def draw_filled_polygon(self, points, properties):
+        corners = [(point.x, point.y) for point in points.vertices()]
+        if len(corners) > 2:
+            self.add(self.kind_of_filling(), Path([*corners, corners[0]], closed=True), properties)
+
+    def draw_image(self, image_data, properties):
+        pass
+
+    def type_of_entity(self):
+        return self.current_entity.dxftype() if self.current_entity is not None else ""
+
+    def kind_of_filling(self):
+        return AREA if self.type_of_entity() in AREA_TYPES else INK
+
+    def extents(self):
+        if not self.marks:
+            return None
+        lowest = numpy.min([path.vertices.min(axis=0) for *_, path in self.marks], axis=0)
+        highest = numpy.max([path.vertices.max(axis=0) for *_, path in self.marks], axis=0)
+        return tuple(map(float, (*lowest, *highest)))
+
+
+class Picture(Artist):
+    """The marks within a view of the drawing, as large as a figure of this ratio allows."""
+
+    def __init__(self, paper, view, ratio):
+        super().__init__()
+        left, bottom, right, top = view
+        width = max(right - left, (top - bottom) * ratio)
+        self.placement = Affine2D().translate(-(left + right) / 2, -(bottom + top) / 2)
+        self.placement.scale(1 / width, ratio / width).translate(0.5, 0.5)
+        self.marks = list(merged(paper.marks))
+
+    def draw(self, renderer):
+        transform = self.placement + self.get_figure().transFigure
+        dot = Affine2D().scale(renderer.points_to_pixels(DOT_SIZE / 2 * POINTS_PER_MILLIMETRE))
+        context = renderer.new_gc()
+        context.set_joinstyle("round")
+        for kind, color, weight, path in self.marks:
+            ink = to_rgba(color)
+            if kind != AREA:
+                ink = readable(ink)
+            context.set_alpha(ink[3])
+            context.set_foreground(ink, isRGBA=True)
+            context.set_linewidth(max(THINNEST_LINE, weight) * POINTS_PER_MILLIMETRE if kind == LINE else 0)
+            if kind == DOT:
+                renderer.draw_markers(context, Path.unit_circle(), dot, path, transform, ink)
+            else:
+                renderer.draw_path(context, path, transform, None if kind == LINE else ink)
+        context.restore()
+
+
+def merged(marks):
+    """Neighbouring lines of one look become one mark, so that large drawings are painted in few strokes."""
+    for (kind, color, weight), group in groupby(marks, key=lambda mark: mark[:3]):
+        paths = [path for *_, path in group]
+        if kind in (LINE, DOT) and len(paths) > 1:
+            paths = [Path.make_compound_path(*paths)]
+        yield from ((kind, color, weight, path) for path in paths)
+
+
+def readable(ink):
+    """Yellow, cyan and white are made for dark screens: on paper they darken and keep their hue."""
+    red, green, blue, alpha = ink
+    brightness = sum(part * weight for part, weight in zip((red, green, blue), BRIGHTNESS))
+    paleness = min(1, max(0, (brightness - 0.5) / 0.2))
+    if not paleness:
+        return ink
+    hue = 1 - min(red, green, blue) / max(red, green, blue)
+    dark = [0.15 * (1 - hue) + part * 0.62 * hue for part in (red, green, blue)]
+    return *(part + (goal - part) * paleness for part, goal in zip((red, green, blue), dark)), alpha

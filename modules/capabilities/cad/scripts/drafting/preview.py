@@ -1,0 +1,141 @@
+"""Pictures of a drawing on white paper: a PNG to look at and a PDF to print."""
+
+from ezdxf.addons.drawing import RenderContext
+from ezdxf.addons.drawing.config import Configuration, ImagePolicy
+from ezdxf.addons.drawing.properties import LayoutProperties
+from matplotlib.backends.backend_agg import FigureCanvasAgg
+from matplotlib.backends.backend_pdf import FigureCanvasPdf
+from matplotlib.figure import Figure
+
+from .draughtsman import Draughtsman
+from .entities import layer_of
+from .failure import CadFailure, finding
+from .fonts import FontCabinet
+from .outlines import Outlines
+from .paper import Paper, Picture
+
+LONG_SIDE = 2_400
+SMALLEST_SIDE = 256
+LARGEST_SIDE = 4_096
+# Line weights belong to a sheet of this length, however many pixels show it.
+SHEET_INCHES = 12
+MARGIN = 0.03
+# What is painted, with every insertion of a block counted by its content.
+MOST_PARTS = 100_000
+WHITE = "#ffffff"
+
+
+def export_preview(document, png, pdf, options=None):
+    """Writes both files and gives the picture's size and what is to be said about it."""
+    options = options or {}
+    model = document.modelspace()
+    if count_parts(document) > MOST_PARTS:
+        message = f"The drawing has more than {MOST_PARTS:,} parts: too many for a picture. Open it on the canvas."
+        raise CadFailure(message, "cad.preview")
+    region = region_of(options)
+    view = region or Outlines(document).extents(model) or (0, 0, 1, 1)
+    paper, findings = paint(document, pixel_size(view), options.get("layers"))
+    view = region or with_margin(paper.extents() or view)
+    width, height = picture_size(view, options)
+    dpi = max(24, round(max(width, height) / SHEET_INCHES))
+    figure = Figure(figsize=(width / dpi, height / dpi), dpi=dpi, facecolor=WHITE)
+    figure.add_artist(Picture(paper, view, width / height))
+    FigureCanvasAgg(figure).print_png(png)
+    FigureCanvasPdf(figure).print_pdf(pdf)
+    if not paper.marks:
+        findings.append(finding("cad.preview_empty", "The preview shows nothing of the drawing."))
+    return {"width": width, "height": height, "dpi": dpi}, findings
+
+
+def region_of(options):
+    if "bounds" not in options:
+        return None
+    return (*options["bounds"]["min"], *options["bounds"]["max"])
+
+
+def paint(document, pixel, wanted_layers):
+    cabinet = FontCabinet().install()
+    paper = Paper()
+    context = RenderContext(document)
+    findings = []
+    shown = None
+    if wanted_layers:
+        shown = {name.lower() for name in wanted_layers}
+        for name in wanted_layers:
+            if name not in document.layers:
+                findings.append(finding("cad.layer_missing", "The drawing has no such layer.", layer=name))
+        context.set_layer_properties_override(lambda layers: show(layers, shown))
+    point_size = document.header.get("$PDSIZE", 0)
+    configuration = Configuration(
+        # Without a size of their own points take a share of the screen.
+        pdsize=point_size if point_size > 0 else 20 * pixel,
+        # A picture would be read from wherever the drawing says.
+        image_policy=ImagePolicy.RECT,
+        max_flattening_distance=pixel / 4,
+        min_dash_length=pixel,
+        min_hatch_line_distance=pixel,
+        hatching_timeout=5,
+    )
+    properties = LayoutProperties.from_layout(document.modelspace())
+    properties.set_colors(WHITE)
+    Draughtsman(context, paper, configuration).draw_layout(
+        document.modelspace(),
+        filter_func=(lambda entity: layer_of(entity).lower() in shown) if shown else None,
+        layout_properties=properties,
+    )
+    if cabinet.lacks_characters:
+        message = "This machine has no font for some characters, which are boxes in the preview. The drawing is right."
+        findings.append(finding("cad.font", message))
+    return paper, findings
+
+
+def show(layers, names):
+    """Who asks for a layer wants to see it, also when it is switched off in the drawing."""
+    for layer in layers:
+        if layer.layer.lower() in names:
+            layer.is_visible = True
+
+
+def pixel_size(view):
+    left, bottom, right, top = view
+    return max(right - left, top - bottom, 1e-6) / LONG_SIDE
+
+
+def with_margin(view):
+    left, bottom, right, top = view
+    margin = MARGIN * max(right - left, top - bottom) or 1
+    return left - margin, bottom - margin, right + margin, top + margin
+
+
+def picture_size(view, options):
+    left, bottom, right, top = view
+    ratio = (right - left) / (top - bottom)
+    width, height = options.get("width"), options.get("height")
+    if width is None and height is None:
+        width, height = (LONG_SIDE, LONG_SIDE / ratio) if ratio > 1 else (LONG_SIDE * ratio, LONG_SIDE)
+    elif width is None:
+        width = height * ratio
+    elif height is None:
+        height = width / ratio
+    return tuple(min(LARGEST_SIDE, max(SMALLEST_SIDE, round(side))) for side in (width, height))
+
+
+def count_parts(document):
+    """Blocks within blocks multiply: a small file can ask for more than any machine can paint."""
+    counts = {}
+
+    def parts(layout):
+        total = 0
+        for entity in layout:
+            if entity.dxftype() != "INSERT":
+                total += 1
+                continue
+            name = entity.dxf.name.lower()
+            if name not in counts:
+                counts[name] = 0
+                block = document.blocks.get(name)
+                counts[name] = parts(block) if block is not None else 0
+            total += 1 + counts[name] * max(1, entity.mcount)
+        return total
+
+    return parts(document.modelspace())
