@@ -91,8 +91,8 @@ export class CitationService {
     return new CitationRegistryStore(session.cwd, session.citationRegistryId);
   }
 
-  /** Registers 1 to 20 places in files. Input of any form may come in; what doesn't fit is refused. */
-  resolve(session: CitationSession, inputs: readonly CitationInput[] | readonly unknown[]): Promise<CitationEnvelope> {
+  /** Registers 1 to 20 places in files, each a `CitationInput`; what has another form is refused. */
+  resolve(session: CitationSession, inputs: readonly unknown[]): Promise<CitationEnvelope> {
     return this.resolveFiles(session, inputs, new Map());
   }
 
