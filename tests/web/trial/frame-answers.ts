@@ -1,6 +1,7 @@
 import type { PlatformOverview, SessionOptions } from '../../../contracts/platform-overview.ts';
 import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../../contracts/workspace-index.ts';
 import { createStore } from '../../../web/runtime/create-store.ts';
+import type { GeoInteractionState } from '../../../web/runtime/session-store.ts';
 
 /** What the host answers on trial pages about workspaces, modules, models and files. */
 
@@ -232,6 +233,7 @@ export const sessionStore = createStore({
   compactingBySession: {},
   attachmentsBySession: {},
   attachmentRevisionBySession: {},
+  geoInteractionBySession: {} as Record<string, GeoInteractionState>,
 });
 
 const later = <Answer>(answer: Answer, ms = 30) =>

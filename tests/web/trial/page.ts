@@ -1,6 +1,7 @@
 import type { CitationDetail, CitationEnvelope, Evidence, SourceVersion } from '../../../contracts/citation.ts';
 import { createStore } from '../../../web/runtime/create-store.ts';
 import { sessionStore } from './frame-answers.ts';
+import { geoCommands } from './map-answers.ts';
 import { settingsCommands } from './settings-answers.ts';
 
 /** Stands in for the page's kernel on trial pages: answers from here, without a host. */
@@ -73,6 +74,7 @@ export const browserKernel = {
         return { source, evidence: evidence(id), preview };
       },
     },
+    geo: geoCommands,
     extensionUi: { respond: async () => undefined },
   },
 };

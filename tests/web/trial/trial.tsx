@@ -15,6 +15,7 @@ import { useCitationOpener } from '../../../web/shared/openers.ts';
 import { CadPiece } from './cad-piece.tsx';
 import { CanvasPiece } from './canvas-piece.tsx';
 import { FRAME_PIECES } from './frame-pieces.tsx';
+import { MapPiece } from './map-piece.tsx';
 import { SETTINGS_PIECES } from './settings-pieces.tsx';
 
 /** Shows one piece of the workbench alone: `?piece=controls&theme=dark&language=en-US`. */
@@ -57,6 +58,7 @@ const PIECES: Record<string, ComponentType> = {
   growing: Growing,
   cad: CadPiece,
   canvas: CanvasPiece,
+  map: MapPiece,
   ...FRAME_PIECES,
   ...SETTINGS_PIECES,
 };

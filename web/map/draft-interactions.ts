@@ -1,0 +1,339 @@
+import {
+  type FilterSpecification,
+  type GeoJSONSource,
+  type Map as LibraryMap,
+  type MapGeoJSONFeature,
+  type MapMouseEvent,
+  type PointLike,
+  Popup,
+} from 'maplibre-gl';
+import {
+  GEO_CONTEXT_MAX_FEATURES,
+  type GeoFeatureSelection,
+  type GeoInputMode,
+  type GeoPoint,
+  type GeoRectangle,
+} from '../../contracts/geo-interaction.ts';
+import type { GeoLayer } from '../../contracts/geo-layers.ts';
+import type { GeoPosition } from '../../contracts/geo-rules.ts';
+import { type FeatureId, featureIdOf, featureKey } from './feature-keys.ts';
+import { popupContent } from './popup-content.ts';
+
+export type InteractionMode = 'browse' | GeoInputMode;
+
+export interface InteractionOptions {
+  /** The picks answer the agent, and look so. */
+  readonly forRequest?: boolean;
+  readonly targetLayerIds?: readonly string[];
+  readonly maxFeatures?: number;
+}
+
+/** What the user is about to hand to the agent. */
+export type Draft = { readonly summary: string } & (
+  | { readonly mode: 'feature'; readonly selection: GeoFeatureSelection }
+  | { readonly mode: 'point'; readonly geometry: GeoPoint }
+  | { readonly mode: 'rectangle'; readonly geometry: GeoRectangle }
+  | { readonly mode: 'viewport' }
+);
+
+export type InteractionEvent =
+  | { readonly type: 'draft_changed'; readonly draft: Draft | null }
+  | { readonly type: 'unselectable_layer'; readonly layerId: string }
+  | { readonly type: 'limit_reached'; readonly limit: number };
+
+interface BoundLayer {
+  readonly layer: GeoLayer;
+  readonly renderedLayerId: string;
+  readonly sourceId: string;
+  readonly isPickable: boolean;
+}
+
+interface Hit extends BoundLayer {
+  readonly feature: MapGeoJSONFeature;
+}
+
+const DRAFT_SOURCE = 'brelk-geo-user-draft';
+/** Lines and areas of the scene go below it. */
+export const LOWEST_DRAFT_LAYER = 'brelk-geo-draft-fill';
+const DRAFT_LAYERS = [LOWEST_DRAFT_LAYER, 'brelk-geo-draft-line', 'brelk-geo-draft-point'];
+const DRAFT_COLOR = '#2563eb';
+
+/** How far beside a thin line or a small point a click still means it, in pixels: exactly first, then ever less so. */
+const REACHES = [0, 3, 6];
+
+/** Turns what the pointer does on the map into a draft, and shows the features under it. */
+export class DraftInteractions {
+  private readonly map: LibraryMap;
+  private readonly emit: (event: InteractionEvent) => void;
+  private mode: InteractionMode = 'browse';
+  private options: InteractionOptions = {};
+  private draft: Draft | null = null;
+  private boundLayers: BoundLayer[] = [];
+  private hovered: { readonly source: string; readonly id: string } | undefined;
+  private dragStart: GeoPosition | undefined;
+  /** The pointer's way ends with a click like any other. */
+  private hasDragged = false;
+  private popup: Popup | undefined;
+  private readonly ending = new AbortController();
+
+  constructor(map: LibraryMap, emit: (event: InteractionEvent) => void) {
+    this.map = map;
+    this.emit = emit;
+    this.addDraftLayers();
+    const endings = [
+      map.on('click', (event) => this.click(event)),
+      map.on('mousemove', (event) => this.move(event)),
+      map.on('mouseout', () => this.hover(undefined)),
+      map.on('mousedown', (event) => this.beginRectangle(event)),
+    ];
+    const { signal } = this.ending;
+    signal.addEventListener('abort', () => {
+      for (const { unsubscribe } of endings) unsubscribe();
+    });
+    // A drag may end outside of the map.
+    window.addEventListener('mouseup', () => this.endRectangle(), { signal });
+  }
+
+  bindLayer(layer: GeoLayer, renderedLayerId: string, sourceId: string, isPickable: boolean): void {
+    this.boundLayers.push({ layer, renderedLayerId, sourceId, isPickable });
+  }
+
+  clearLayerBindings(): void {
+    this.hover(undefined);
+    this.boundLayers = [];
+  }
+
+  setMode(mode: InteractionMode, options: InteractionOptions = {}): void {
+    if (mode !== this.mode || !this.fits(options)) this.clearDraft();
+    // Picks that go to the agent instead of to the next message change their colour.
+    this.markSelection(false);
+    this.mode = mode;
+    this.options = options;
+    this.markSelection(true);
+    this.dragStart = undefined;
+    this.showCursor();
+    if (mode === 'rectangle') this.map.dragPan.disable();
+    else this.map.dragPan.enable();
+    if (mode === 'viewport' && this.draft === null) {
+      const [west, south, east, north] = this.map.getBounds().toArray().flat();
+      this.updateDraft({ mode, summary: boundsText([west, south, east, north]) });
+    }
+  }
+
+  /** Whether what is picked could also be picked with these options. */
+  private fits({ targetLayerIds, maxFeatures = GEO_CONTEXT_MAX_FEATURES }: InteractionOptions): boolean {
+    if (this.draft?.mode !== 'feature') return true;
+    const { layerId, featureIds } = this.draft.selection;
+    return targetLayerIds?.includes(layerId) !== false && featureIds.length <= maxFeatures;
+  }
+
+  getDraft(): Draft | null {
+    return this.draft;
+  }
+
+  clearDraft(): void {
+    this.markSelection(false);
+    this.updateDraft(null);
+  }
+
+  clear(): void {
+    this.clearDraft();
+    this.clearLayerBindings();
+    this.ending.abort();
+    this.popup?.remove();
+    this.map.dragPan.enable();
+    this.map.getCanvas().style.cursor = '';
+    for (const id of DRAFT_LAYERS) if (this.map.getLayer(id)) this.map.removeLayer(id);
+    if (this.map.getSource(DRAFT_SOURCE)) this.map.removeSource(DRAFT_SOURCE);
+  }
+
+  private addDraftLayers(): void {
+    const [fill, line, point] = DRAFT_LAYERS as [string, string, string];
+    this.map.addSource(DRAFT_SOURCE, { type: 'geojson', data: featuresOf(null) });
+    const areas: { source: string; filter: FilterSpecification } = {
+      source: DRAFT_SOURCE,
+      filter: ['==', ['geometry-type'], 'Polygon'],
+    };
+    this.map.addLayer({
+      id: fill,
+      type: 'fill',
+      ...areas,
+      paint: { 'fill-color': DRAFT_COLOR, 'fill-opacity': 0.16 },
+    });
+    this.map.addLayer({
+      id: line,
+      type: 'line',
+      ...areas,
+      paint: { 'line-color': DRAFT_COLOR, 'line-width': 2, 'line-dasharray': [2, 1] },
+    });
+    this.map.addLayer({
+      id: point,
+      type: 'circle',
+      source: DRAFT_SOURCE,
+      filter: ['==', ['geometry-type'], 'Point'],
+      paint: {
+        'circle-color': DRAFT_COLOR,
+        'circle-radius': 7,
+        'circle-stroke-color': '#ffffff',
+        'circle-stroke-width': 2,
+      },
+    });
+  }
+
+  private click(event: MapMouseEvent): void {
+    const { mode } = this;
+    if (mode === 'feature') {
+      const hit = this.hitAt(event.point);
+      if (hit) this.toggleFeature(hit, featureIdOf(hit.feature));
+      return;
+    }
+    if (mode === 'rectangle' && this.hasDragged) return;
+    const hit = this.hitAt(event.point);
+    if (hit?.layer.popup?.fields.length) this.showPopup(hit, event);
+    if (mode !== 'point') return;
+    const { lng, lat } = event.lngLat;
+    const summary = `${lng.toFixed(6)}, ${lat.toFixed(6)}`;
+    this.updateDraft({ mode, geometry: { type: 'Point', coordinates: [lng, lat] }, summary });
+  }
+
+  /** In feature mode what can be picked comes before what lies over it. */
+  private hitAt(point: { readonly x: number; readonly y: number }): Hit | undefined {
+    const layers = this.boundLayers.filter(({ renderedLayerId }) => this.map.getLayer(renderedLayerId));
+    const wanted = this.mode === 'feature' ? layers.filter((layer) => this.canPick(layer)) : layers;
+    return this.nearest(point, wanted) ?? (wanted === layers ? undefined : this.nearest(point, layers));
+  }
+
+  private nearest(
+    { x, y }: { readonly x: number; readonly y: number },
+    layers: readonly BoundLayer[],
+  ): Hit | undefined {
+    if (layers.length === 0) return undefined;
+    const ids = layers.map(({ renderedLayerId }) => renderedLayerId);
+    for (const reach of REACHES) {
+      const area: [PointLike, PointLike] = [
+        [x - reach, y - reach],
+        [x + reach, y + reach],
+      ];
+      const [feature] = this.map.queryRenderedFeatures(area, { layers: ids });
+      const layer = layers.find(({ renderedLayerId }) => renderedLayerId === feature?.layer.id);
+      if (feature && layer) return { ...layer, feature };
+    }
+    return undefined;
+  }
+
+  private canPick({ layer, isPickable }: BoundLayer): boolean {
+    return isPickable && this.options.targetLayerIds?.includes(layer.id) !== false;
+  }
+
+  private move(event: MapMouseEvent): void {
+    if (this.dragStart) this.drawRectangle(event);
+    // Looking for features would only slow the map down while it moves.
+    else if (!this.map.isMoving()) this.hover(this.hitAt(event.point));
+  }
+
+  private hover(hit: Hit | undefined): void {
+    const id = hit && featureIdOf(hit.feature);
+    const next = hit && id !== undefined ? { source: hit.sourceId, id: featureKey(id) } : undefined;
+    const isLink = hit !== undefined && (this.mode === 'feature' || Boolean(hit.layer.popup?.fields.length));
+    this.showCursor(isLink);
+    if (next?.source === this.hovered?.source && next?.id === this.hovered?.id) return;
+    for (const [feature, hovered] of [
+      [this.hovered, false],
+      [next, true],
+    ] as const) {
+      if (feature && this.map.getSource(feature.source)) this.map.setFeatureState(feature, { hovered });
+    }
+    this.hovered = next;
+  }
+
+  private showCursor(isLink = false): void {
+    const isDrawing = this.mode === 'point' || this.mode === 'rectangle';
+    this.map.getCanvas().style.cursor = isDrawing ? 'crosshair' : isLink ? 'pointer' : '';
+  }
+
+  private beginRectangle(event: MapMouseEvent): void {
+    if (this.mode !== 'rectangle' || event.originalEvent.button !== 0) return;
+    event.preventDefault();
+    this.dragStart = event.lngLat.toArray();
+    this.hasDragged = false;
+  }
+
+  private drawRectangle({ lngLat }: MapMouseEvent): void {
+    const [startX, startY] = this.dragStart ?? lngLat.toArray();
+    const [west, east] = [Math.min(startX, lngLat.lng), Math.max(startX, lngLat.lng)];
+    const [south, north] = [Math.min(startY, lngLat.lat), Math.max(startY, lngLat.lat)];
+    if (west === east || south === north) return;
+    this.hasDragged = true;
+    const ring: GeoPosition[] = [
+      [west, south],
+      [east, south],
+      [east, north],
+      [west, north],
+      [west, south],
+    ];
+    const summary = boundsText([west, south, east, north]);
+    this.updateDraft({ mode: 'rectangle', geometry: { type: 'Polygon', coordinates: [ring] }, summary });
+  }
+
+  private endRectangle(): void {
+    this.dragStart = undefined;
+  }
+
+  private toggleFeature(hit: Hit, id: FeatureId | undefined): void {
+    const { layer } = hit;
+    const picked = this.draft?.mode === 'feature' ? this.draft.selection : undefined;
+    const former = picked?.layerId === layer.id ? picked.featureIds : [];
+    const limit = Math.min(GEO_CONTEXT_MAX_FEATURES, this.options.maxFeatures ?? GEO_CONTEXT_MAX_FEATURES);
+    if (!this.canPick(hit) || id === undefined) this.emit({ type: 'unselectable_layer', layerId: layer.id });
+    else if (former.includes(id)) this.pick(layer, without(former, id));
+    else if (former.length >= limit) this.emit({ type: 'limit_reached', limit });
+    else this.pick(layer, [...former, id]);
+  }
+
+  private pick(layer: GeoLayer, featureIds: FeatureId[]): void {
+    this.markSelection(false);
+    const summary = `${layer.title ?? layer.id} · ${featureIds.length} features`;
+    const selection = { layerId: layer.id, featureIds };
+    this.updateDraft(featureIds.length > 0 ? { mode: 'feature', selection, summary } : null);
+    this.markSelection(true);
+  }
+
+  private markSelection(isSelected: boolean): void {
+    if (this.draft?.mode !== 'feature') return;
+    const { layerId, featureIds } = this.draft.selection;
+    const source = this.boundLayers.find(({ layer }) => layer.id === layerId)?.sourceId;
+    if (!source || !this.map.getSource(source)) return;
+    const state = this.options.forRequest ? 'selectedForRequest' : 'selectedByUser';
+    for (const id of featureIds) this.map.setFeatureState({ source, id: featureKey(id) }, { [state]: isSelected });
+  }
+
+  private updateDraft(draft: Draft | null): void {
+    if (draft === null && this.draft === null) return;
+    this.draft = draft;
+    this.map.getSource<GeoJSONSource>(DRAFT_SOURCE)?.setData(featuresOf(draft));
+    this.emit({ type: 'draft_changed', draft });
+  }
+
+  private showPopup({ layer, feature }: Hit, { lngLat }: MapMouseEvent): void {
+    this.popup?.remove();
+    this.popup = new Popup({ className: 'map-popup', maxWidth: '340px', offset: 10 })
+      .setLngLat(lngLat)
+      .setDOMContent(popupContent(layer, feature.properties))
+      .addTo(this.map);
+  }
+}
+
+function without(ids: readonly FeatureId[], id: FeatureId): FeatureId[] {
+  return ids.filter((other) => other !== id);
+}
+
+function featuresOf(draft: Draft | null) {
+  const geometry = draft && 'geometry' in draft ? draft.geometry : undefined;
+  const features = geometry ? [{ type: 'Feature' as const, properties: {}, geometry }] : [];
+  return { type: 'FeatureCollection' as const, features };
+}
+
+function boundsText([west = 0, south = 0, east = 0, north = 0]: readonly (number | undefined)[]): string {
+  const [w, s, e, n] = [west, south, east, north].map((degrees) => degrees.toFixed(5));
+  return `${w}, ${s} – ${e}, ${n}`;
+}

@@ -1,0 +1,466 @@
+import {
+  FullscreenControl,
+  type GeoJSONSource,
+  type GeoJSONSourceSpecification,
+  type IControl,
+  importScriptInWorkers,
+  Map as LibraryMap,
+  NavigationControl,
+  ScaleControl,
+  setWorkerUrl,
+} from 'maplibre-gl';
+import mapWorkerUrl from 'maplibre-gl/dist/maplibre-gl-worker.mjs?url';
+import type { GeoScene, GeoSource, GeoView, VisualizationEnvelope } from '../../contracts/geo.ts';
+import type { GeoClientContext, GeoContextView } from '../../contracts/geo-interaction.ts';
+import type { GeoBounds } from '../../contracts/geo-rules.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { conversationUrl } from '../shared/addresses.ts';
+import { loadBasemap } from './basemaps.ts';
+import { ChartImages } from './chart-images.ts';
+import {
+  type Draft,
+  DraftInteractions,
+  type InteractionEvent,
+  type InteractionMode,
+  type InteractionOptions,
+  LOWEST_DRAFT_LAYER,
+} from './draft-interactions.ts';
+import { FEATURE_KEY, featureKey, keyedDataUrl, withFeatureKeys } from './feature-keys.ts';
+import geodataWorkerUrl from './geodata-worker.ts?worker&url';
+import { layersForSceneLayer } from './map-layers.ts';
+import { assertMapNotBlank, composeMapScreenshot, waitForMapRender } from './map-screenshot.ts';
+
+const VIEW_MOTION_MS = 250;
+const DEFAULT_PADDING = 32;
+const SOURCE_PREFIX = 'brelk-source-';
+const MAX_MARKED_FEATURES = 5_000;
+/** The library draws Chinese with these, whatever the ground's own fonts. */
+const LOCAL_FONTS = '"Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", sans-serif';
+
+export type MapEvent =
+  | { readonly type: 'draft_changed'; readonly draft: GeoClientContext | null }
+  | { readonly type: 'draft_stale'; readonly previousRevision: number; readonly nextRevision: number }
+  /** The ground could not be fetched, or could again. */
+  | { readonly type: 'basemap_changed'; readonly isMissing: boolean }
+  /** Data that the map couldn't fetch; nothing once all of it is there. */
+  | { readonly type: 'data_failed'; readonly reason: string | undefined }
+  | Exclude<InteractionEvent, { type: 'draft_changed' }>;
+
+let workers: Promise<void> | undefined;
+
+/** The map's workers, once a page. They read published data through `feature-keys`. */
+function startWorkers(): Promise<void> {
+  setWorkerUrl(mapWorkerUrl);
+  // By this ending the library knows a module; another text it would only evaluate.
+  workers ??= importScriptInWorkers(`${geodataWorkerUrl}#.mjs`);
+  return workers;
+}
+
+export function createGeoMapRuntime(container: HTMLElement, onError: (message: string) => void): GeoMapRuntime {
+  return new GeoMapRuntime(container, onError);
+}
+
+/**
+ * One visualization on a live map. Revisions are drawn one after another in the order of their coming; what the user has chosen
+ * (the place, the layers shown) outlives them wherever the new scene leaves it open.
+ */
+export class GeoMapRuntime {
+  private readonly container: HTMLElement;
+  private readonly onError: (message: string) => void;
+  private map: LibraryMap | undefined;
+  private scene: GeoScene | undefined;
+  private conversationId: string | undefined;
+  private revision = 0;
+  private visualizationId = '';
+  /** The map's layers of each layer of the scene, the first drawn first. */
+  private readonly layerIds = new Map<string, readonly string[]>();
+  private readonly visibilityOverrides = new Map<string, boolean>();
+  private interactions: DraftInteractions | undefined;
+  private interaction: { readonly mode: InteractionMode; readonly options?: InteractionOptions } = { mode: 'browse' };
+  private chartImages: ChartImages | undefined;
+  private readonly controls = new Map<string, IControl>();
+  private readonly failedSources = new Map<string, string>();
+  private updateQueue: Promise<unknown> = Promise.resolve();
+  private isDestroyed = false;
+  private readonly listeners = new Set<(event: MapEvent) => void>();
+
+  constructor(container: HTMLElement, onError: (message: string) => void) {
+    this.container = container;
+    this.onError = onError;
+  }
+
+  /** Settles when the envelope is drawn; one that isn't newer than what is drawn changes nothing. */
+  apply(envelope: VisualizationEnvelope, conversationId: string): Promise<void> {
+    return this.enqueue(() => this.applyEnvelope(envelope, conversationId));
+  }
+
+  subscribe(listener: (event: MapEvent) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  setLayerVisibility(layerId: string, isVisible: boolean): void {
+    this.visibilityOverrides.set(layerId, isVisible);
+    for (const id of this.layerIds.get(layerId) ?? []) {
+      if (this.map?.getLayer(id)) this.map.setLayoutProperty(id, 'visibility', isVisible ? 'visible' : 'none');
+    }
+  }
+
+  /** Also holds for the maps that later revisions bring. */
+  setInteractionMode(mode: InteractionMode, options?: InteractionOptions): void {
+    this.interaction = { mode, options };
+    this.interactions?.setMode(mode, options);
+  }
+
+  clearUserDraft(): void {
+    this.interactions?.clearDraft();
+  }
+
+  getUserDraft(): GeoClientContext | null {
+    const draft = this.interactions?.getDraft();
+    return draft ? this.clientContext(draft) : null;
+  }
+
+  fitToData(): void {
+    if (this.scene) this.applyView(this.scene.view, VIEW_MOTION_MS);
+  }
+
+  /** A PNG of the map with its legend, as a data URL. */
+  async captureScreenshot(revision: number): Promise<string> {
+    await this.updateQueue;
+    await document.fonts.ready;
+    const { map, scene } = this;
+    if (!map || !scene || this.isDestroyed) throw new Error('Map is not ready');
+    const assertUnchanged = () => {
+      if (this.map !== map || this.scene !== scene || this.revision !== revision) {
+        throw new Error('Map scene changed; retry the screenshot');
+      }
+    };
+    assertUnchanged();
+    return waitForMapRender(map, () => {
+      assertUnchanged();
+      const canvas = map.getCanvas();
+      assertMapNotBlank(canvas);
+      return composeMapScreenshot(canvas, this.container, scene, this.visibilityOverrides);
+    });
+  }
+
+  /** Asks again for published data that the host refused before: it gives it out only while the conversation runs. */
+  retryFailedData(): void {
+    const { scene, conversationId } = this;
+    if (!scene || this.failedSources.size === 0) return;
+    const failed = scene.sources.filter(({ id }) => this.failedSources.has(id));
+    this.failedSources.clear();
+    this.publish({ type: 'data_failed', reason: undefined });
+    for (const source of failed) {
+      this.map?.getSource<GeoJSONSource>(mapSourceId(source.id))?.setData(sourceData(source, conversationId));
+    }
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.listeners.clear();
+    this.teardownMap();
+    this.visibilityOverrides.clear();
+    this.scene = undefined;
+    this.revision = 0;
+  }
+
+  private enqueue(work: () => Promise<void>): Promise<void> {
+    const done = this.updateQueue.then(work);
+    // A failure is its caller's; the next revision is drawn all the same.
+    this.updateQueue = done.catch(() => undefined);
+    return done;
+  }
+
+  private async applyEnvelope(envelope: VisualizationEnvelope, conversationId: string): Promise<void> {
+    const { scene, revision, operation } = envelope;
+    const { scene: former } = this;
+    if (this.isDestroyed || revision <= this.revision) return;
+    if (this.interactions?.getDraft()) {
+      this.interactions.clearDraft();
+      this.publish({ type: 'draft_stale', previousRevision: this.revision, nextRevision: revision });
+    }
+    this.visualizationId = envelope.visualizationId;
+    if (!scene) {
+      this.teardownMap();
+      this.scene = undefined;
+    } else if (!this.map || !former || this.conversationId !== conversationId) {
+      this.visibilityOverrides.clear();
+      await this.mount(scene, conversationId);
+    } else if (operation === 'replace' || scene.basemap.id !== former.basemap.id) {
+      this.carryOverrides(scene);
+      await this.mount(scene, conversationId, former);
+    } else {
+      try {
+        if (operation === 'patch') this.reconcile(former, scene);
+        else if (operation === 'select') this.applySelection(former, scene);
+        else this.applyView(scene.view, VIEW_MOTION_MS);
+      } catch {
+        // A map that can't be changed in place is drawn anew.
+        await this.mount(scene, conversationId, former);
+      }
+    }
+    if (this.isDestroyed) return;
+    this.scene = scene ?? undefined;
+    this.conversationId = conversationId;
+    this.revision = revision;
+    // A new map, or a view that was dropped with the former revision, starts in the mode that the user is in.
+    this.interactions?.setMode(this.interaction.mode, this.interaction.options);
+  }
+
+  private carryOverrides({ layers }: GeoScene): void {
+    for (const id of this.visibilityOverrides.keys()) {
+      if (!layers.some((layer) => layer.id === id)) this.visibilityOverrides.delete(id);
+    }
+  }
+
+  /** Where the new scene looks at the same place as the former one, the user stays where they have gone. */
+  private async mount(scene: GeoScene, conversationId: string, former?: GeoScene): Promise<void> {
+    const [basemap] = await Promise.all([loadBasemap(scene.basemap.id), startWorkers()]);
+    if (this.isDestroyed) return;
+    const camera =
+      this.map && JSON.stringify(former?.view) === JSON.stringify(scene.view)
+        ? { center: this.map.getCenter(), zoom: this.map.getZoom() }
+        : undefined;
+    this.teardownMap();
+    this.container.replaceChildren();
+    const map = new LibraryMap({
+      container: this.container,
+      style: basemap.style,
+      ...(camera ?? (scene.view.mode === 'camera' ? scene.view : { center: [0, 0], zoom: 1 })),
+      attributionControl: scene.basemap.id === 'none' || basemap.isMissing ? false : { compact: true },
+      localIdeographFontFamily: LOCAL_FONTS,
+      locale: controlTexts(),
+      dragRotate: false,
+      pitchWithRotate: false,
+      touchPitch: false,
+      // What lies beyond the antimeridian could not be named to the agent.
+      renderWorldCopies: false,
+      canvasContextAttributes: { preserveDrawingBuffer: true },
+    });
+    this.map = map;
+    map.touchZoomRotate.disableRotation();
+    map.keyboard.disableRotation();
+    let isLoaded = false;
+    map.on('error', ({ error, ...event }) => {
+      const { sourceId } = event as { sourceId?: string };
+      if (sourceId?.startsWith(SOURCE_PREFIX)) this.dataFailed(sourceId.slice(SOURCE_PREFIX.length), error.message);
+      else if (!isLoaded) this.onError(error.message || 'The map could not be drawn');
+    });
+    await new Promise<void>((resolve) => {
+      map.once('style.load', () => resolve());
+      map.once('remove', () => resolve());
+    });
+    isLoaded = true;
+    if (this.isDestroyed || this.map !== map) return;
+
+    this.publish({ type: 'basemap_changed', isMissing: basemap.isMissing });
+    this.chartImages = new ChartImages(map);
+    this.interactions = new DraftInteractions(map, (event) => this.handleInteractionEvent(event));
+    for (const source of scene.sources) this.addSource(source, conversationId);
+    this.addLayers(scene);
+    this.syncControls(scene);
+    this.applySelection(undefined, scene);
+    if (!camera) this.applyView(scene.view, 0);
+    this.scene = scene;
+    this.conversationId = conversationId;
+  }
+
+  private reconcile(former: GeoScene, scene: GeoScene): void {
+    this.carryOverrides(scene);
+    this.removeLayers();
+    this.reconcileSources(former, scene);
+    this.addLayers(scene);
+    this.syncControls(scene);
+    this.applySelection(former, scene);
+  }
+
+  private reconcileSources(former: GeoScene, scene: GeoScene): void {
+    const map = this.liveMap();
+    for (const { id } of former.sources) {
+      if (!scene.sources.some((source) => source.id === id)) map.removeSource(mapSourceId(id));
+    }
+    for (const source of scene.sources) {
+      const previous = former.sources.find(({ id }) => id === source.id);
+      const drawn = map.getSource<GeoJSONSource>(mapSourceId(source.id));
+      if (drawn && previous?.type === source.type && previous.idField === source.idField) {
+        if (contentKey(previous) !== contentKey(source)) drawn.setData(sourceData(source, this.conversationId));
+        continue;
+      }
+      if (drawn) map.removeSource(mapSourceId(source.id));
+      this.addSource(source, this.conversationId);
+    }
+  }
+
+  private addSource(source: GeoSource, conversationId: string | undefined): void {
+    const data = sourceData(source, conversationId);
+    const specification: GeoJSONSourceSpecification = { type: 'geojson', data, promoteId: FEATURE_KEY };
+    this.liveMap().addSource(mapSourceId(source.id), specification);
+  }
+
+  /** Labels of the ground stay above the scene's lines and areas, its points and labels above everything. */
+  private addLayers(scene: GeoScene): void {
+    const map = this.liveMap();
+    this.chartImages?.setLayers(scene.layers);
+    const label = map.getStyle().layers.find(({ type }) => type === 'symbol')?.id ?? LOWEST_DRAFT_LAYER;
+    for (const sceneLayer of scene.layers) {
+      const layer = { ...sceneLayer, visible: this.isLayerVisible(sceneLayer) };
+      const sourceId = mapSourceId(layer.sourceId);
+      const { interactiveId, specs } = layersForSceneLayer(layer, sourceId, scene.basemap.id === 'dark');
+      const below = layer.type === 'line' || layer.type === 'fill' ? label : undefined;
+      for (const spec of specs) map.addLayer(spec, below);
+      this.layerIds.set(
+        layer.id,
+        specs.map(({ id }) => id),
+      );
+      const isPickable = scene.sources.some(({ id, type }) => id === layer.sourceId && type === 'geojson-resource');
+      this.interactions?.bindLayer(layer, interactiveId, sourceId, isPickable);
+    }
+  }
+
+  private removeLayers(): void {
+    this.interactions?.clearLayerBindings();
+    for (const id of [...this.layerIds.values()].flat().reverse()) {
+      if (this.map?.getLayer(id)) this.map.removeLayer(id);
+    }
+    this.layerIds.clear();
+  }
+
+  private applySelection(former: GeoScene | undefined, scene: GeoScene): void {
+    const map = this.liveMap();
+    const mark = ({ selection = [] }: GeoScene, isMarked: boolean) => {
+      for (const { sourceId, featureIds } of selection) {
+        const source = mapSourceId(sourceId);
+        if (!map.getSource(source)) continue;
+        for (const id of featureIds.slice(0, MAX_MARKED_FEATURES)) {
+          map.setFeatureState({ source, id: featureKey(id) }, { selectedByAgent: isMarked });
+        }
+      }
+    };
+    if (former) mark(former, false);
+    mark(scene, true);
+  }
+
+  private syncControls({ controls }: GeoScene): void {
+    const isWanted = (name: string, wanted: boolean, create: () => IControl, place: 'top-right' | 'bottom-left') => {
+      const present = this.controls.get(name);
+      if (wanted && !present) {
+        const control = create();
+        this.controls.set(name, control);
+        this.liveMap().addControl(control, place);
+      } else if (!wanted && present) {
+        this.controls.delete(name);
+        this.liveMap().removeControl(present);
+      }
+    };
+    isWanted(
+      'navigation',
+      controls?.navigation !== false,
+      () => new NavigationControl({ showCompass: false }),
+      'top-right',
+    );
+    // With the legend, which stands beside the map.
+    const container = this.container.parentElement ?? this.container;
+    isWanted('fullscreen', controls?.fullscreen === true, () => new FullscreenControl({ container }), 'top-right');
+    isWanted('scale', true, () => new ScaleControl({ maxWidth: 110 }), 'bottom-left');
+  }
+
+  private applyView(view: GeoView, duration: number): void {
+    const map = this.liveMap();
+    if (view.mode === 'bounds') map.fitBounds(view.bounds, { padding: view.padding ?? DEFAULT_PADDING, duration });
+    else if (duration > 0) map.easeTo({ center: view.center, zoom: view.zoom, duration });
+    else map.jumpTo({ center: view.center, zoom: view.zoom });
+  }
+
+  private clientContext({ summary, ...pick }: Draft): GeoClientContext {
+    return {
+      version: 1,
+      contextId: `geoctx_${randomId()}`,
+      visualizationId: this.visualizationId,
+      sceneRevision: this.revision,
+      createdAt: new Date().toISOString(),
+      view: contextView(this.liveMap()),
+      visibleLayerIds: this.scene?.layers.filter((layer) => this.isLayerVisible(layer)).map(({ id }) => id) ?? [],
+      summary,
+      ...pick,
+    };
+  }
+
+  private isLayerVisible({ id, visible }: GeoScene['layers'][number]): boolean {
+    return this.visibilityOverrides.get(id) ?? visible !== false;
+  }
+
+  private handleInteractionEvent(event: InteractionEvent): void {
+    const isDraft = event.type === 'draft_changed';
+    this.publish(isDraft ? { type: event.type, draft: event.draft && this.clientContext(event.draft) } : event);
+  }
+
+  private dataFailed(id: string, reason: string): void {
+    this.failedSources.set(id, reason);
+    this.publish({ type: 'data_failed', reason });
+  }
+
+  private publish(event: MapEvent): void {
+    for (const listener of this.listeners) listener(event);
+  }
+
+  private liveMap(): LibraryMap {
+    if (!this.map) throw new Error('Map is not initialized');
+    return this.map;
+  }
+
+  private teardownMap(): void {
+    const { map } = this;
+    this.interactions?.clear();
+    this.chartImages?.destroy();
+    this.interactions = undefined;
+    this.chartImages = undefined;
+    this.map = undefined;
+    this.layerIds.clear();
+    this.controls.clear();
+    this.failedSources.clear();
+    map?.remove();
+  }
+}
+
+function mapSourceId(id: string): string {
+  return SOURCE_PREFIX + id;
+}
+
+type SourceData = GeoJSONSourceSpecification['data'];
+
+function sourceData(source: GeoSource, conversationId: string | undefined): SourceData {
+  if (source.type === 'geojson-inline') return withFeatureKeys(source.data, source.idField) as SourceData;
+  if (!conversationId) throw new Error('This map resource requires a live session');
+  const path = `${conversationUrl(conversationId)}/geo-resources/${encodeURIComponent(source.resourceId)}/data`;
+  return keyedDataUrl(path, source.idField);
+}
+
+function contentKey(source: GeoSource): string {
+  return source.type === 'geojson-inline' ? JSON.stringify(source.data) : source.resourceId;
+}
+
+function contextView(map: LibraryMap): GeoContextView {
+  const { lng, lat } = map.getCenter();
+  const [west = -180, south = -90, east = 180, north = 90] = map.getBounds().toArray().flat();
+  // Rounding may carry the edge of the world a hair too far.
+  const bounds: GeoBounds = [Math.max(west, -180), Math.max(south, -90), Math.min(east, 180), Math.min(north, 90)];
+  return { center: [lng, lat], zoom: map.getZoom(), bounds, bearing: map.getBearing(), pitch: map.getPitch() };
+}
+
+/** Pages from a plain address in the local network have no `randomUUID`. */
+function randomId(): string {
+  return Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+function controlTexts(): Record<string, string> {
+  return {
+    'FullscreenControl.Enter': i18n.t('geo.fullscreen'),
+    'FullscreenControl.Exit': i18n.t('geo.leaveFullscreen'),
+    'NavigationControl.ZoomIn': i18n.t('office.zoomIn'),
+    'NavigationControl.ZoomOut': i18n.t('office.zoomOut'),
+    'Map.Title': i18n.t('geo.map'),
+    'Popup.Close': i18n.t('common.close'),
+  };
+}

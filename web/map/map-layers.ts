@@ -1,0 +1,235 @@
+import type { LayerSpecification } from 'maplibre-gl';
+import type { GeoChart, GeoLayer } from '../../contracts/geo-layers.ts';
+import { colorValue, labelValue, numberValue, type StyleValue } from './visual-values.ts';
+
+/** How the layers of a scene are drawn: each becomes one or two layers of the map, the first drawn first. */
+
+export interface MapLayers {
+  /** The layer that the pointer meets. */
+  readonly interactiveId: string;
+  readonly specs: readonly LayerSpecification[];
+}
+
+export const CHART_IMAGE_PREFIX = 'brelk-chart-image-';
+
+/** As the service of the basemaps has it. Where it can't be fetched, the map draws the letters with the machine's own fonts. */
+const LABEL_FONT = ['Noto Sans Regular'];
+
+type Settings = Readonly<Record<string, StyleValue>>;
+type Part = readonly [suffix: string, type: LayerSpecification['type'], layout: Settings, paint: Settings];
+
+const flag = (name: string): StyleValue => ['boolean', ['feature-state', name], false];
+const isHovered = flag('hovered');
+const isSelected = ['any', flag('selectedForRequest'), flag('selectedByUser'), flag('selectedByAgent')];
+
+function selectionColor(color: StyleValue): StyleValue {
+  const marks = [
+    [flag('selectedForRequest'), '#dc2626'],
+    [flag('selectedByUser'), '#2563eb'],
+    [flag('selectedByAgent'), '#f59e0b'],
+  ];
+  return ['case', ...marks.flat(), color];
+}
+
+function whenMarked(hovered: StyleValue, selected: StyleValue, otherwise: StyleValue): StyleValue {
+  return ['case', isSelected, selected, isHovered, hovered, otherwise];
+}
+
+/** Seen whatever the colours of the data are; the selection's own colour may be one of them. */
+function outlined(color: StyleValue, ink: string): StyleValue {
+  return ['case', isSelected, ink, color];
+}
+
+function boosted(size: StyleValue, hovered: number, selected: number): StyleValue {
+  return ['+', size, whenMarked(hovered, selected, 0)];
+}
+
+export function layersForSceneLayer(layer: GeoLayer, sourceId: string, isDark: boolean): MapLayers {
+  const interactiveId = `brelk-layer-${layer.id}`;
+  const { minZoom: minzoom, maxZoom: maxzoom } = layer;
+  const common = {
+    source: sourceId,
+    ...(minzoom !== undefined && { minzoom }),
+    ...(maxzoom !== undefined && { maxzoom }),
+    ...(layer.type === 'chart' && { filter: ['==', ['geometry-type'], 'Point'] }),
+  };
+  const visibility = layer.visible === false ? 'none' : 'visible';
+  const specs = partsOf(layer, isDark).map(
+    ([suffix, type, layout, paint]) =>
+      ({
+        id: interactiveId + suffix,
+        type,
+        ...common,
+        layout: { visibility, ...layout },
+        paint,
+      }) as LayerSpecification,
+  );
+  return { interactiveId, specs };
+}
+
+function partsOf(layer: GeoLayer, isDark: boolean): Part[] {
+  const ink = isDark ? '#f8fafc' : '#172033';
+  const paper = isDark ? '#111827' : '#ffffff';
+  switch (layer.type) {
+    case 'circle':
+      return circleParts(layer, isDark ? '#0f172a' : '#ffffff', ink);
+    case 'line':
+      return lineParts(layer, paper, ink);
+    case 'fill':
+      return fillParts(layer);
+    case 'label':
+      return labelParts(layer, ink, paper);
+    case 'chart':
+      return layer.chart ? chartParts(layer.id, layer.chart, ink, paper) : [];
+  }
+}
+
+function circleParts({ encoding }: GeoLayer, strokeColor: string, ink: string): Part[] {
+  const color = selectionColor(colorValue(encoding.color, '#2563eb'));
+  const radius = numberValue(encoding.radius, 6);
+  const halo = {
+    'circle-color': color,
+    'circle-radius': boosted(radius, 4, 5),
+    'circle-opacity': 0.2,
+    'circle-blur': 0.55,
+  };
+  const main = {
+    'circle-color': color,
+    'circle-radius': boosted(radius, 1.5, 2),
+    'circle-opacity': numberValue(encoding.opacity, 0.96),
+    'circle-stroke-color': outlined(colorValue(encoding.strokeColor, strokeColor), ink),
+    'circle-stroke-width': boosted(numberValue(encoding.strokeWidth, 2), 0.8, 1),
+  };
+  return [
+    ['-halo', 'circle', {}, halo],
+    ['', 'circle', {}, main],
+  ];
+}
+
+function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Part[] {
+  const shape = { 'line-cap': 'round', 'line-join': 'round' };
+  const width = numberValue(encoding.width, 3.5);
+  const casing = {
+    'line-color': outlined(casingColor, ink),
+    'line-width': ['+', width, whenMarked(3.2, 5.4, 3.2)],
+    'line-opacity': 0.9,
+  };
+  const dash = encoding.dash?.mode === 'constant' ? encoding.dash.value : undefined;
+  // A pattern without any length has nothing to repeat.
+  const hasDash = Array.isArray(dash) && dash.some((length) => length > 0);
+  const main = {
+    'line-color': selectionColor(colorValue(encoding.color, '#2563eb')),
+    'line-width': boosted(width, 1.2, 1.8),
+    'line-opacity': numberValue(encoding.opacity, 0.94),
+    'line-blur': 0.1,
+    ...(hasDash && { 'line-dasharray': dash }),
+  };
+  return [
+    ['-casing', 'line', shape, casing],
+    ['', 'line', shape, main],
+  ];
+}
+
+function fillParts({ encoding }: GeoLayer): Part[] {
+  const paint = {
+    'fill-color': selectionColor(colorValue(encoding.color, '#60a5fa')),
+    'fill-opacity': whenMarked(0.62, 0.72, numberValue(encoding.opacity, 0.5)),
+    'fill-outline-color': colorValue(encoding.outlineColor, '#ffffff'),
+  };
+  return [['', 'fill', {}, paint]];
+}
+
+function labelParts({ encoding }: GeoLayer, ink: string, paper: string): Part[] {
+  const layout = {
+    'text-field': labelValue(encoding.textField),
+    'text-font': LABEL_FONT,
+    'text-size': numberValue(encoding.size, 12),
+    'text-variable-anchor': ['top', 'bottom', 'left', 'right'],
+    'text-radial-offset': 0.85,
+    'text-justify': 'auto',
+    'text-padding': 3,
+    'text-max-width': 12,
+  };
+  const paint = {
+    'text-color': selectionColor(colorValue(encoding.color, ink)),
+    'text-halo-color': colorValue(encoding.haloColor, paper),
+    'text-halo-width': numberValue(encoding.haloWidth, 1.6),
+    'text-halo-blur': 0.25,
+  };
+  return [['', 'symbol', layout, paint]];
+}
+
+function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string): Part[] {
+  const isBar = chart.type === 'bar';
+  const anchor = isBar ? 'bottom' : 'center';
+  const isFree = chart.collisionMode !== 'hide-overlap';
+  const layout = {
+    'icon-image': chartImageName(layerId, chart, 'normal'),
+    'icon-anchor': anchor,
+    'icon-padding': 3,
+    'icon-allow-overlap': isFree,
+    'icon-ignore-placement': isFree,
+    'text-field': chartLabel(chart),
+    'text-font': LABEL_FONT,
+    'text-size': Math.max(10, Math.min(14, 0.28 * chart.size)),
+    'text-anchor': anchor,
+    'text-offset': [0, isBar ? -chart.size / 12 : 0],
+    'text-allow-overlap': isFree,
+    'text-ignore-placement': isFree,
+    'text-optional': true,
+  };
+  const paint = { 'text-color': ink, 'text-halo-color': paper, 'text-halo-width': 1.2 };
+  const marked = {
+    'icon-image': chartImageName(layerId, chart, 'active'),
+    'icon-anchor': anchor,
+    'icon-allow-overlap': true,
+    'icon-ignore-placement': true,
+  };
+  return [
+    ['', 'symbol', layout, paint],
+    ['-interaction', 'symbol', marked, { 'icon-opacity': whenMarked(0.72, 1, 0) }],
+  ];
+}
+
+/** The name carries the rounded shares, so that features with equal shares have one image. */
+function chartImageName(
+  layerId: string,
+  { type, valueFields, maxValue = 1 }: GeoChart,
+  state: 'normal' | 'active',
+): StyleValue {
+  const values = valueFields.map((field): StyleValue => ['max', 0, ['to-number', ['get', field], 0]]);
+  const [first = 0] = values;
+  const isGauge = type === 'donut' && values.length === 1;
+  const whole = type === 'bar' ? maxValue : isGauge ? 1 : ['+', ...values];
+  const shown = type === 'bar' ? [first] : values;
+  const shares = shown.map((value) => ['to-string', shareOf(value, whole)]);
+  return [
+    'concat',
+    `${CHART_IMAGE_PREFIX}${layerId}:${state}:`,
+    ...shares.flatMap((share, i) => (i ? ['_', share] : [share])),
+  ];
+}
+
+function shareOf(part: StyleValue, whole: StyleValue): StyleValue {
+  return ['min', 100, ['round', ['/', ['*', 100, part], ['max', 1e-12, whole]]]];
+}
+
+function chartLabel({ labelField, labelFormat }: GeoChart): StyleValue {
+  if (labelField === undefined) return '';
+  const property = ['get', labelField];
+  const text = ['to-string', property];
+  if (labelFormat === 'text') return text;
+  const digits = labelFormat === 'percent' ? 1 : labelFormat === 'decimal' ? 2 : 0;
+  const number = ['to-number', property, 0];
+  const formatted = [
+    'number-format',
+    labelFormat === 'percent' ? ['*', 100, number] : number,
+    { 'max-fraction-digits': digits },
+  ];
+  return [
+    'case',
+    ['==', ['typeof', property], 'number'],
+    labelFormat === 'percent' ? ['concat', formatted, '%'] : formatted,
+    text,
+  ];
+}

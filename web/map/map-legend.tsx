@@ -1,0 +1,45 @@
+import type { GeoLayer } from '../../contracts/geo-layers.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { type LegendClass, type LegendMark, legendOf } from './legend.ts';
+
+/** What the colours and sizes on the map mean, for the layers that are shown. */
+export function MapLegend({ layers }: { layers: readonly GeoLayer[] }) {
+  const { t } = useTranslation();
+  const sections = layers.flatMap(legendOf);
+  if (sections.length === 0) return null;
+  return (
+    <details className="map-legend" open>
+      <summary>{t('geo.legend')}</summary>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long legend scrolls, also by the keyboard */}
+      <div tabIndex={0}>
+        {sections.map(({ layerId, channel, title, mark, classes }) => (
+          <section key={`${layerId} ${channel}`}>
+            {title && <strong title={title}>{title}</strong>}
+            <ul>
+              {classes.map((entry) => (
+                <li key={entry.label}>
+                  <LegendSample mark={mark} {...entry} />
+                  <span title={entry.label}>{entry.label}</span>
+                </li>
+              ))}
+            </ul>
+          </section>
+        ))}
+      </div>
+    </details>
+  );
+}
+
+function LegendSample({ mark, color, size }: LegendClass & { mark: LegendMark }) {
+  return (
+    <svg width="22" height="16" aria-hidden="true" fill={color}>
+      {mark === 'circle' && <circle cx="11" cy="8" r={Math.min(7, Math.max(1.5, size))} />}
+      {mark === 'line' && <Stripe width={Math.min(12, Math.max(1, size))} />}
+      {mark === 'fill' && <rect x="3" y="2.5" width="16" height="11" rx="2" />}
+    </svg>
+  );
+}
+
+function Stripe({ width }: { width: number }) {
+  return <rect y={8 - width / 2} width="22" height={width} rx={width / 2} />;
+}

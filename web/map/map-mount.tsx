@@ -1,0 +1,85 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { VisualizationEnvelope } from '../../contracts/geo.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
+
+/** The live map. Revisions that come while it is behind another tab are drawn when it returns. */
+export function MapMount({
+  envelope,
+  session,
+  active,
+  onReady,
+  children,
+}: {
+  envelope: VisualizationEnvelope;
+  session: ConversationView;
+  active: boolean;
+  onReady: (runtime: GeoMapRuntime | undefined) => void;
+  children: ReactNode;
+}) {
+  const { t } = useTranslation();
+  const container = useRef<HTMLDivElement>(null);
+  const live = useRef<GeoMapRuntime>(undefined);
+  const [failure, setFailure] = useState('');
+  const [missingData, setMissingData] = useState<string>();
+  const [isBasemapMissing, setBasemapMissing] = useState(false);
+  const report = useEffectEvent(onReady);
+
+  useEffect(() => {
+    if (!container.current) return;
+    const runtime = createGeoMapRuntime(container.current, setFailure);
+    live.current = runtime;
+    runtime.subscribe((event) => {
+      if (event.type === 'data_failed') setMissingData(event.reason);
+      if (event.type === 'basemap_changed') {
+        setBasemapMissing(event.isMissing);
+        setMissingData(undefined);
+      }
+    });
+    return () => {
+      live.current = undefined;
+      runtime.destroy();
+      report(undefined);
+    };
+  }, []);
+
+  useEffect(() => {
+    const runtime = live.current;
+    if (!active || !runtime) return;
+    setFailure('');
+    runtime.apply(envelope, session.id).then(
+      () => {
+        if (live.current === runtime) report(runtime);
+      },
+      (cause) => {
+        if (live.current === runtime) setFailure(failureText(cause));
+      },
+    );
+  }, [active, envelope, session.id]);
+
+  const { liveSessionId } = session;
+  useEffect(() => {
+    if (liveSessionId) live.current?.retryFailedData();
+  }, [liveSessionId]);
+
+  const notes = [
+    isBasemapMissing && t('geo.basemapMissing'),
+    missingData && (liveSessionId ? t('geo.loadFailed', { error: missingData }) : t('geo.waitingDescription')),
+    failure && t('geo.loadFailed', { error: failure }),
+  ].filter((note): note is string => Boolean(note));
+  return (
+    <div className="map-frame">
+      <div ref={container} className="map-canvas" />
+      {children}
+      {notes.length > 0 && (
+        <div className="map-notes" role="status">
+          {notes.map((note) => (
+            <p key={note}>{note}</p>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}

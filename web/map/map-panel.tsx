@@ -1,0 +1,213 @@
+import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useState } from 'react';
+import type { GeoScene, VisualizationEnvelope } from '../../contracts/geo.ts';
+import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts/geo-interaction.ts';
+import type { CanvasRendererProps } from '../canvas/canvas-view.ts';
+import { mapContextStore } from '../conversation/message-contexts.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { Icon, type IconName } from '../shared/icon.tsx';
+import { WorkspaceEmptyState } from '../shared/workspace-empty-state.tsx';
+import type { InteractionMode } from './draft-interactions.ts';
+import type { GeoMapRuntime, MapEvent } from './geo-map-runtime.ts';
+import { LayerToggle } from './layer-toggle.tsx';
+import { MapLegend } from './map-legend.tsx';
+import { MapMount } from './map-mount.tsx';
+import { MapRequestBanner } from './map-request-banner.tsx';
+import { useAgentRequest } from './use-agent-request.ts';
+import { useScreenshots } from './use-screenshots.ts';
+
+type MapPanelProps = Pick<CanvasRendererProps, 'session' | 'active' | 'onContextChange'> & {
+  readonly envelope: VisualizationEnvelope;
+};
+
+const MODES: readonly (readonly [InteractionMode, IconName])[] = [
+  ['browse', 'hand'],
+  ['feature', 'pointer'],
+  ['point', 'pin'],
+  ['rectangle', 'selectBox'],
+  ['viewport', 'maximize'],
+];
+
+/** A map that the agent shows: to look at, to pick on for the next message, and to answer the agent's questions. */
+export function MapPanel({ envelope, session, ...props }: MapPanelProps) {
+  const { t } = useTranslation();
+  const { scene, visualizationId } = envelope;
+  if (!scene) return <WorkspaceEmptyState title={t('geo.emptyTitle')} description={t('geo.emptyDescription')} />;
+  return (
+    <LiveMapPanel
+      key={`${session.id}:${visualizationId}`}
+      envelope={envelope}
+      scene={scene}
+      session={session}
+      {...props}
+    />
+  );
+}
+
+function LiveMapPanel({ envelope, scene, session, active, onContextChange }: MapPanelProps & { scene: GeoScene }) {
+  const { t } = useTranslation();
+  const [runtime, setRuntime] = useState<GeoMapRuntime>();
+  const [mode, setMode] = useState<InteractionMode>('browse');
+  const [draft, setDraft] = useState<GeoClientContext | null>(null);
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [isShown, chooseLayer] = useLayerChoices(scene);
+
+  const chooseMode = (next: InteractionMode) => {
+    setMode(next);
+    setError('');
+    runtime?.setInteractionMode(next);
+  };
+
+  /** One thing at a time, and what goes wrong is said; the draft stays for another try. */
+  const perform = async (work: () => Promise<void>) => {
+    setBusy(true);
+    setError('');
+    try {
+      await work();
+    } catch (cause) {
+      setError(failureText(cause));
+    }
+    setBusy(false);
+  };
+
+  const request = useAgentRequest({ session, envelope, runtime, perform, setMode, setError });
+  const screenshots = useScreenshots({ session, envelope, runtime, active, setError });
+
+  const hear = useEffectEvent((event: MapEvent) => {
+    if (event.type === 'draft_changed') {
+      setDraft(event.draft);
+      onContextChange(undefined, event.draft ?? undefined);
+      if (event.draft) setError('');
+    }
+    if (event.type === 'draft_stale') setError(t('geo.draftStale'));
+    if (event.type === 'limit_reached') setError(t('geo.limitReached', { count: event.limit }));
+    if (event.type === 'unselectable_layer') setError(t('geo.unselectableLayer', { layer: event.layerId }));
+  });
+  useEffect(() => runtime?.subscribe((event) => hear(event)), [runtime]);
+
+  function attach() {
+    if (mapContextStore.get(session.id).length >= GEO_CONTEXTS_PER_MESSAGE) return setError(t('geo.contextLimit'));
+    const context = runtime?.getUserDraft();
+    if (!context) return;
+    void perform(async () => {
+      const { mode, summary } = context;
+      const { contextId } = await browserKernel.commands.geo.createContext(session.id, context);
+      mapContextStore.attach(session.id, { contextId, mode, summary });
+      runtime?.clearUserDraft();
+      chooseMode('browse');
+    });
+  }
+
+  const isAsked = request.waiting !== undefined;
+  const clear = () => runtime?.clearUserDraft();
+  return (
+    <div className="map-panel">
+      {request.waiting && (
+        <MapRequestBanner
+          request={request.waiting}
+          isBusy={isBusy}
+          canSubmit={draft !== null}
+          onSubmit={request.submit}
+          onCancel={request.cancel}
+        />
+      )}
+      <div className="map-toolbar">
+        <fieldset className="map-modes" disabled={isAsked} aria-label={t('geo.modeSwitch')}>
+          {MODES.map(([name, icon]) => (
+            <label key={name} title={t(`geo.mode.${name}`)}>
+              <input
+                type="radio"
+                name={`mode-${envelope.visualizationId}`}
+                checked={mode === name}
+                onChange={() => chooseMode(name)}
+              />
+              <Icon name={icon} />
+              <span>{t(`geo.mode.${name}`)}</span>
+            </label>
+          ))}
+        </fieldset>
+        <span className="map-toolbar-space" />
+        <span className="map-revision">rev {envelope.revision}</span>
+        <IconButton icon="delete" label={t('geo.clear')} disabled={!draft} onClick={clear} />
+        {scene.controls?.fitToData !== false && (
+          <IconButton icon="fit" label={t('geo.fit')} onClick={() => runtime?.fitToData()} />
+        )}
+        <IconButton
+          icon="image"
+          label={t(screenshots.isCapturing ? 'geo.screenshotSaving' : 'geo.screenshot')}
+          disabled={!runtime || screenshots.isCapturing}
+          onClick={screenshots.save}
+        />
+        <Button variant="outline" disabled={!draft || isBusy || isAsked} onClick={attach}>
+          {t('geo.attach')}
+        </Button>
+      </div>
+      <MapMount envelope={envelope} session={session} active={active} onReady={setRuntime}>
+        <MapLegend layers={scene.layers.filter(isShown)} />
+      </MapMount>
+      {draft && (
+        <div className="map-tray">
+          <strong>{t(`geo.mode.${draft.mode}`)}</strong>
+          <span className="map-summary" title={draft.summary}>
+            {draft.summary}
+          </span>
+          <span className="note">
+            {t('geo.contextMeta', { revision: draft.sceneRevision, count: draft.visibleLayerIds.length })}
+          </span>
+          <Button variant="quiet" onClick={clear}>
+            {t('geo.clear')}
+          </Button>
+          <Button disabled={isBusy} onClick={isAsked ? request.submit : attach}>
+            {t(isAsked ? 'geo.submit' : 'geo.attach')}
+          </Button>
+        </div>
+      )}
+      {screenshots.notice && (
+        <p className="map-message note" role="status">
+          {screenshots.notice}
+        </p>
+      )}
+      {error && (
+        <p className="map-message alert" role="alert">
+          {error}
+        </p>
+      )}
+      {scene.layers.length > 0 && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the list scrolls, also by the keyboard
+        <ul className="map-layers" aria-label={t('geo.layers')} tabIndex={0}>
+          {scene.layers.toReversed().map((layer) => (
+            <LayerToggle
+              key={layer.id}
+              layer={layer}
+              isShown={isShown(layer)}
+              onVisibility={(isVisible) => {
+                chooseLayer(layer.id, isVisible);
+                runtime?.setLayerVisibility(layer.id, isVisible);
+              }}
+            />
+          ))}
+        </ul>
+      )}
+      {scene.metadata.description && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the text scrolls, also by the keyboard
+        <section className="map-description" aria-label={t('geo.description')} tabIndex={0}>
+          {scene.metadata.description}
+        </section>
+      )}
+    </div>
+  );
+}
+
+/** The user's choices go as the map's do: with the layer that they were made for. */
+function useLayerChoices({ layers }: GeoScene) {
+  const [choices, setChoices]: [ReadonlyMap<string, boolean>, Dispatch<SetStateAction<ReadonlyMap<string, boolean>>>] =
+    useState<ReadonlyMap<string, boolean>>(new Map());
+  const kept = [...choices].filter(([id]) => layers.some((layer) => layer.id === id));
+  if (kept.length < choices.size) setChoices(new Map(kept));
+  const isShown = ({ id, visible }: GeoScene['layers'][number]) => choices.get(id) ?? visible !== false;
+  const choose = (id: string, isVisible: boolean) => setChoices((former) => new Map(former).set(id, isVisible));
+  return [isShown, choose] as const;
+}

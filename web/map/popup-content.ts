@@ -1,0 +1,31 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { GeoLayer, GeoValueFormat } from '../../contracts/geo-layers.ts';
+
+/** What a feature's popup says, built of texts alone: nothing in the data can become markup. */
+export function popupContent(layer: GeoLayer, properties: JsonRecord): HTMLElement {
+  const content = document.createElement('div');
+  const header = document.createElement('strong');
+  header.textContent = layer.title ?? layer.id;
+  const list = document.createElement('dl');
+  for (const { field, label, format } of layer.popup?.fields ?? []) {
+    const term = document.createElement('dt');
+    term.textContent = label;
+    const value = document.createElement('dd');
+    value.textContent = formatPopupValue(properties[field], format);
+    list.append(term, value);
+  }
+  content.append(header, list);
+  return content;
+}
+
+export function formatPopupValue(value: unknown, format?: GeoValueFormat): string {
+  if (value === undefined || value === null) return '—';
+  if (typeof value !== 'number') return typeof value === 'object' ? JSON.stringify(value) : String(value);
+  const options: Partial<Record<GeoValueFormat, Intl.NumberFormatOptions>> = {
+    integer: { maximumFractionDigits: 0 },
+    decimal: { maximumFractionDigits: 2 },
+    percent: { style: 'percent', maximumFractionDigits: 1 },
+  };
+  const chosen = format && options[format];
+  return chosen ? new Intl.NumberFormat(document.documentElement.lang || 'zh-CN', chosen).format(value) : String(value);
+}

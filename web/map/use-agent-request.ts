@@ -1,0 +1,78 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { VisualizationEnvelope } from '../../contracts/geo.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { useStoreSelector } from '../shared/use-store.ts';
+import type { InteractionMode } from './draft-interactions.ts';
+import type { GeoMapRuntime } from './geo-map-runtime.ts';
+
+const { stores, commands } = browserKernel;
+
+export function useGeoInteraction(conversationId: string) {
+  return useStoreSelector(stores.session, ({ geoInteractionBySession }) => geoInteractionBySession[conversationId]);
+}
+
+/** The agent's question on this map. While it waits, the map takes just what was asked for. */
+export function useAgentRequest({
+  session: { id },
+  envelope: { visualizationId, revision },
+  runtime,
+  perform,
+  setMode,
+  setError,
+}: {
+  session: ConversationView;
+  envelope: VisualizationEnvelope;
+  runtime: GeoMapRuntime | undefined;
+  perform: (work: () => Promise<void>) => Promise<void>;
+  setMode: (mode: InteractionMode) => void;
+  setError: (text: string) => void;
+}) {
+  const { t } = useTranslation();
+  const { waitingRequest, lastResponse } = useGeoInteraction(id) ?? {};
+  const request = waitingRequest?.visualizationId === visualizationId ? waitingRequest : undefined;
+  // The question may arrive before the page has read the revision that it is about.
+  const isOutdated = request !== undefined && revision > request.sceneRevision;
+  const waiting = isOutdated ? undefined : request;
+
+  const enter = useEffectEvent(() => {
+    const mode = waiting?.mode ?? 'browse';
+    setMode(mode);
+    const { targetLayerIds, maxFeatures } = waiting ?? {};
+    runtime?.setInteractionMode(mode, waiting && { forRequest: true, targetLayerIds, maxFeatures });
+  });
+  const waitingId = waiting?.requestId;
+  useEffect(() => enter(), [runtime, waitingId]);
+
+  const invalidate = useEffectEvent((requestId: string) => {
+    const answer = { status: 'invalidated', reason: 'scene_revision_changed' } as const;
+    commands.geo.respond(id, requestId, answer).catch((cause) => setError(failureText(cause)));
+  });
+  const outdatedId = isOutdated ? request.requestId : undefined;
+  useEffect(() => {
+    if (outdatedId) invalidate(outdatedId);
+  }, [outdatedId]);
+
+  const tellEnd = useEffectEvent(() => {
+    if (!lastResponse || lastResponse.status === 'submitted' || lastResponse.status === 'cancelled') return;
+    setError(t('geo.requestEnded', { status: lastResponse.status, reason: lastResponse.reason }));
+  });
+  useEffect(() => tellEnd(), [lastResponse]);
+
+  const respond = (answer: Parameters<typeof commands.geo.respond>[2]) =>
+    perform(async () => {
+      if (!waiting) return;
+      await commands.geo.respond(id, waiting.requestId, answer);
+      runtime?.clearUserDraft();
+    });
+  return {
+    waiting,
+    submit() {
+      const context = runtime?.getUserDraft();
+      if (context) void respond({ status: 'submitted', context });
+    },
+    cancel: () => void respond({ status: 'cancelled' }),
+  };
+}

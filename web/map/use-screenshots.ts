@@ -1,0 +1,80 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { VisualizationEnvelope } from '../../contracts/geo.ts';
+import type { GeoScreenshotRequest } from '../../contracts/geo-interaction.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
+import type { GeoMapRuntime } from './geo-map-runtime.ts';
+import { useGeoInteraction } from './use-agent-request.ts';
+
+/** Pictures of the map, for the user and for the agent that asked for one. */
+export function useScreenshots({
+  session: { id },
+  envelope: { visualizationId, revision },
+  runtime,
+  active,
+  setError,
+}: {
+  session: ConversationView;
+  envelope: VisualizationEnvelope;
+  runtime: GeoMapRuntime | undefined;
+  active: boolean;
+  setError: (text: string) => void;
+}) {
+  const { t } = useTranslation();
+  const { geo } = browserKernel.commands;
+  const [isCapturing, setCapturing] = useState(false);
+  const [notice, setNotice] = useState('');
+  const answered = useRef('');
+
+  async function capture(take: () => Promise<{ readonly filename?: unknown }>): Promise<void> {
+    setCapturing(true);
+    setNotice('');
+    setError('');
+    try {
+      const { filename } = await take();
+      if (typeof filename === 'string') setNotice(t('geo.screenshotSaved', { filename }));
+    } catch (cause) {
+      setError(t('geo.screenshotFailed', { error: failureText(cause) }));
+    }
+    setCapturing(false);
+  }
+
+  const answer = useEffectEvent(async (map: GeoMapRuntime, { requestId, sceneRevision }: GeoScreenshotRequest) => {
+    const fail = (reason: string) => geo.respondScreenshot(id, requestId, { status: 'failed', reason });
+    await capture(async () => {
+      if (revision > sceneRevision) return fail('scene_revision_changed');
+      try {
+        const dataUrl = await map.captureScreenshot(sceneRevision);
+        return await geo.respondScreenshot(id, requestId, { status: 'captured', dataUrl });
+      } catch (cause) {
+        // The agent waits for any answer; the user is told what went wrong.
+        await fail('capture_failed').catch(() => undefined);
+        throw cause;
+      }
+    });
+  });
+
+  const { waitingScreenshotRequest } = useGeoInteraction(id) ?? {};
+  const request = waitingScreenshotRequest?.visualizationId === visualizationId ? waitingScreenshotRequest : undefined;
+  useEffect(() => {
+    // The request may arrive before the page has read the revision that it is about.
+    if (!request || !runtime || !active || revision < request.sceneRevision || answered.current === request.requestId) {
+      return;
+    }
+    answered.current = request.requestId;
+    void answer(runtime, request);
+  }, [request, runtime, active, revision]);
+
+  return {
+    isCapturing,
+    notice,
+    save: () =>
+      void capture(async () => {
+        if (!runtime) return {};
+        const dataUrl = await runtime.captureScreenshot(revision);
+        return geo.saveScreenshot(id, { visualizationId, sceneRevision: revision, dataUrl });
+      }),
+  };
+}
