@@ -1,14 +1,31 @@
 """Draws entities as CAD programs show them where the library's own way differs."""
 
+import time
+
 from ezdxf.addons.drawing import Frontend
 from ezdxf.addons.drawing.properties import Filling
-from ezdxf.entities import DXFEntity, Insert
+from ezdxf.entities import Insert
 from ezdxf.math import Vec2
 from ezdxf.path import make_path
 from ezdxf.render.linetypes import LineTypeRenderer
 
+from .failure import CadFailure
+
+
+# The host gives a whole run two minutes; a picture must not cost the drawing.
+LONGEST_SECONDS = 45
+
 
 class Draughtsman(Frontend):
+    def __init__(self, *arguments):
+        super().__init__(*arguments)
+        self.deadline = time.monotonic() + LONGEST_SECONDS
+
+    def draw_entity(self, entity, properties):
+        if time.monotonic() > self.deadline:
+            raise CadFailure("There is no preview: the drawing takes too long to paint.")
+        super().draw_entity(entity, properties)
+
     def draw_composite_entity(self, entity, properties):
         """Dimensions hand their colour on to their parts, as blocks do."""
         if isinstance(entity, Insert):
@@ -33,7 +50,7 @@ class Draughtsman(Frontend):
                 self.pipeline.draw_filled_polygon([start + side, end + side, end - side, start - side], properties)
 
 
-def dashed_width(entity: DXFEntity):
+def dashed_width(entity):
     """The one width of the whole line, or none."""
     if entity.dxftype() == "LWPOLYLINE":
         widths = {entity.dxf.const_width} if entity.dxf.const_width else {*sum(entity.get_points("se"), ())}

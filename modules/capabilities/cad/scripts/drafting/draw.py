@@ -74,10 +74,10 @@ class Revision:
             from .preview import export_preview
 
             self.document.audit()  # Leaves out what would stop the painter.
-            files = job.output(f"r{self.number}.png"), job.output(f"r{self.number}.pdf")
-            size, findings = export_preview(self.document, *files)
+            size, findings = export_preview(self.document, job, f"r{self.number}")
             self.findings += findings
-            members["preview"] = {"png": f"{name}.png", "pdf": f"{name}.pdf", **size}
+            if size:
+                members["preview"] = {"png": f"{name}.png", "pdf": f"{name}.pdf", **size}
         return members
 
 

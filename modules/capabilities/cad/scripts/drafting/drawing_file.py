@@ -4,6 +4,7 @@ from pathlib import Path
 
 import ezdxf
 from ezdxf import recover
+from ezdxf.entities import DXFGraphic
 from ezdxf.filemanagement import dxf_file_info
 
 from .failure import CadFailure, counted, finding
@@ -14,14 +15,18 @@ UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometr
 # The oldest version that knows units, hatches and light polylines, and that every CAD program opens.
 MODERN_VERSION = "AC1024"
 MOST_FAULTS_TOLD = 50
+# Room for the comments that some programs begin with.
+HEAD_BYTES = 64 * 1024
 
 
 def open_drawing(path, name):
     """The document and whether its structure had to be recovered first. `name` is how the user knows the file."""
     with open(path, "rb") as file:
-        head = file.read(6)
-    if head[:4] == b"AC10" and head[4:].isdigit():
+        head = file.read(HEAD_BYTES)
+    if head[:4] == b"AC10" and head[4:6].isdigit():
         raise CadFailure(f"{name} is a DWG file. Save it as DXF in your CAD program first.", "cad.not_dxf")
+    if b"SECTION" not in head:
+        raise CadFailure(f"{name} is no DXF drawing.", "cad.not_dxf")
     try:
         return ezdxf.readfile(path, encoding=written_encoding(path)), False
     except MemoryError:
@@ -115,4 +120,4 @@ def faults(document, was_damaged=False):
 
 
 def alive(entity):
-    return entity if entity is not None and entity.is_alive and hasattr(entity, "dxf") else None
+    return entity if isinstance(entity, DXFGraphic) and entity.is_alive else None

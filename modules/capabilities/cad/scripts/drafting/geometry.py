@@ -12,10 +12,9 @@ DECIMALS = 6
 
 def describe(entity):
     """The geometry and whether only a part of it is told. Nothing for a form that has no plain description."""
-    kind = entity.dxftype()
-    reader = READERS.get(kind)
-    frame = flat_frame(entity)
-    if reader is None or frame is None:
+    reader = READERS.get(entity.dxftype())
+    frame = flat_frame(entity) if reader else None
+    if frame is None:
         return None, False
     geometry, is_part = reader(entity, frame)
     has_size = geometry is not None and all(geometry.get(size, 1) > 0 for size in ("radius", "height"))

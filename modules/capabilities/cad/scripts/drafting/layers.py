@@ -39,6 +39,8 @@ KNOWN_LAYERS = [
     (r"水|河|湖|water|river|lake", LayerStyle(150, 18, fill=(125, 175, 215))),
     (r"建筑|房屋|building|house", LayerStyle(8, 25, fill=(170, 170, 165))),
     (r"主干|快速|高速|arterial|primary|trunk|motorway|highway|expressway", LayerStyle(30, 50)),
+    (r"次干|secondary|collector", LayerStyle(40, 35)),
+    (r"支路|tertiary|residential|service", LayerStyle(8, 25)),
     (r"道路|路网|路面|街|road|street|carriageway|network", LayerStyle(7, 35, fill=(160, 163, 168))),
 ]
 OTHER_LAYERS = [LayerStyle(color, 25) for color in (5, 30, 94, 200, 150, 34, 130, 240, 54, 170)]

@@ -13,6 +13,8 @@ LINE_HEIGHT = 5 / 3
 ARC_STEP = math.radians(11.25)
 DEEPEST_BLOCK = 32
 MOST_BLOCK_POINTS = 64
+# Ten thousand kilometres in millimetres: no drawing reaches beyond.
+FARTHEST = 1e10
 INFINITE_TYPES = frozenset(["RAY", "XLINE"])
 
 
@@ -35,12 +37,14 @@ class Outlines:
         return min(left), min(bottom), max(right), max(top)
 
     def points(self, entity, depth=0):
+        """Nothing for a damaged entity, which the audit or a verification names."""
         try:
-            return [point for point in self.measure(entity, depth) if math.isfinite(point.x) and math.isfinite(point.y)]
+            points = self.measure(entity, depth)
+            return points if all(abs(point.x) < FARTHEST and abs(point.y) < FARTHEST for point in points) else []
         except MemoryError:
             raise
         except Exception:
-            return []  # A damaged entity has no place; the audit names it.
+            return []
 
     def measure(self, entity, depth):
         kind = entity.dxftype()

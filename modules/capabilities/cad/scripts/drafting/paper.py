@@ -10,6 +10,8 @@ from matplotlib.colors import to_rgba
 from matplotlib.path import Path
 from matplotlib.transforms import Affine2D
 
+from .outlines import FARTHEST
+
 LINE, DOT, INK, AREA = range(4)
 POINTS_PER_MILLIMETRE = 72 / 25.4
 THINNEST_LINE = 0.13
@@ -33,7 +35,7 @@ class Paper(Backend):
         self.marks.clear()
 
     def add(self, kind, path, properties):
-        if len(path.vertices) and numpy.isfinite(path.vertices).all():
+        if len(path.vertices) and (numpy.abs(path.vertices) < FARTHEST).all():
             self.marks.append((kind, properties.color, properties.lineweight, path))
 
     def draw_point(self, position, properties):
@@ -78,9 +80,21 @@ class Paper(Backend):
     def extents(self):
         if not self.marks:
             return None
-        lowest = numpy.min([path.vertices.min(axis=0) for *_, path in self.marks], axis=0)
-        highest = numpy.max([path.vertices.max(axis=0) for *_, path in self.marks], axis=0)
-        return tuple(map(float, (*lowest, *highest)))
+        lowest, highest = self.corners()
+        return tuple(map(float, (*lowest.min(axis=0), *highest.max(axis=0))))
+
+    def touches(self, view):
+        """Whether any mark lies within the view."""
+        if not self.marks:
+            return False
+        lowest, highest = self.corners()
+        return bool(((lowest <= view[2:]) & (highest >= view[:2])).all(axis=1).any())
+
+    def corners(self):
+        """The lower left and the upper right corner of every mark."""
+        return tuple(
+            numpy.array([getattr(path.vertices, end)(axis=0) for *_, path in self.marks]) for end in ("min", "max")
+        )
 
 
 class Picture(Artist):

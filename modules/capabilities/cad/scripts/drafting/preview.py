@@ -25,13 +25,22 @@ MOST_PARTS = 100_000
 WHITE = "#ffffff"
 
 
-def export_preview(document, png, pdf, options=None):
-    """Writes both files and gives the picture's size and what is to be said about it."""
-    options = options or {}
+def export_preview(document, job, name, options=None):
+    """Leaves both files for the host. Gives the picture's size, or nothing, and what is to be said about it: a drawing
+    that can't be shown is still a drawing."""
+    try:
+        return draw_preview(document, job.output(f"{name}.png"), job.output(f"{name}.pdf"), options or {})
+    except MemoryError:
+        raise
+    except Exception as problem:
+        reason = problem if isinstance(problem, CadFailure) else f"The drawing can't be shown: {problem}"
+        return None, [finding("cad.preview", str(reason))]
+
+
+def draw_preview(document, png, pdf, options):
     model = document.modelspace()
     if count_parts(document) > MOST_PARTS:
-        message = f"The drawing has more than {MOST_PARTS:,} parts: too many for a picture. Open it on the canvas."
-        raise CadFailure(message, "cad.preview")
+        raise CadFailure(f"There is no preview: the drawing has more than {MOST_PARTS:,} parts.")
     region = region_of(options)
     view = region or Outlines(document).extents(model) or (0, 0, 1, 1)
     paper, findings = paint(document, pixel_size(view), options.get("layers"))
@@ -42,7 +51,7 @@ def export_preview(document, png, pdf, options=None):
     figure.add_artist(Picture(paper, view, width / height))
     FigureCanvasAgg(figure).print_png(png)
     FigureCanvasPdf(figure).print_pdf(pdf)
-    if not paper.marks:
+    if not paper.touches(view):
         findings.append(finding("cad.preview_empty", "The preview shows nothing of the drawing."))
     return {"width": width, "height": height, "dpi": dpi}, findings
 

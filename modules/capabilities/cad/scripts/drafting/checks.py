@@ -1,0 +1,182 @@
+"""The rules that a drawing can be held to. Each check names the entities at fault, so that they can be found."""
+
+import math
+import re
+from collections import Counter, defaultdict
+
+from .drawing_file import declared_units, faults, units_of
+from .entities import TEXT_TYPES, layer_of, text_of
+from .failure import counted, finding
+from .linework import gaps, overlaps
+
+# What stands alone this many times further away than the rest is wide makes everything else tiny on the screen.
+STRAY_DISTANCE = 50
+SINGLE_FINDINGS = 25
+# Characters that stand where an encoding was lost.
+LOST_CHARACTERS = re.compile("[\ufffd\udc80-\udcff]|\\?{3,}")
+UNPLOTTED_LAYER = "defpoints"
+
+
+class Report:
+    """Collects checks and what they found."""
+
+    def __init__(self, is_strict):
+        self.is_strict = is_strict
+        self.checks = []
+        self.diagnostics = []
+
+    def check(self, name, passed, found, message=None, is_failure=False):
+        """`found` are diagnostics; `message` puts them into one sentence."""
+        if not found:
+            self.checks.append({"id": name, "status": "pass", "message": passed, "count": 0})
+            return
+        status = "fail" if is_failure or self.is_strict else "warning"
+        self.checks.append({"id": name, "status": status, "message": message, "count": len(found)})
+        self.diagnostics += found[:SINGLE_FINDINGS]
+
+    @property
+    def is_passed(self):
+        return all(check["status"] != "fail" for check in self.checks)
+
+
+def check_drawing(document, outlines, policy, was_damaged):
+    report = Report(policy == "strict")
+    check_structure(report, document, was_damaged)
+    check_units(report, document)
+    check_content(report, document, outlines)
+    check_texts(report, document)
+    if policy != "basic":
+        check_layers(report, document)
+        check_overlaps(report, document)
+        check_gaps(report, document)
+    return report
+
+
+def check_structure(report, document, was_damaged):
+    found = [problem for problem in faults(document, was_damaged) if problem["code"] == "cad.audit"]
+    message = f"The file has {counted(len(found), 'fault')} in its structure."
+    report.check("structure", "The file is sound.", found, message, is_failure=True)
+
+
+def check_units(report, document):
+    found = []
+    if units_of(document) is None:
+        found.append(finding("cad.units", f"The drawing declares {declared_units(document)}."))
+    report.check("units", f"One unit is one {units_of(document)}.", found, "The drawing is neither in m nor in mm.")
+
+
+def check_content(report, document, outlines):
+    """Nothing at all, nothing of any size, or something far away from everything else."""
+    entities = list(document.modelspace())
+    if not entities:
+        empty = [finding("cad.empty", "The drawing's model is empty.")]
+        report.check("content", "", empty, "There is nothing in the drawing.", is_failure=True)
+        return
+    placed = [(entity, bounds) for entity in entities if (bounds := outlines.bounds(entity))]
+    found = [
+        finding("cad.no_size", f"This {entity.dxftype()} has no length.", entity=entity)
+        for entity, (left, bottom, right, top) in placed
+        if entity.dxftype() in ("LINE", "LWPOLYLINE", "CIRCLE", "ARC") and left == right and bottom == top
+    ]
+    found += [
+        finding("cad.coordinates", "It has impossible coordinates.", entity=entity)
+        for entity in entities
+        if entity.dxftype() in ("LINE", "LWPOLYLINE", "CIRCLE", "ARC", "POINT") and not outlines.bounds(entity)
+    ]
+    found += [finding("cad.stray", "It lies far away from everything else.", entity=entity) for entity in strays(placed)]
+    message = f"{counted(len(found), 'entity', 'entities')} without size or far away from the rest."
+    report.check("content", f"{counted(len(entities), 'entity', 'entities')}, all in one place.", found, message)
+
+
+def strays(placed):
+    """What lies outside of the middle half by many times its width."""
+    if len(placed) < 10:
+        return []
+    centers = [((left + right) / 2, (bottom + top) / 2) for _, (left, bottom, right, top) in placed]
+    limits = []
+    for axis in (0, 1):
+        ordered = sorted(center[axis] for center in centers)
+        limits.append((ordered[len(ordered) // 4], ordered[-1 - len(ordered) // 4]))
+    size = max(high - low for low, high in limits)
+    if size == 0:
+        return []
+    reach = STRAY_DISTANCE * size
+    return [
+        entity
+        for (entity, _), center in zip(placed, centers)
+        if any(not low - reach <= part <= high + reach for part, (low, high) in zip(center, limits))
+    ]
+
+
+def check_texts(report, document):
+    found = []
+    for entity in document.modelspace():
+        if entity.dxftype() not in TEXT_TYPES:
+            continue
+        text = text_of(entity)
+        if not text.strip():
+            found.append(finding("cad.text_missing", "The text is empty.", entity=entity))
+        elif LOST_CHARACTERS.search(text):
+            message = f'The text has lost its characters: "{text[:80]}".'
+            found.append(finding("cad.text_lost", message, entity=entity))
+    message = f"{counted(len(found), 'text is', 'texts are')} empty or unreadable."
+    report.check("texts", "All texts can be read.", found, message)
+
+
+def check_layers(report, document):
+    found = []
+    for entity in document.modelspace():
+        layer = layer_of(entity)
+        if layer == "0":
+            found.append(finding("cad.layer", "It lies on layer 0, which is for the content of blocks.", entity=entity))
+        elif layer.lower() == UNPLOTTED_LAYER:
+            found.append(finding("cad.layer", "It lies on a layer that is never printed.", entity=entity))
+        elif layer not in document.layers:
+            found.append(finding("cad.layer", "Its layer is not defined.", entity=entity))
+    found += misplaced_texts(document)
+    message = f"{counted(len(found), 'entity is', 'entities are')} on the wrong layer."
+    report.check("layers", "Every entity has a layer of its kind.", found, message)
+
+
+def misplaced_texts(document):
+    """A few texts among many lines, while the drawing has layers for texts."""
+    kinds = defaultdict(Counter)
+    for entity in document.modelspace():
+        kinds[layer_of(entity).lower()][entity.dxftype() in TEXT_TYPES] += 1
+    if not any(counts[True] > counts[False] for counts in kinds.values()):
+        return []
+    drawn = {layer for layer, counts in kinds.items() if layer != "0" and counts[False] >= 10 * counts[True]}
+    return [
+        finding("cad.layer", "A text on a layer of lines; others have layers of their own.", entity=entity)
+        for entity in document.modelspace()
+        if entity.dxftype() in TEXT_TYPES and layer_of(entity).lower() in drawn
+    ]
+
+
+def check_overlaps(report, document):
+    found = [
+        finding("cad.overlap", f"It lies on {other.dxf.handle}, of the same layer.", entity=entity)
+        for entity, other in overlaps(document.modelspace(), tolerance(document))
+    ]
+    message = f"{counted(len(found), 'entity lies', 'entities lie')} on top of another one."
+    report.check("overlaps", "Nothing is drawn twice.", found, message)
+
+
+def check_gaps(report, document):
+    unit = tolerance(document)
+    found = [
+        finding(
+            "cad.gap",
+            f"It ends {distance / unit / 1000:.3f} m before {other.dxf.handle}.",
+            entity=entity,
+            details={"position": [round(part, 6) for part in place], "other": other.dxf.handle},
+        )
+        for entity, other, place, distance in gaps(document.modelspace(), unit)
+    ]
+    message = f"{counted(len(found), 'line ends', 'lines end')} just before the next one."
+    report.check("gaps", "Lines that should meet do meet.", found, message)
+
+
+def tolerance(document):
+    """A millimetre in the drawing's units."""
+    return 1.0 if units_of(document) == "mm" else 0.001
