@@ -12,6 +12,8 @@ import json
 import logging
 import os
 import sys
+import threading
+import time
 import traceback
 import warnings
 
@@ -30,6 +32,7 @@ def main(arguments):
     if arguments == ["--health"]:
         result = health()
     elif len(arguments) == 2 and arguments[0] == "--request":
+        end_with_host()
         limit_memory()
         # A run is short and makes hundreds of thousands of objects that it keeps: looking for waste takes half its time.
         gc.disable()
@@ -38,6 +41,18 @@ def main(arguments):
         raise SystemExit("Usage: cad_engine.py --health | --request <file>")
     answer.write(json.dumps(result, ensure_ascii=False, allow_nan=False, separators=(",", ":")))
     answer.close()
+
+
+def end_with_host():
+    """Nobody would read the answer of a run whose host is gone, and its conversation can't be opened until it ends."""
+    host = os.getppid()
+
+    def watch():
+        while os.getppid() == host:
+            time.sleep(0.5)
+        os._exit(1)
+
+    threading.Thread(target=watch, daemon=True).start()
 
 
 def take_standard_output():
