@@ -15,8 +15,8 @@ UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometr
 # The oldest version that knows units, hatches and light polylines, and that every CAD program opens.
 MODERN_VERSION = "AC1024"
 MOST_FAULTS_TOLD = 50
-# Room for the comments that some programs begin with.
-HEAD_BYTES = 64 * 1024
+# Room for the header and the comments that some programs put before it.
+HEAD_BYTES = 256 * 1024
 
 
 def open_drawing(path, name):
@@ -28,11 +28,14 @@ def open_drawing(path, name):
     if b"SECTION" not in head:
         raise CadFailure(f"{name} is no DXF drawing.", "cad.not_dxf")
     try:
-        return ezdxf.readfile(path, encoding=written_encoding(path)), False
+        document, was_damaged = ezdxf.readfile(path, encoding=written_encoding(path)), False
     except MemoryError:
         raise
     except Exception:
-        return recover_drawing(path, name), True
+        document, was_damaged = recover_drawing(path, name), True
+    if b"$INSUNITS" not in head:
+        document.header["$INSUNITS"] = 0  # The library would take metres for granted.
+    return document, was_damaged
 
 
 def recover_drawing(path, name):

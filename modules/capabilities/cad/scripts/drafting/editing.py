@@ -142,7 +142,9 @@ class Editor:
             "zscale": scale,
         }
         insert = self.model.add_blockref(block.name, operation["position"], dxfattribs=attributes)
-        insert.add_auto_attribs({definition.dxf.tag: definition.dxf.text for definition in block.attdefs()})
+        insert.add_auto_attribs({})
+        for definition in block.get_const_attdefs():
+            insert.delete_attrib(definition.dxf.tag, ignore=True)  # The block itself shows those.
         self.add(insert)
 
     def on_layer(self, operation):

@@ -1,0 +1,242 @@
+import { type ChildProcess, execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import {
+  parseCadDrawResultStructured,
+  parseCadInspectResultStructured,
+  parseCadVerifyResultStructured,
+} from '../../contracts/cad.ts';
+import type { CadOperation } from '../../contracts/cad-operations.ts';
+import type { ParseResult } from '../../contracts/diagnostic.ts';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+
+const ENGINE = fileURLToPath(new URL('../../modules/capabilities/cad/scripts/cad_engine.py', import.meta.url));
+const workspace = mkdtempSync(join(tmpdir(), 'orbanquel-cad-'));
+const PARSERS = {
+  draw: parseCadDrawResultStructured,
+  inspect: parseCadInspectResultStructured,
+  verify: parseCadVerifyResultStructured,
+};
+type Result<Action extends keyof typeof PARSERS> =
+  ReturnType<(typeof PARSERS)[Action]> extends ParseResult<infer Value> ? Value : never;
+
+/** Runs the real engine as the host does and reads its answer with the host's own parser. */
+async function run<Action extends keyof typeof PARSERS>(action: Action, request: object) {
+  const jobDir = mkdtempSync(join(workspace, 'job-'));
+  const file = join(jobDir, 'request.json');
+  const head = { protocol: 'brelk-cad-engine', version: '1.0', action, workspaceRoot: workspace, jobDir };
+  writeFileSync(file, JSON.stringify({ ...head, request }));
+  const { code, stdout, stderr } = await output([ENGINE, '--request', file]);
+  if (code !== 0) throw new Error(stderr.trim());
+  const { value, diagnostics } = PARSERS[action](JSON.parse(stdout)) as ParseResult<Result<Action>>;
+  if (!value) throw new Error(JSON.stringify(diagnostics));
+  return { result: value, out: (name: string) => join(jobDir, 'out', name), jobDir };
+}
+
+function output(parameters: string[]): Promise<{ code: ChildProcess['exitCode']; stdout: string; stderr: string }> {
+  return new Promise((resolve) => {
+    const env = { ...process.env, PYTHONDONTWRITEBYTECODE: '1' };
+    const child = execFile(pythonFile, parameters, { cwd: workspace, env }, (_, stdout, stderr) =>
+      resolve({ code: child.exitCode, stdout, stderr }),
+    );
+  });
+}
+
+function write(path: string, content: string): string {
+  mkdirSync(dirname(join(workspace, path)), { recursive: true });
+  writeFileSync(join(workspace, path), content);
+  return createHash('sha256').update(content).digest('hex');
+}
+
+const feature = (kind: string, type: string, coordinates: unknown) => ({
+  type: 'Feature',
+  properties: { kind, name: '解放东路' },
+  geometry: { type, coordinates },
+});
+const SITE = {
+  type: 'FeatureCollection',
+  features: [
+    feature('路', 'LineString', [
+      [121.47, 31.23],
+      [121.48, 31.23],
+    ]),
+    feature('绿地', 'Polygon', [
+      [
+        [121.471, 31.231],
+        [121.474, 31.231],
+        [121.474, 31.233],
+        [121.471, 31.231],
+      ],
+    ]),
+    feature('灯', 'Point', [121.475, 31.23]),
+  ],
+};
+const CONVERSION = {
+  kind: 'from-geojson',
+  fileId: 'site',
+  sourcePath: 'site.geojson',
+  sourceCrs: 'EPSG:4326',
+  target: { kind: 'epsg', code: 'EPSG:4549' },
+  units: 'm',
+  layerKey: 'kind',
+  layerMap: { 路: '道路边线', 绿地: '绿化', 灯: '信号灯' },
+  dryRun: false,
+};
+
+/** What the library doesn't know, with what somebody's program noted down in it. */
+const FOREIGN = [0, 'STREETLAMP', 5, 'FFF1', 100, 'AcDbEntity', 8, '0', 100, 'AcDbLamp', 1, '路灯', 90, 7];
+
+describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
+  let first = '';
+  beforeAll(async () => {
+    write('site.geojson', JSON.stringify(SITE));
+    const { out } = await run('draw', CONVERSION);
+    const drawn = readFileSync(out('r1.dxf'), 'utf8');
+    const owner = /\nLWPOLYLINE\n {2}5\n\w+\n330\n(\w+)/.exec(drawn)?.[1] ?? '';
+    const record = [...FOREIGN.slice(0, 4), 330, owner, ...FOREIGN.slice(4)].join('\n');
+    first = write('cad/site/r1.dxf', drawn.replace('\nENTITIES\n', `\nENTITIES\n${record}\n`));
+  });
+  afterAll(() => rmSync(workspace, { recursive: true, force: true }));
+
+  const edit = (operations: CadOperation[], more = {}) =>
+    run('draw', {
+      kind: 'edit',
+      fileId: 'site',
+      baseRevision: 1,
+      expectedSha256: first,
+      operations,
+      dryRun: false,
+      ...more,
+    });
+  const inspect = (request = {}) =>
+    run('inspect', { path: 'cad/site/r1.dxf', include: ['entities', 'geometry'], limit: 500, ...request });
+
+  test('draws places as long as they are on the ground, on layers of their own', async () => {
+    const { result } = await inspect({ include: ['layers', 'geometry'] });
+    expect(result.summary).toMatchObject({ units: 'm', sha256: first });
+    const road = result.entities?.find(({ layer }) => layer === '道路边线')?.geometry;
+    const [start, end] = road?.kind === 'polyline' ? road.points : [];
+    if (!start || !end) throw new Error('No road');
+    // 0.01 degrees along this parallel of the ellipsoid; east lies to the right.
+    expect(end[0] - start[0]).toBeCloseTo(952.7, 0);
+    expect(start[0]).toBeCloseTo(640_060.3, 0);
+    expect(result.layers?.map(({ name }) => name)).toEqual(expect.arrayContaining(['道路边线', '绿化', '信号灯']));
+
+    const target = { kind: 'local', origin: [121.47, 31.23], rotationDeg: 90, scale: 1 };
+    const local = await run('draw', { ...CONVERSION, target });
+    expect(local.result.drawing?.extents?.max[1]).toBeCloseTo(952.7, 0);
+    const distorted = await run('draw', { ...CONVERSION, target: { kind: 'epsg', code: 'EPSG:3857' }, dryRun: true });
+    expect(distorted.result.warnings).toMatchObject([{ code: 'cad.distortion' }]);
+  });
+
+  test('changes what an edit names and nothing else', async () => {
+    const { entities = [] } = (await inspect()).result;
+    const [road, lamp] = ['道路边线', '信号灯'].map((name) => entities.find(({ layer }) => layer === name));
+    if (!road || !lamp) throw new Error('Incomplete drawing');
+    const { result, out } = await edit([
+      { op: 'move', selector: { kind: 'handle', handle: road.handle }, dx: 5, dy: 0 },
+      { op: 'copy', selector: { kind: 'layer', layer: '信号灯' }, dx: 0, dy: 10, count: 2 },
+      { op: 'delete', selector: { kind: 'handle', handle: lamp.handle } },
+      { op: 'drawText', layer: '标注', position: [640_100, 3_457_450], text: '待行区 ^50%', height: 2 },
+      {
+        op: 'drawHatch',
+        layer: '标线',
+        boundary: [
+          [640_100, 3_457_400],
+          [640_104, 3_457_400],
+          [640_104, 3_457_404],
+        ],
+      },
+    ]);
+    expect(result).toMatchObject({
+      ok: true,
+      plan: { operationCount: 5, wouldCreate: 4, wouldModify: 1, wouldDelete: 1 },
+      drawing: { revision: 2, path: 'cad/site/r2.dxf', units: 'm' },
+    });
+    const written = readFileSync(out('r2.dxf'), 'utf8').replace(/^ +/gm, '');
+    expect(written.includes(FOREIGN.slice(4).join('\n'))).toBe(true);
+
+    copyFileSync(out('r2.dxf'), join(workspace, 'edited.dxf'));
+    const after = (await inspect({ path: 'edited.dxf' })).result.entities ?? [];
+    const untouched = entities.filter((entity) => entity !== road && entity !== lamp);
+    expect(after).toEqual(expect.arrayContaining(untouched));
+    expect(after.find(({ handle }) => handle === road.handle)?.bounds?.min[0]).toBeCloseTo(
+      (road.bounds?.min[0] ?? 0) + 5,
+    );
+    expect(after.some(({ handle }) => handle === lamp.handle)).toBe(false);
+    expect(after.map(({ text }) => text)).toContain('待行区 ^50%');
+  });
+
+  test('finds what is wrong with a drawing and shows it', async () => {
+    const line = (y: number, from: number, to: number): CadOperation => ({
+      op: 'drawPolyline',
+      layer: '道路边线',
+      points: [
+        [640_100 + from, 3_457_500 + y],
+        [640_100 + to, 3_457_500 + y],
+      ],
+    });
+    const { out } = await edit([
+      // Twice the same, partly the same, nearly joined, and two that are meant to run side by side.
+      ...[line(0, 0, 9), line(0, 9, 0), line(20, 0, 9), line(20, 5, 15), line(40, 0, 9), line(40, 9.1, 20)],
+      ...[line(60, 0, 50), line(60.2, 0, 50)],
+      { op: 'drawText', layer: '0', position: [640_100, 3_457_500], text: '???路', height: 2 },
+    ]);
+    copyFileSync(out('r2.dxf'), join(workspace, 'faulty.dxf'));
+    const previewOptions = { width: 800, height: 600 };
+    const request = { path: 'faulty.dxf', policy: 'strict', exportPreview: true, previewOptions, _previewKey: 'k' };
+    const { result, out: file } = await run('verify', request);
+    const counts = Object.fromEntries(result.checks.map(({ id, count }) => [id, count]));
+    expect(counts).toMatchObject({ structure: 0, texts: 1, overlaps: 2, gaps: 2 });
+    expect(result).toMatchObject({
+      ok: false,
+      preview: { png: 'cad/previews/k.png', pdf: 'cad/previews/k.pdf', width: 800, height: 600 },
+    });
+    expect(readFileSync(file('preview.png')).readUInt32BE(16)).toBe(800);
+    expect(readFileSync(file('preview.pdf')).subarray(0, 5).toString()).toBe('%PDF-');
+  });
+
+  test('tells a long drawing page by page', async () => {
+    const { entities = [] } = (await inspect()).result;
+    const seen: string[] = [];
+    let cursor: string | undefined;
+    do {
+      const { result } = await inspect({ limit: 3, ...(cursor && { cursor }) });
+      seen.push(...(result.entities ?? []).map(({ handle }) => handle));
+      cursor = result.nextCursor;
+    } while (cursor);
+    expect(seen).toEqual(entities.map(({ handle }) => handle));
+  });
+
+  test('says plainly why something cannot be drawn, and leaves nothing behind', async () => {
+    write('swapped.geojson', JSON.stringify({ type: 'Point', coordinates: [31.2, 121.5] }));
+    write('deep.geojson', '['.repeat(100_000));
+    write('bare.dxf', '0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n11\n5\n21\n5\n0\nENDSEC\n0\nEOF\n');
+    const cases: [request: object, message: RegExp][] = [
+      [{ ...CONVERSION, sourcePath: 'swapped.geojson' }, /no longitudes and latitudes/],
+      [{ ...CONVERSION, sourcePath: 'deep.geojson' }, /nested too deeply/],
+      [{ ...CONVERSION, sourceCrs: '+proj=longlat +nadgrids=/etc/passwd' }, /no coordinate system/],
+      [{ ...CONVERSION, target: { kind: 'epsg', code: 'EPSG:4326' } }, /has no metres/],
+      [{ kind: 'import', fileId: 'a', sourcePath: 'bare.dxf', dryRun: false }, /declares no units/],
+      [{ kind: 'import', fileId: 'a', sourcePath: 'site.geojson', dryRun: false }, /no DXF drawing/],
+      [{ kind: 'import', fileId: 'a', sourcePath: '../../etc/hosts', dryRun: false }, /no file of the workspace/],
+    ];
+    await Promise.all(
+      cases.map(async ([request, message]) => {
+        const { result, jobDir } = await run('draw', request);
+        expect(result).toMatchObject({
+          ok: false,
+          diagnostics: [{ severity: 'error', message: expect.stringMatching(message) }],
+        });
+        expect(readdirSync(jobDir)).toEqual(['request.json']);
+      }),
+    );
+    await expect(inspect({ path: 'site.geojson' })).rejects.toThrow(/^site.geojson is no DXF drawing.$/);
+    const nobody: CadOperation = { op: 'delete', selector: { kind: 'layer', layer: 'NOBODY' } };
+    expect((await edit([nobody])).result).toMatchObject({ ok: false, diagnostics: [{ code: 'cad.selection' }] });
+  });
+});
