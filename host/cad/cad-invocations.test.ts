@@ -187,6 +187,18 @@ test('a cancelled draw stops, also while it waits for another', async () => {
   expect([cad.activeCount, jobs(), manifest().currentRevision]).toEqual([0, [], 1]);
 });
 
+test('a draw that the user stops with the whole run is cancelled, too', async () => {
+  writeFileSync(join(workspace, 'hold'), '');
+  const run = new AbortController();
+  const inRun: DispatchDraw = (_, record) => dispatch(run.signal, record);
+  const call = { ...importSite, toolCallId: 'one' };
+  const drawing = invocations.execute(session, call, new AbortController().signal, inRun);
+  await vi.waitUntil(() => existsSync(join(workspace, 'started')));
+  run.abort();
+  await expect(drawing).rejects.toMatchObject({ code: 'cad_cancelled', commit: 'not_committed' });
+  expect(await query('one')).toMatchObject({ state: 'cancelled' });
+});
+
 test('a refused job slot leaves a record that says that nothing ran', async () => {
   const refused: DispatchDraw = () =>
     dispatchExecution(async () => {

@@ -11,9 +11,9 @@ import {
   failedExecution,
   withMarks,
 } from '../util/execution-records.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure, failureCode } from '../util/failure.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
-import type { CadService, CadSession } from './cad-service.ts';
+import { CANCELLED, type CadService, type CadSession } from './cad-service.ts';
 
 /**
  * Gives each `cad_draw` call at most one drawing. A repeated call is answered from its record; what a host that ended left
@@ -137,7 +137,8 @@ export class CadInvocations {
     const signal = AbortSignal.any([callerSignal, cancellation.signal]);
     try {
       const result = await dispatch(signal, record).catch((error) => {
-        this.saveFailure({ ...record, ...failedExecution(error, signal.aborted, 'cad_result_unknown') });
+        const wasCancelled = signal.aborted || failureCode(error) === CANCELLED;
+        this.saveFailure({ ...record, ...failedExecution(error, wasCancelled, 'cad_result_unknown') });
         throw error;
       });
       // Without this record the next query settles the operation by its journal, which is still there then.

@@ -64,6 +64,8 @@ interface AttachedSelection {
   resource: CanvasContext['resources'][number] | undefined;
 }
 
+/** The code of a draw that somebody stopped: its user, its agent or whoever ends the conversation. */
+export const CANCELLED = 'cad_cancelled';
 const OPERATION_ID = /^cad_[a-f0-9]{32}$/;
 const MANAGED_PATH = /^cad\/([A-Za-z0-9._-]+)\/r([0-9]+)\.dxf$/;
 const VIEW_ID = /^cad:([A-Za-z0-9][A-Za-z0-9._-]{0,63})(?:@r([0-9]+))?$/;
@@ -291,7 +293,8 @@ export class CadService {
       // From here on only the journal, or the end of the engine, can tell.
       isKept = failureCode(error) === 'process_stop_unconfirmed' || hasJournal(directory);
       const marks = isKept ? { commit: 'unknown', phase: 'commit' } : { commit: 'not_committed', phase: 'execution' };
-      throw withMarks(error, marks);
+      const code = failureCode(error) ?? (signal?.aborted ? CANCELLED : undefined);
+      throw withMarks(error, { ...marks, ...present({ code }) });
     } finally {
       if (!isKept) await discard(directory);
     }
@@ -411,7 +414,7 @@ export class CadService {
   async withLock<Result>(key: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
     let giveUp = () => {};
     const cancelled = new Promise<never>((_, reject) => {
-      giveUp = () => reject(serviceError('CAD cancelled before dispatch.', 409, 'cad_cancelled'));
+      giveUp = () => reject(serviceError('CAD cancelled before dispatch.', 409, CANCELLED));
     });
     signal?.addEventListener('abort', giveUp);
     if (signal?.aborted) giveUp();
