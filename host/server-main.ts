@@ -160,7 +160,11 @@ const canvas = new CanvasService({
     source: (session, id) => citation.registry(session).source(id),
     verify: verifyCitationFile,
   },
-  cad,
+  cad: {
+    // Reading a large drawing takes a while: whoever leaves the conversation meanwhile doesn't wait for it.
+    present: (session, input) => sessions.runAside(session.id, (signal) => cad.present(session, input, signal)),
+    resolvePresentation: (session, viewId) => cad.resolvePresentation(session, viewId),
+  },
 });
 const capabilities = [spatial, video, cad];
 

@@ -312,7 +312,7 @@ export class CadService {
   }
 
   /** Opens a DXF file of the workspace on the canvas. One that belongs to no drawing yet becomes the first of its own. */
-  async present(session: CadSession, input: JsonRecord): Promise<CanvasPresentation> {
+  async present(session: CadSession, input: JsonRecord, signal?: AbortSignal): Promise<CanvasPresentation> {
     const { scope, path } = asRecord(input.resource) ?? {};
     if (scope !== 'session-file' || typeof path !== 'string') {
       throw serviceError('CAD requires a session DXF resource.');
@@ -321,13 +321,14 @@ export class CadService {
     const [, managedId, revision] = MANAGED_PATH.exec(sourcePath) ?? [];
     const fileId =
       managedId ?? (await this.store.findSource(session, sourcePath))?.fileId ?? this.sourceFileId(sourcePath);
-    return this.withLock(lockKey(session, fileId), async () => {
+    const work = async () => {
       const manifest = this.store.readManifest(session, fileId);
-      if (managedId !== undefined) return this.presentRevision(session, manifest, Number(revision));
-      if (!manifest) return this.open(session, fileId, sourcePath, input.title);
+      if (managedId !== undefined) return this.presentRevision(session, manifest, Number(revision), signal);
+      if (!manifest) return this.open(session, fileId, sourcePath, input.title, signal);
       await this.assertUnchanged(session, manifest, sourcePath);
-      return this.presentRevision(session, manifest, manifest.currentRevision);
-    });
+      return this.presentRevision(session, manifest, manifest.currentRevision, signal);
+    };
+    return this.withLock(lockKey(session, fileId), work, signal);
   }
 
   private async open(
@@ -335,8 +336,9 @@ export class CadService {
     fileId: string,
     sourcePath: string,
     title: unknown,
+    signal: AbortSignal | undefined,
   ): Promise<CanvasPresentation> {
-    const { summary, warnings } = await this.inspect(session, { path: sourcePath });
+    const { summary, warnings } = await this.inspect(session, { path: sourcePath }, signal);
     if (warnings.some(({ code }) => code === 'cad.audit')) {
       throw serviceError('DXF could not be opened without audit errors.', 422);
     }
@@ -356,6 +358,7 @@ export class CadService {
     session: CadSession,
     manifest: CadDrawingManifest | undefined,
     revision: number,
+    signal: AbortSignal | undefined,
   ): Promise<CanvasPresentation> {
     if (!manifest) throw serviceError('CAD revision has no manifest.', 409, 'cad.manifest_corrupt');
     const isHistorical = revision !== manifest.currentRevision;
@@ -366,7 +369,7 @@ export class CadService {
     const entry = revisionOf(manifest, revision);
     if (!entry || (await this.store.sha256(safePath(session, entry.path, ['.dxf']))) !== entry.sha256) throw differs();
     const { path, sha256 } = entry;
-    if (!this.summaries.has(sha256) && (await this.inspect(session, { path })).summary.sha256 !== sha256)
+    if (!this.summaries.has(sha256) && (await this.inspect(session, { path }, signal)).summary.sha256 !== sha256)
       throw differs();
     const summary = this.summaries.get(sha256);
     return cadPresentation(manifest, summary, 'present', undefined, isHistorical ? revision : undefined);

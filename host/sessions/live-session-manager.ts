@@ -180,11 +180,20 @@ export class LiveSessionManager {
     callerSignal?: AbortSignal,
     onJob?: (jobId: string) => void,
   ): Promise<Result> {
-    const session = this.sessions.get(sessionId);
-    if (!session || session.terminating) {
-      throw new Failure('Session is closing or unavailable', { status: 409 });
-    }
+    this.assertOpen(sessionId);
     return this.jobs.run(sessionId, execute, callerSignal, onJob);
+  }
+
+  /** Runs what its user may leave at any time: without a slot and without making the session busy. */
+  async runAside<Result>(sessionId: string, execute: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    this.assertOpen(sessionId);
+    return this.jobs.runAside(sessionId, execute);
+  }
+
+  private assertOpen(sessionId: string): void {
+    const session = this.sessions.get(sessionId);
+    if (session && !session.terminating) return;
+    throw new Failure('Session is closing or unavailable', { status: 409 });
   }
 
   cancelJobs(sessionId: string): Promise<void> {

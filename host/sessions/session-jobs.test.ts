@@ -29,6 +29,15 @@ it('refuses what finds no slot, and gives slots back', async () => {
   await jobs.cancel('b');
 });
 
+it('ends with a session also what takes no slot and makes nobody wait', async () => {
+  const opening = jobs.runAside('a', untilCancelled());
+  expect(jobs.has('a')).toBe(false);
+  const running = ['a', 'a'].map((session) => jobs.run(session, untilCancelled()));
+  await new Promise(setImmediate);
+  await jobs.cancel('a');
+  expect(await Promise.all([opening, ...running])).toEqual(['stopped', 'stopped', 'stopped']);
+});
+
 it('never begins work whose caller has left already', async () => {
   const caller = new AbortController();
   caller.abort();

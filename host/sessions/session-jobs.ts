@@ -14,12 +14,15 @@ interface Job {
   completion: Promise<unknown>;
 }
 
+type JobsBySession = Map<string, Set<Job>>;
+
 /**
  * The slots for background work of live sessions. Work without a free slot is refused and never queued, and no session ends
  * before its work has stopped.
  */
 export class SessionJobs {
-  private readonly jobs = new Map<string, Set<Job>>();
+  private readonly jobs: JobsBySession = new Map();
+  private readonly asides: JobsBySession = new Map();
   private readonly diagnose: ReturnType<typeof boundedDiagnostics>;
 
   constructor(diagnose: ReturnType<typeof boundedDiagnostics>) {
@@ -36,11 +39,30 @@ export class SessionJobs {
     callerSignal?: AbortSignal,
     onJob?: (jobId: string) => void,
   ): Promise<Result> {
-    const running = this.jobs.get(sessionId) ?? new Set<Job>();
+    const running = this.jobs.get(sessionId)?.size ?? 0;
     const runningInAll = [...this.jobs.values()].reduce((count, jobs) => count + jobs.size, 0);
-    if (running.size >= JOBS_PER_SESSION || runningInAll >= JOBS_IN_ALL) {
+    if (running >= JOBS_PER_SESSION || runningInAll >= JOBS_IN_ALL) {
       throw new Failure('Analysis job capacity reached', { status: 503 });
     }
+    return this.track(this.jobs, sessionId, execute, callerSignal, onJob);
+  }
+
+  /**
+   * Runs what nobody would miss, such as the opening of a file that its user leaves again: it takes no slot and makes no
+   * session busy, but it ends with its session like all other work.
+   */
+  runAside<Result>(sessionId: string, execute: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    return this.track(this.asides, sessionId, execute);
+  }
+
+  private async track<Result>(
+    jobs: JobsBySession,
+    sessionId: string,
+    execute: (signal: AbortSignal) => Promise<Result>,
+    callerSignal?: AbortSignal,
+    onJob?: (jobId: string) => void,
+  ): Promise<Result> {
+    const running = jobs.get(sessionId) ?? new Set<Job>();
     const id = randomUUID();
     onJob?.(id);
     const cancellation = new AbortController();
@@ -54,7 +76,7 @@ export class SessionJobs {
       return execute(cancellation.signal);
     })();
     const job = { id, cancellation, completion };
-    this.jobs.set(sessionId, running.add(job));
+    jobs.set(sessionId, running.add(job));
     try {
       return await completion;
     } catch (error) {
@@ -63,13 +85,13 @@ export class SessionJobs {
     } finally {
       callerSignal?.removeEventListener('abort', cancel);
       running.delete(job);
-      if (running.size === 0) this.jobs.delete(sessionId);
+      if (running.size === 0) jobs.delete(sessionId);
     }
   }
 
   /** Returns when none of the session's present jobs is left; fails when one can't be confirmed to have stopped. */
   async cancel(sessionId: string): Promise<void> {
-    const jobs = [...(this.jobs.get(sessionId) ?? [])];
+    const jobs = [this.jobs, this.asides].flatMap((kind) => [...(kind.get(sessionId) ?? [])]);
     if (jobs.length === 0) return;
     for (const { cancellation } of jobs) cancellation.abort();
     const outcomes = await settledWithin(
