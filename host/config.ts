@@ -1,14 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { asRecord } from '../contracts/common.ts';
+import { expandHomeIn, parseArgs, readBrelkSettings, userHome, writeBrelkSetting } from './settings.ts';
+import { ensureWritableAppPaths, resolveAppPaths } from './util/app-paths.ts';
 import {
   type FfmpegExecutables,
   resolveFfmpegExecutables,
   resolvePiExecutable,
   resolvePythonExecutable,
-} from './runtime-resolver.ts';
-import { expandHomeIn, parseArgs, readBrelkSettings, userHome, writeBrelkSetting } from './settings.ts';
-import { ensureWritableAppPaths, resolveAppPaths } from './util/app-paths.ts';
+} from './util/runtime-resolver.ts';
 
 /**
  * The configuration of this process, read once while it loads. Only `server-main` and the module platform's own

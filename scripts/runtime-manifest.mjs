@@ -13,7 +13,7 @@ import { join } from 'node:path';
 const { AGENT_HOST_PROTOCOL_VERSION } = await import('../dist/contracts/host-protocol.js');
 const { sha256File } = await import('../dist/host/util/asset-integrity.js');
 const { PRODUCT_NAME, RUNTIME_MANIFEST_VERSION, validateRuntimeManifest } = await import(
-  '../dist/host/runtime-resolver.js'
+  '../dist/host/util/runtime-resolver.js'
 );
 
 const [resources, ...entries] = process.argv.slice(2);

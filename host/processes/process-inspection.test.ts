@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { hostOperations } from '../util/host-platform.ts';
 import { processExited } from '../util/process-existence.ts';
+import { terminateProcessTree } from '../util/process-tree.ts';
 import {
   assertWorkspaceProcessesStopped,
   inspectProcess,
@@ -12,7 +13,6 @@ import {
   type ProcessIdentity,
   stopRecordedProcess,
 } from './process-inspection.ts';
-import { terminateProcessTree } from './process-tree.ts';
 
 const PYTHON = 'python3';
 

@@ -8,7 +8,7 @@ import { Failure, failureCode } from '../util/failure.ts';
 import { hostPlatform } from '../util/host-platform.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { processExited } from '../util/process-existence.ts';
-import { FORCE_AFTER_MS, signalProcessTree } from './process-tree.ts';
+import { FORCE_AFTER_MS, signalProcessTree } from '../util/process-tree.ts';
 import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
 
 /**

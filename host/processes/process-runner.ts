@@ -3,9 +3,9 @@ import type { Readable } from 'node:stream';
 import { childEnvironment } from '../util/child-environment.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { hostPlatform } from '../util/host-platform.ts';
+import { FORCE_AFTER_MS, STOP_LIMIT_MS, signalProcessTree } from '../util/process-tree.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { managedRuntimeProcess, type RuntimeProcessIntent } from './managed-process.ts';
-import { FORCE_AFTER_MS, STOP_LIMIT_MS, signalProcessTree } from './process-tree.ts';
 
 export interface RunOptions {
   cwd?: string | undefined;

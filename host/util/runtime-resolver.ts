@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { asRecord, type JsonRecord } from '../contracts/common.ts';
-import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
-import { isFile, sha256File } from './util/asset-integrity.ts';
-import { isWithin } from './util/path.ts';
-import type { ResolvedExecutable } from './util/resolved-executable.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
+import { isFile, sha256File } from './asset-integrity.ts';
+import { isWithin } from './path.ts';
+import type { ResolvedExecutable } from './resolved-executable.ts';
 
 /**
  * Finds the outside programs that the host runs: by environment variable, in a desktop build among the packaged copies

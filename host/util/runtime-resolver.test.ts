@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { type AssetModule, AssetResolver } from './asset-resolver.ts';
+import { type AssetModule, AssetResolver } from '../asset-resolver.ts';
+import { sha256File, verifyChecksumFile } from './asset-integrity.ts';
 import { resolveFfmpegExecutables, resolvePiExecutable, resolvePythonExecutable } from './runtime-resolver.ts';
-import { sha256File, verifyChecksumFile } from './util/asset-integrity.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'orbanquel-runtimes-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));

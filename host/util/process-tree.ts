@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { childEnvironment } from '../util/child-environment.ts';
-import { Failure } from '../util/failure.ts';
-import { hostPlatform } from '../util/host-platform.ts';
+import { childEnvironment } from './child-environment.ts';
+import { Failure } from './failure.ts';
+import { hostPlatform } from './host-platform.ts';
 
 /** What a stop of any process allows it: time to end by itself, and the time until its end must be confirmed. */
 export const FORCE_AFTER_MS = 1_500;
