@@ -13,7 +13,8 @@ import {
 } from '../util/execution-records.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
-import { CANCELLED, type CadService, type CadSession } from './cad-service.ts';
+import type { CadSession } from './cad-requests.ts';
+import { CANCELLED, type CadService } from './cad-service.ts';
 
 /**
  * Gives each `cad_draw` call at most one drawing. A repeated call is answered from its record; what a host that ended left

@@ -1,26 +1,22 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdir, rename, rm } from 'node:fs/promises';
-import { basename, dirname, extname } from 'node:path';
+import { dirname } from 'node:path';
 import {
   type CadDrawingManifest,
-  type CadDrawRequest,
   type CadDrawResult,
   type CadInspectResult,
   type CadPreviewOptions,
   type CadVerifyResult,
-  parseCadDrawRequestStructured,
   parseCadDrawResultStructured,
   parseCadInspectRequestStructured,
   parseCadInspectResultStructured,
   parseCadVerifyRequestStructured,
   parseCadVerifyResultStructured,
 } from '../../contracts/cad.ts';
-import type { CanvasContext, CanvasPresentation } from '../../contracts/canvas.ts';
-import { CAD_CANVAS_ADAPTER_ID, parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
+import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
 import { present } from '../../contracts/parser-kit.ts';
-import { CAD_PROTOCOL, CAD_VERSION } from '../../contracts/version.ts';
 import type { CadHealth } from '../health.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { dispatchExecution, withMarks } from '../util/execution-records.ts';
@@ -32,37 +28,21 @@ import { CadDrawingStore, revisionOf, sourcePathOf } from './cad-drawing-store.t
 import { CadEngine, type CadEngineAction } from './cad-engine.ts';
 import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
 import { cadPresentation, type ShownSummary } from './cad-presentation.ts';
+import {
+  CadRequests,
+  type CadSession,
+  type InspectContexts,
+  onlySelected,
+  type PreparedCadRequest,
+  type PreparedDraw,
+  requestBody,
+  sourceFileId,
+} from './cad-requests.ts';
 
 /**
  * What an agent can do with the drawings of its workspace: look at them, check them and make their next revision. A draw
  * either leaves a whole new revision or the drawing as it was, and says which; two draws on the same base never both win.
  */
-
-/** A live session as drawings see it. */
-export interface CadSession extends CadWorkspace {
-  readonly id: string;
-}
-
-/** The contexts of the user's latest message; fails for any other. */
-export type InspectContexts = (session: CadSession, contextIds: string[]) => Promise<CanvasContext[]> | CanvasContext[];
-
-/** A request whose drawing is decided. */
-export type PreparedCadRequest = CadDrawRequest & { fileId: string };
-
-export interface PreparedDraw {
-  request: PreparedCadRequest;
-  /** Of the file that the request starts from. */
-  inputSha256: string;
-}
-
-/** What the user selected in a drawing and attached to the latest message. */
-interface AttachedSelection {
-  fileId: string;
-  revision: number;
-  drawingSha256: string;
-  handles: string[];
-  resource: CanvasContext['resources'][number] | undefined;
-}
 
 /** The code of a draw that somebody stopped: its user, its agent or whoever ends the conversation. */
 export const CANCELLED = 'cad_cancelled';
@@ -73,16 +53,16 @@ const MAXIMUM_SUMMARIES = 200;
 
 export class CadService {
   private readonly engine: CadEngine;
-  private readonly inspectContexts: InspectContexts | undefined;
   private readonly store = new CadDrawingStore();
   private readonly commits = new CadCommit(this.store);
+  private readonly requests: CadRequests;
   private readonly locks = new KeyedQueue();
   /** By the digest of the drawing: a large one takes the engine many seconds to read. */
   private readonly summaries = new Map<string, ShownSummary>();
 
   constructor(python: ResolvedExecutable, scriptPath: string, inspectContexts?: InspectContexts) {
     this.engine = new CadEngine(python, scriptPath);
-    this.inspectContexts = inspectContexts;
+    this.requests = new CadRequests(this.store, inspectContexts);
   }
 
   get activeCount(): number {
@@ -102,7 +82,7 @@ export class CadService {
     if (contextId !== undefined && typeof contextId !== 'string') {
       throw serviceError('CAD contextId must be a string.');
     }
-    const attached = contextId === undefined ? undefined : await this.attachedSelection(session, contextId);
+    const attached = contextId === undefined ? undefined : await this.requests.attachedSelection(session, contextId);
     const parsed = parseCadInspectRequestStructured(attached ? onlySelected(members, attached) : members);
     const { fileId: named, ...request } = accepted(parsed, 400);
     const { relativePath, absolutePath } = await this.store.resolveInput(session, { ...request, fileId: named });
@@ -164,61 +144,8 @@ export class CadService {
   }
 
   /** Decides what a draw starts from and which drawing it makes, without doing anything. */
-  async prepare(session: CadSession, body: JsonRecord): Promise<PreparedDraw> {
-    const members = requestBody(body);
-    const { kind, contextId } = members;
-    const input = kind === 'edit' && typeof contextId === 'string' ? await this.selected(session, members) : members;
-    const { ok, value, diagnostics } = parseCadDrawRequestStructured(input);
-    if (!ok || !value) {
-      throw withMarks(serviceError(diagnosticsMessage(diagnostics)), { commit: 'not_started', phase: 'validation' });
-    }
-    const request = { ...value, fileId: value.fileId ?? this.newFileId(value) };
-    try {
-      return { request, inputSha256: await this.inputDigest(session, request) };
-    } catch (error) {
-      throw withMarks(error, { commit: 'not_started' });
-    }
-  }
-
-  private async selected(session: CadSession, members: JsonRecord): Promise<JsonRecord> {
-    const { fileId, revision, drawingSha256 } = await this.attachedSelection(session, String(members.contextId));
-    const base = { fileId, baseRevision: revision, expectedSha256: drawingSha256 };
-    if (Object.entries(base).every(([name, value]) => members[name] === undefined || members[name] === value)) {
-      return { ...members, ...base };
-    }
-    throw serviceError('CAD selection and drawing version differ.', 409, 'cad.context_mismatch');
-  }
-
-  private newFileId(request: CadDrawRequest): string {
-    if (request.kind === 'import') return this.sourceFileId(request.sourcePath);
-    if (request.kind === 'from-geojson') return generatedFileId(request.title, request.sourcePath);
-    return request.fileId;
-  }
-
-  /** An opened file and an imported one belong to the same drawing. */
-  sourceFileId(sourcePath: string): string {
-    return `cad_${digest(sourcePath).slice(0, 24)}`;
-  }
-
-  private async inputDigest(session: CadSession, request: PreparedCadRequest): Promise<string> {
-    const manifest = this.store.readManifest(session, request.fileId);
-    if (!isNewRevision(request)) {
-      if (manifest) throw serviceError('CAD fileId already exists.', 409, 'cad.file_exists');
-      const extensions = request.kind === 'import' ? ['.dxf'] : ['.geojson', '.json'];
-      return this.store.sha256(safePath(session, request.sourcePath, extensions));
-    }
-    const { fileId, baseRevision, expectedSha256 } = request;
-    if (manifest?.currentRevision !== baseRevision) {
-      throw serviceError('CAD revision mismatch or missing manifest.', 409, 'cad.revision_mismatch');
-    }
-    const { absolutePath } = await this.store.resolveInput(session, { fileId });
-    const current = await this.store.sha256(absolutePath);
-    if (current !== expectedSha256) throw serviceError('CAD base checksum changed.', 409, 'cad.checksum');
-    if (request.kind === 'edit') return current;
-    if (request.sourcePath.startsWith('cad/')) {
-      throw serviceError('Write candidates outside the managed cad/ directory.', 400, 'cad.candidate_path');
-    }
-    return this.store.sha256(safePath(session, request.sourcePath, ['.dxf']));
+  prepare(session: CadSession, body: JsonRecord): Promise<PreparedDraw> {
+    return this.requests.prepare(session, body);
   }
 
   /**
@@ -233,7 +160,7 @@ export class CadService {
     expectedInputSha256?: string,
   ): Promise<CadDrawResult> {
     return dispatchExecution(async (begun) => {
-      const { request, inputSha256 } = await this.prepare(session, body);
+      const { request, inputSha256 } = await this.requests.prepare(session, body);
       if (expectedInputSha256 !== undefined && expectedInputSha256 !== inputSha256) {
         throw serviceError('CAD input changed before execution.', 409, 'cad.checksum');
       }
@@ -283,7 +210,7 @@ export class CadService {
       const output = await this.runEngine(session, directory, 'draw', request, signal);
       const result = accepted(parseCadDrawResultStructured(output), 422);
       if (!result.ok || result.dryRun) return result;
-      if ((await this.inputDigest(session, request)) !== inputSha256) {
+      if ((await this.requests.inputDigest(session, request)) !== inputSha256) {
         throw serviceError('CAD input changed during execution.', 409, 'cad.checksum');
       }
       await this.commits.commit(session, request.fileId, request, previous, result, directory);
@@ -319,8 +246,7 @@ export class CadService {
     }
     const sourcePath = sourcePathOf(session, safePath(session, path, ['.dxf']));
     const [, managedId, revision] = MANAGED_PATH.exec(sourcePath) ?? [];
-    const fileId =
-      managedId ?? (await this.store.findSource(session, sourcePath))?.fileId ?? this.sourceFileId(sourcePath);
+    const fileId = managedId ?? (await this.store.findSource(session, sourcePath))?.fileId ?? sourceFileId(sourcePath);
     const work = async () => {
       const manifest = this.store.readManifest(session, fileId);
       if (managedId !== undefined) return this.presentRevision(session, manifest, Number(revision), signal);
@@ -391,16 +317,6 @@ export class CadService {
     return cadPresentation(manifest, undefined, 'present', undefined, revision);
   }
 
-  async attachedSelection(session: CadSession, contextId: string): Promise<AttachedSelection> {
-    const [context] = (await this.inspectContexts?.(session, [contextId])) ?? [];
-    const { drawingSha256, handles = [] } = parseCadCanvasSelection(context?.selection) ?? {};
-    if (context?.adapterId === CAD_CANVAS_ADAPTER_ID && drawingSha256) {
-      const fileId = context.viewId.replace(/^cad:/, '').replace(/@r\d+$/, '');
-      return { fileId, revision: context.revision, drawingSha256, handles, resource: context.resources[0] };
-    }
-    throw serviceError('Attach a current CAD selection.', 409, 'cad.context_mismatch');
-  }
-
   verifyCommitted(session: CadWorkspace, result: unknown): Promise<CadDrawResult> {
     return this.commits.verifyCommitted(session, result);
   }
@@ -456,25 +372,9 @@ export class CadService {
   }
 }
 
-/** What the tool was given, as a CAD record. */
-function requestBody(body: JsonRecord): JsonRecord {
-  const { sessionId: _, token: __, toolCallId: ___, contractVersion: ____, ...members } = body;
-  return { protocol: CAD_PROTOCOL, version: CAD_VERSION, ...members };
-}
-
 function accepted<Value>({ ok, value, diagnostics }: ParseResult<Value>, status: number): Value {
   if (ok && value !== undefined) return value;
   throw serviceError(diagnosticsMessage(diagnostics), status);
-}
-
-/** The query about the drawing of an attached selection. */
-function onlySelected({ fileId, ...members }: JsonRecord, attached: AttachedSelection): JsonRecord {
-  if (members.path !== undefined || (fileId !== undefined && fileId !== attached.fileId)) {
-    const message = 'CAD query and selection refer to different drawings.';
-    throw serviceError(message, 409, 'cad.context_mismatch');
-  }
-  if (attached.resource?.scope !== 'session-file') throw serviceError('CAD selection has no file.', 409);
-  return { ...members, path: attached.resource.path };
 }
 
 function lockKey({ cwd }: CadWorkspace, fileId: string): string {
@@ -483,14 +383,6 @@ function lockKey({ cwd }: CadWorkspace, fileId: string): string {
 
 function previewKey(sha256: string, options: CadPreviewOptions | undefined): string {
   return options ? `${sha256}_${digest(JSON.stringify(options)).slice(0, 16)}` : sha256;
-}
-
-function generatedFileId(title: string | undefined, sourcePath: string): string {
-  const slug = (title ?? basename(sourcePath, extname(sourcePath)))
-    .replace(/[^A-Za-z0-9._-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 40);
-  return `cad_${slug || 'drawing'}_${randomBytes(3).toString('hex')}`;
 }
 
 function digest(text: string): string {
