@@ -115,6 +115,10 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
   const inspect = (request = {}) =>
     run('inspect', { path: 'cad/site/r1.dxf', include: ['entities', 'geometry'], limit: 500, ...request });
 
+  test('answers with nothing but its answer', async () => {
+    expect(JSON.parse((await output([ENGINE, '--health'])).stdout)).toEqual({ ok: true, ezdxf: expect.any(String) });
+  });
+
   test('draws places as long as they are on the ground, on layers of their own', async () => {
     const { result } = await inspect({ include: ['layers', 'geometry'] });
     expect(result.summary).toMatchObject({ units: 'm', sha256: first });

@@ -34,7 +34,7 @@ def main(arguments):
     elif len(arguments) == 2 and arguments[0] == "--request":
         end_with_host()
         limit_memory()
-        # A run is short and makes hundreds of thousands of objects that it keeps: looking for waste takes half its time.
+        # A run makes hundreds of thousands of objects and keeps them: looking for waste would take half its time.
         gc.disable()
         result = run(arguments[1])
     else:

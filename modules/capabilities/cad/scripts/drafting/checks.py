@@ -1,6 +1,5 @@
 """The rules that a drawing can be held to. Each check names the entities at fault, so that they can be found."""
 
-import math
 import re
 from collections import Counter, defaultdict
 
@@ -15,6 +14,7 @@ SINGLE_FINDINGS = 25
 # Characters that stand where an encoding was lost.
 LOST_CHARACTERS = re.compile("[\ufffd\udc80-\udcff]|\\?{3,}")
 UNPLOTTED_LAYER = "defpoints"
+SIMPLE_TYPES = frozenset(["LINE", "LWPOLYLINE", "CIRCLE", "ARC"])
 
 
 class Report:
@@ -72,18 +72,21 @@ def check_content(report, document, outlines):
         empty = [finding("cad.empty", "The drawing's model is empty.")]
         report.check("content", "", empty, "There is nothing in the drawing.", is_failure=True)
         return
-    placed = [(entity, bounds) for entity in entities if (bounds := outlines.bounds(entity))]
+    measured = [(entity, outlines.bounds(entity)) for entity in entities]
+    placed = [(entity, bounds) for entity, bounds in measured if bounds]
     found = [
         finding("cad.no_size", f"This {entity.dxftype()} has no length.", entity=entity)
         for entity, (left, bottom, right, top) in placed
-        if entity.dxftype() in ("LINE", "LWPOLYLINE", "CIRCLE", "ARC") and left == right and bottom == top
+        if entity.dxftype() in SIMPLE_TYPES and left == right and bottom == top
     ]
     found += [
         finding("cad.coordinates", "It has impossible coordinates.", entity=entity)
-        for entity in entities
-        if entity.dxftype() in ("LINE", "LWPOLYLINE", "CIRCLE", "ARC", "POINT") and not outlines.bounds(entity)
+        for entity, bounds in measured
+        if entity.dxftype() in SIMPLE_TYPES and not bounds
     ]
-    found += [finding("cad.stray", "It lies far away from everything else.", entity=entity) for entity in strays(placed)]
+    found += [
+        finding("cad.stray", "It lies far away from everything else.", entity=entity) for entity in strays(placed)
+    ]
     message = f"{counted(len(found), 'entity', 'entities')} without size or far away from the rest."
     report.check("content", f"{counted(len(entities), 'entity', 'entities')}, all in one place.", found, message)
 

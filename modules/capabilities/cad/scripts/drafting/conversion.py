@@ -66,8 +66,8 @@ class LayerChooser:
         if not self.unknown:
             return []
         names = ", ".join(f"{value} ({count})" for value, count in self.unknown.most_common(MOST_VALUES_TOLD))
-        message = f"{counted(self.unknown.total(), 'shape lies', 'shapes lie')} on layer 0: layerMap has no layer for {names}."
-        return [finding("cad.layer_unmapped", message, layer="0")]
+        message = f"{counted(self.unknown.total(), 'shape lies', 'shapes lie')} on layer 0"
+        return [finding("cad.layer_unmapped", f"{message}: layerMap has no layer for {names}.", layer="0")]
 
 
 class Drawing:
@@ -80,7 +80,9 @@ class Drawing:
         self.extents = shapely.total_bounds([shape for shape, _ in shapes])
         for layer in dict.fromkeys(layer for _, layer in shapes):
             ensure_layer(self.document, layer)
-        areas = [(shape, layer) for shape, layer in shapes if shape.geom_type == "Polygon" and layer.lower() in filled_layers]
+        areas = [
+            (shape, layer) for shape, layer in shapes if shape.geom_type == "Polygon" and layer.lower() in filled_layers
+        ]
         # A small area within a large one stays visible.
         for shape, layer in sorted(areas, key=lambda area: -area[0].area):
             self.fill(shape, layer)

@@ -36,7 +36,7 @@ class SheetCoordinates:
         self.transformer = Transformer.from_crs(self.source, self.system, always_xy=True)
 
     def local_system(self, origin):
-        """Around a point given in degrees a projection of its own, true to scale; around another the data's own metres."""
+        """Around a point in degrees a projection of its own, true to scale; else the metres that the data has."""
         if not self.source.is_geographic:
             require_metres(self.source, self.source.name)
             return self.source, origin
@@ -85,7 +85,9 @@ class SheetCoordinates:
         names = [system.geodetic_crs.datum.name for system in (self.source, self.system)]
         if names[0] == names[1] or all(MODERN_DATUMS.search(name) for name in names):
             return
-        message = f"Positions can be off by up to a hundred metres between {names[0]} and {names[1]}; distances are right."
+        message = (
+            f"Positions can be off by up to a hundred metres between {names[0]} and {names[1]}; distances are right."
+        )
         self.findings.append(finding("cad.datum", message))
 
 
@@ -115,4 +117,5 @@ def best_system(longitude, latitude):
     if 73.5 <= longitude <= 135 and 18 <= latitude <= 54:
         meridian = min(135, max(75, round(longitude / 3) * 3))
         return f"EPSG:{4534 + (meridian - 75) // 3}"
-    return f"EPSG:{32600 if latitude >= 0 else 32700}".replace("00", f"{int((longitude + 180) // 6) % 60 + 1:02}")
+    zone = int((longitude + 180) // 6) % 60 + 1
+    return f"EPSG:{(32600 if latitude >= 0 else 32700) + zone}"

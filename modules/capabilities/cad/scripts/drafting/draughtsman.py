@@ -11,7 +11,6 @@ from ezdxf.render.linetypes import LineTypeRenderer
 
 from .failure import CadFailure
 
-
 # The host gives a whole run two minutes; a picture must not cost the drawing.
 LONGEST_SECONDS = 45
 
@@ -40,7 +39,9 @@ class Draughtsman(Frontend):
         if not width:
             return super().draw_polyline_entity(entity, properties)
         scale = properties.linetype_scale
-        dashes = LineTypeRenderer([max(part * scale, self.config.min_dash_length) for part in properties.linetype_pattern])
+        dashes = LineTypeRenderer(
+            [max(part * scale, self.config.min_dash_length) for part in properties.linetype_pattern]
+        )
         properties.filling = Filling()
         corners = make_path(entity).flattening(self.config.max_flattening_distance)
         for start, end in dashes.line_segments(corners):

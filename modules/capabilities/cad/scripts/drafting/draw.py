@@ -2,7 +2,7 @@
 
 import shutil
 
-from .drawing_file import check_size, declare_units, faults, open_drawing, save_drawing, units_of
+from .drawing_file import BINARY_HEAD, check_size, declare_units, faults, open_drawing, save_drawing, units_of
 from .failure import MAX_LISTED, CadFailure, finding
 from .inspection import told_extents
 from .job import sha256
@@ -52,7 +52,7 @@ class Revision:
             shutil.copyfile(self.original, path)
             check_size(path)
         else:
-            save_drawing(self.document, path)
+            self.findings += save_drawing(self.document, path)
         name = f"cad/{request['fileId']}/r{self.number}"
         model = self.document.modelspace()
         members = {
@@ -169,7 +169,7 @@ def take_over(path, request, wanted_units, other_units=None):
 def has_handles(document, path):
     """Only ASCII files from R2000 on surely name their entities, which the viewer and later edits rely on."""
     with open(path, "rb") as file:
-        return document.dxfversion != "AC1009" and not file.read(22).startswith(b"AutoCAD Binary DXF")
+        return document.dxfversion != "AC1009" and file.read(len(BINARY_HEAD)) != BINARY_HEAD
 
 
 def plan_of_new(document):

@@ -1,11 +1,14 @@
 """Opens and saves DXF files: any that people have, however old or damaged, and never more than they can be trusted."""
 
+import io
+import re
 from pathlib import Path
 
 import ezdxf
 from ezdxf import recover
 from ezdxf.entities import DXFGraphic
 from ezdxf.filemanagement import dxf_file_info
+from ezdxf.lldxf.encoding import decode_mif_to_unicode
 
 from .failure import CadFailure, counted, finding
 from .job import MAX_FILE_BYTES
@@ -14,6 +17,9 @@ UNIT_CODES = {"mm": 4, "m": 6}
 UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometres", 14: "decimetres"}
 # The oldest version that knows units, hatches and light polylines, and that every CAD program opens.
 MODERN_VERSION = "AC1024"
+FIRST_UNICODE_VERSION = "AC1021"
+BINARY_HEAD = b"AutoCAD Binary DXF"
+NUMBERED_CHARACTER = re.compile(r"\\U\+([0-9A-Fa-f]{4})")
 MOST_FAULTS_TOLD = 50
 # Room for the header and the comments that some programs put before it.
 HEAD_BYTES = 256 * 1024
@@ -28,7 +34,7 @@ def open_drawing(path, name):
     if b"SECTION" not in head:
         raise CadFailure(f"{name} is no DXF drawing.", "cad.not_dxf")
     try:
-        document, was_damaged = ezdxf.readfile(path, encoding=written_encoding(path)), False
+        document, was_damaged = read_drawing(path), False
     except MemoryError:
         raise
     except Exception:
@@ -49,26 +55,46 @@ def recover_drawing(path, name):
         raise CadFailure(f"{name} can't be read as a DXF drawing: {reason}", "cad.not_dxf") from None
 
 
-def written_encoding(path):
-    """Many programs write UTF-8 into old DXF versions, which declare another encoding: their Chinese would be lost."""
-    with open(path, "rb") as file:
-        if file.read(22).startswith(b"AutoCAD Binary DXF"):
-            return None
-    if dxf_file_info(path).encoding.lower().startswith("utf"):
-        return None
+def read_drawing(path):
     content = Path(path).read_bytes()
-    if content.isascii():
-        return None
-    try:
-        content.decode("utf-8")
-    except UnicodeDecodeError:
-        return None
-    return "utf-8"
+    if content.startswith(BINARY_HEAD):
+        return ezdxf.readfile(path)
+    encoding = written_encoding(content, dxf_file_info(path).encoding)
+    if b"\\U+" not in content and b"\\M+" not in content:
+        return ezdxf.readfile(path, encoding=encoding)
+    # Older versions write what their encoding lacks, often all Chinese, as numbers, which the library leaves so.
+    text = decode_mif_to_unicode(content.decode(encoding, "surrogateescape"))
+    text = NUMBERED_CHARACTER.sub(character, text)
+    return ezdxf.read(io.StringIO(text, newline=None))
+
+
+def character(match):
+    """Only what is visible: a line end would begin another record."""
+    found = chr(int(match[1], 16))
+    return found if found.isprintable() else match[0]
+
+
+def written_encoding(content, declared):
+    """Many programs write UTF-8 into old DXF versions, which declare another encoding: their Chinese would be lost."""
+    if not content.isascii():
+        try:
+            content.decode("utf-8")
+            return "utf-8"
+        except UnicodeDecodeError:
+            pass
+    return declared
 
 
 def save_drawing(document, path):
+    """An old version whose encoding lacks a character of the drawing becomes a newer one, which has them all."""
     document.saveas(path)
+    findings = []
+    if document.dxfversion < FIRST_UNICODE_VERSION and b"\\U+" in path.read_bytes():
+        document.dxfversion = MODERN_VERSION
+        document.saveas(path)
+        findings.append(finding("cad.version", "The drawing is now of DXF R2010, which has all characters.", "info"))
     check_size(path)
+    return findings
 
 
 def check_size(path):
@@ -103,7 +129,9 @@ def declare_units(document, wanted):
     document.units = UNIT_CODES[wanted]
     if document.units == 0 or before == "no units":
         return []
-    return [finding("cad.units_declared", f"The drawing declared {before}; now {wanted}. Its coordinates are unchanged.")]
+    return [
+        finding("cad.units_declared", f"The drawing declared {before}; now {wanted}. Its coordinates are unchanged.")
+    ]
 
 
 def faults(document, was_damaged=False):

@@ -55,7 +55,9 @@ class Editor:
         if not entities:
             raise CadFailure("No entity matches the selector.", "cad.selection")
         if len(entities) > MAX_MATCHED:
-            message = f"The selector matches {counted(len(entities), 'entity', 'entities')}; {MAX_MATCHED:,} is the most."
+            message = (
+                f"The selector matches {counted(len(entities), 'entity', 'entities')}; {MAX_MATCHED:,} is the most."
+            )
             raise CadFailure(message, "cad.selection")
         self.matched += len(entities)
         self.touched.update((entity.dxf.handle, None) for entity in entities)
@@ -65,7 +67,9 @@ class Editor:
     def tell_locked(self, entities):
         for name in {layer_of(entity) for entity in entities}:
             if name in self.document.layers and self.document.layers.get(name).is_locked():
-                self.findings.append(finding("cad.locked_layer", "Entities of a locked layer were changed.", layer=name))
+                self.findings.append(
+                    finding("cad.locked_layer", "Entities of a locked layer were changed.", layer=name)
+                )
 
     def move(self, operation):
         for entity in self.select(operation):
@@ -156,7 +160,9 @@ class Editor:
             self.findings.append(finding("cad.layer_created", "The layer is new.", "info", layer=name))
         layer = self.document.layers.get(name)
         if layer.is_off() or layer.is_frozen():
-            self.findings.append(finding("cad.hidden_layer", "The layer is hidden, and so is what lies on it.", layer=name))
+            self.findings.append(
+                finding("cad.hidden_layer", "The layer is hidden, and so is what lies on it.", layer=name)
+            )
 
     def use_modern_version(self):
         if self.document.dxfversion == "AC1009":

@@ -2,6 +2,7 @@
 
 from ezdxf.entities import DXFTagStorage
 from ezdxf.lldxf.types import dxftag
+from ezdxf.render.arrows import ARROWS
 
 # The ones that the host's contracts can name.
 LISTED_TYPES = frozenset(
@@ -36,10 +37,7 @@ def text_of(entity):
     return ""
 
 
-def block_key(name):
-    return name.lower()
-
-
 def is_drafted_block(block):
-    """Whether a person made the block: not a sheet, nor the picture of a dimension or a hatch."""
-    return not block.is_any_layout and not block.name.startswith("*")
+    """Whether a person made the block: not a sheet, nor a part of dimensions."""
+    is_arrow = block.name.startswith("_") and ARROWS.is_acad_arrow(ARROWS.arrow_name(block.name))
+    return not block.is_any_layout and not block.name.startswith("*") and not is_arrow

@@ -80,11 +80,17 @@ class GeoJsonReader:
     def findings(self):
         found = []
         if self.repaired:
-            found.append(finding("cad.repaired", f"{counted(self.repaired, 'invalid area was', 'invalid areas were')} mended."))
+            found.append(
+                finding("cad.repaired", f"{counted(self.repaired, 'invalid area was', 'invalid areas were')} mended.")
+            )
         if lost := len(self.invalid) - self.repaired:
-            found.append(finding("cad.left_out", f"{counted(lost, 'invalid shape was', 'invalid shapes were')} left out."))
+            found.append(
+                finding("cad.left_out", f"{counted(lost, 'invalid shape was', 'invalid shapes were')} left out.")
+            )
         if self.empty:
-            found.append(finding("cad.left_out", f"{counted(self.empty, 'feature has', 'features have')} no geometry.", "info"))
+            found.append(
+                finding("cad.left_out", f"{counted(self.empty, 'feature has', 'features have')} no geometry.", "info")
+            )
         if self.has_heights:
             found.append(finding("cad.heights", "The drawing is flat: the heights of the data were left out.", "info"))
         return found

@@ -58,7 +58,11 @@ def number(value):
 def polyline(frame, corners, is_closed):
     is_part = len(corners) > MOST_POINTS
     corners = corners[:MOST_POINTS]
-    geometry = {"kind": "polyline", "points": [frame.point((x, y, 0)) for x, y, _ in corners], "closed": bool(is_closed)}
+    geometry = {
+        "kind": "polyline",
+        "points": [frame.point((x, y, 0)) for x, y, _ in corners],
+        "closed": bool(is_closed),
+    }
     if any(bulge for *_, bulge in corners):
         geometry["bulges"] = [number(-bulge if frame.is_mirrored else bulge) for *_, bulge in corners]
     return (geometry if corners else None), is_part

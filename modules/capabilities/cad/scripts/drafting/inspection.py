@@ -88,7 +88,9 @@ def layers(document, warnings):
     for layer in document.layers:
         name = layer.dxf.name
         if not LAYER_NAME.fullmatch(name):
-            warnings.append(finding("cad.layer_name", f'The layer "{name}" has no usable name and is not listed.', "info"))
+            warnings.append(
+                finding("cad.layer_name", f'The layer "{name}" has no usable name and is not listed.', "info")
+            )
             continue
         records.append(
             {
@@ -98,6 +100,12 @@ def layers(document, warnings):
                 "linetype": shorten(layer.dxf.linetype, 120) or "Continuous",
             }
         )
+    for state, names in (
+        ("hidden", [layer.dxf.name for layer in document.layers if layer.is_off() or layer.is_frozen()]),
+        ("locked", [layer.dxf.name for layer in document.layers if layer.is_locked()]),
+    ):
+        if names:
+            warnings.append(finding("cad.layer_state", f"These layers are {state}: {', '.join(names[:50])}.", "info"))
     for name, count in counts.items():
         message = f"{counted(count, 'entity', 'entities')} on a layer without definition."
         warnings.append(finding("cad.layer_missing", message, layer=name))
@@ -180,5 +188,7 @@ def tell_unlisted(entities, warnings):
     """Dimensions, splines and the like can be edited but have no form of their own in the answer."""
     for kind, count in Counter(entity.dxftype() for entity in entities).items():
         handles = [entity.dxf.handle for entity in entities if entity.dxftype() == kind][:50]
-        message = f"{counted(count, 'entity', 'entities')} of the type {kind} can be edited by handle but are not listed."
+        message = (
+            f"{counted(count, 'entity', 'entities')} of the type {kind} can be edited by handle but are not listed."
+        )
         warnings.append(finding("cad.unlisted", message, "info", details={"type": kind, "handles": handles}))

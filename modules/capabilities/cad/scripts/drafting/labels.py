@@ -11,7 +11,7 @@ from .outlines import text_width
 # Of the drawing's longer side.
 TEXT_SHARE = 0.008
 SMALLEST_PART = 0.45
-# The same text stands again only after this many of its heights.
+# The name of a road that comes in pieces stands again only after this many of its heights.
 REPEAT_DISTANCE = 25
 
 
@@ -29,7 +29,7 @@ class LabelWriter:
         """One label for all shapes of a feature, at the largest of them."""
         shape = max(shapes, key=lambda shape: (shape.area, shape.length))
         position, rotation, room, alignment = PLACES[shape.geom_type](shape, self.height)
-        if self.is_repeated(text, position):
+        if shape.geom_type == "LineString" and self.is_repeated(text, position):
             self.repeated += 1
             return
         needed = text_width(text, self.height)

@@ -54,7 +54,9 @@ def partial_overlaps(entities, tolerance):
     owners, starts, ends, lengths = owners[long], starts[long], ends[long], lengths[long]
     directions = (ends - starts) / lengths[:, None]
     layer_numbers = {}
-    layers = numpy.array([layer_numbers.setdefault(layer_of(entity).lower(), len(layer_numbers)) for entity, _ in lines])
+    layers = numpy.array(
+        [layer_numbers.setdefault(layer_of(entity).lower(), len(layer_numbers)) for entity, _ in lines]
+    )
     segments = shapely.linestrings(numpy.stack([starts, ends], axis=1))
     tree = shapely.STRtree(segments)
     found = {}
@@ -68,7 +70,9 @@ def partial_overlaps(entities, tolerance):
         aside = [cross(directions[first], point[second] - starts[first]) for point in (starts, ends)]
         shared = numpy.minimum(lengths[first], numpy.maximum(*along)) - numpy.maximum(0, numpy.minimum(*along))
         straight = numpy.maximum(*numpy.abs(aside)) <= numpy.maximum(2 * tolerance, 1e-4 * lengths[second])
-        for one, other in zip(*(owners[part[straight & (shared > SHORTEST_OVERLAP * tolerance)]] for part in (first, second))):
+        for one, other in zip(
+            *(owners[part[straight & (shared > SHORTEST_OVERLAP * tolerance)]] for part in (first, second))
+        ):
             found.setdefault(one, (lines[one][0], lines[other][0]))
         if len(found) >= MOST_FOUND:
             break

@@ -111,9 +111,7 @@ class Outlines:
         if block is None or depth > DEEPEST_BLOCK:
             return []
         self.blocks[key] = []  # Whoever contains itself adds nothing to itself.
-        points = [
-            point for part in block if part.dxftype() != "ATTDEF" for point in self.points(part, depth + 1)
-        ]
+        points = [point for part in block if part.dxftype() != "ATTDEF" for point in self.points(part, depth + 1)]
         if len(points) > MOST_BLOCK_POINTS:
             points = Vec3.list(convex_hull_2d(points)) if has_area(points) else points[:: len(points) - 1]
         self.blocks[key] = points

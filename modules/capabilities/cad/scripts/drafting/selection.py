@@ -5,12 +5,14 @@ from .failure import CadFailure
 
 
 def select(document, outlines, selector):
-    """In the order in which they are drawn. Bounds take what lies wholly inside, so that nothing passing by is touched."""
+    """In the order of the drawing. Bounds take what lies wholly inside, so that nothing passing by is touched."""
     model = document.modelspace()
     if selector["kind"] == "handle":
         entity = find(document, selector["handle"])
         if entity is None:
-            message = f"No entity of the drawing's model has the handle {selector['handle']}. Inspect the drawing again."
+            message = (
+                f"No entity of the drawing's model has the handle {selector['handle']}. Inspect the drawing again."
+            )
             raise CadFailure(message, "cad.selection")
         return [entity]
     wanted_type = selector.get("entityType")
