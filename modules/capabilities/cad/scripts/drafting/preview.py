@@ -65,15 +65,16 @@ def region_of(options):
 def paint(document, pixel, wanted_layers):
     cabinet = FontCabinet().install()
     paper = Paper()
-    context = RenderContext(document)
     findings = []
-    shown = None
-    if wanted_layers:
-        shown = {name.lower() for name in wanted_layers}
-        for name in wanted_layers:
-            if name not in document.layers:
-                findings.append(finding("cad.layer_missing", "The drawing has no such layer.", layer=name))
-        context.set_layer_properties_override(lambda layers: show(layers, shown))
+    shown = {name.lower() for name in wanted_layers or ()}
+    for name in wanted_layers or ():
+        if name in document.layers:
+            # Who asks for a layer wants to see it, also when it is switched off in the drawing.
+            document.layers.get(name).on()
+            document.layers.get(name).thaw()
+        else:
+            findings.append(finding("cad.layer_missing", "The drawing has no such layer.", layer=name))
+    context = RenderContext(document)
     point_size = document.header.get("$PDSIZE", 0)
     configuration = Configuration(
         # Without a size of their own points take a share of the screen.
@@ -96,13 +97,6 @@ def paint(document, pixel, wanted_layers):
         message = "This machine has no font for some characters, which are boxes in the preview. The drawing is right."
         findings.append(finding("cad.font", message))
     return paper, findings
-
-
-def show(layers, names):
-    """Who asks for a layer wants to see it, also when it is switched off in the drawing."""
-    for layer in layers:
-        if layer.layer.lower() in names:
-            layer.is_visible = True
 
 
 def pixel_size(view):
