@@ -439,7 +439,7 @@ const lifecycle = new HostLifecycle({
   parentPid: Number(ARGS['parent-pid'] ?? process.env.BRELK_PARENT_PID),
   preparation,
   sessions: sessions.sessions,
-  capabilities,
+  capabilities: [...capabilities, conversions],
   conversations,
   async initializeData() {
     await migration.initialize();

@@ -10,15 +10,6 @@ import { thinkingKey } from '../util/thinking-key.ts';
  * folder together. Only complete evidence counts: a text or an id that is merely mentioned proves nothing.
  */
 
-export interface ParsedHistory {
-  conversationId: string;
-  key: string;
-  /** When the conversation began, as ISO text. */
-  timestamp: string;
-  /** Every row of the file, its header first. */
-  entries: JsonRecord[];
-}
-
 interface UserMessage {
   text: string;
   timestamp: string | undefined;
@@ -33,8 +24,8 @@ const CONTEXT_ID = /(?:canvas_context_|geoctx_)[A-Za-z0-9_-]+/g;
 
 export class MessageEvidence {
   readonly conversationId: string;
-  private readonly userMessages: readonly UserMessage[];
-  private readonly responses: readonly GeoInteractionResponse[];
+  private readonly userMessages: UserMessage[] = [];
+  private readonly responses: GeoInteractionResponse[] = [];
   private readonly thoughts = new Set<string>();
   /** By the call's id: when it was first made, and when its last result came. */
   private readonly toolCalls = new Map<unknown, number>();
@@ -42,31 +33,29 @@ export class MessageEvidence {
   private firstTime = Number.POSITIVE_INFINITY;
   private lastTime = Number.NEGATIVE_INFINITY;
 
-  constructor({ conversationId, entries }: ParsedHistory) {
+  constructor(conversationId: string) {
     this.conversationId = conversationId;
-    const messages = entries.flatMap(({ type, message }): JsonRecord[] => {
-      const found = type === 'message' ? asRecord(message) : undefined;
-      return found ? [found] : [];
-    });
-    this.userMessages = messages.filter(({ role }) => role === 'user').map(userMessage);
-    this.responses = messages.flatMap(mapResponses);
-    for (const message of messages) this.noteTimes(message);
   }
 
-  private noteTimes(message: JsonRecord): void {
-    const time = timeOf(message);
-    if (Number.isFinite(time)) {
-      this.firstTime = Math.min(this.firstTime, time);
-      this.lastTime = Math.max(this.lastTime, time);
-    }
-    const { role, toolCallId, content } = message;
+  /** Takes the next row of the history; nothing of it is kept but what can prove something. */
+  take(row: JsonRecord): void {
+    const message = row.type === 'message' ? asRecord(row.message) : undefined;
+    if (!message) return;
+    if (message.role === 'user') this.userMessages.push(userMessage(message));
+    this.responses.push(...mapResponses(message));
+    if (message.role === 'assistant' && hasPart(message, 'thinking')) this.thoughts.add(thinkingKey(message));
+    this.noteTimes(message, timeOf(message));
+  }
+
+  private noteTimes({ role, toolCallId, content }: JsonRecord, time: number): void {
+    if (!Number.isFinite(time)) return;
+    this.firstTime = Math.min(this.firstTime, time);
+    this.lastTime = Math.max(this.lastTime, time);
     if (role === 'toolResult') {
       this.toolResults.set(toolCallId, Math.max(time, this.toolResults.get(toolCallId) ?? time));
     }
-    if (role !== 'assistant' || !Array.isArray(content)) return;
-    const parts = content.map(asRecord);
-    if (parts.some((part) => part?.type === 'thinking')) this.thoughts.add(thinkingKey(message));
-    for (const part of parts) {
+    if (role !== 'assistant') return;
+    for (const part of partsOf(content)) {
       if (part?.type !== 'toolCall') continue;
       this.toolCalls.set(part.id, Math.min(time, this.toolCalls.get(part.id) ?? time));
     }
@@ -76,8 +65,8 @@ export class MessageEvidence {
     return this.userMessages.some(test);
   }
 
-  mapResponse(requestId: string): GeoInteractionResponse | undefined {
-    return this.responses.find((response) => response.requestId === requestId);
+  hasMapResponse(test: (response: GeoInteractionResponse) => boolean): boolean {
+    return this.responses.some(test);
   }
 
   /** Whether all of the time lies within the conversation. */
@@ -127,12 +116,21 @@ function stretch(text: string, begin: string, end: string): string {
 /** The user's answers on the map, as the tool that asked for them returned them. */
 function mapResponses({ role, toolName, details, content }: JsonRecord): GeoInteractionResponse[] {
   if (role !== 'toolResult' || toolName !== 'request_geo_input') return [];
-  const parts = Array.isArray(content) ? content.map(asRecord) : [];
   const candidates = [
     asRecord(asRecord(details)?.result)?.response,
-    ...parts.map((part) => (part?.type === 'text' ? parseJsonRecord(String(part.text))?.response : undefined)),
+    ...partsOf(content).map((part) =>
+      part?.type === 'text' ? parseJsonRecord(String(part.text))?.response : undefined,
+    ),
   ];
   return candidates.flatMap((candidate) => parseGeoInteractionResponseStructured(candidate).value ?? []);
+}
+
+function partsOf(content: unknown): (JsonRecord | undefined)[] {
+  return Array.isArray(content) ? content.map(asRecord) : [];
+}
+
+function hasPart({ content }: JsonRecord, type: string): boolean {
+  return partsOf(content).some((part) => part?.type === type);
 }
 
 /** Milliseconds since the epoch; not a number where the message has none. */

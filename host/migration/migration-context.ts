@@ -6,21 +6,26 @@ import type { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
 import type { ConvertCitations } from './migration-plan.ts';
 import type { WorkspaceMigration } from './workspace-migration.ts';
 
-/** What everything that works on the inventory's sources shares. */
-export interface MigrationContext {
+export interface MigrationCollaborators {
   migration: WorkspaceMigration;
   gate: WorkspaceRuntimeGate;
   pythonCommand: string;
   convertCitations: ConvertCitations;
 }
 
+/** What everything that works on the inventory's sources shares. */
+export interface MigrationContext extends MigrationCollaborators {
+  /** Tells that the host ends: a conversion then stops where it is and waits for the next start. */
+  ending: AbortSignal;
+}
+
 const MAXIMUM_MESSAGE = 4_096;
 
 export function migrationItem({ migration }: MigrationContext, id: string): MigrationItem {
   migration.assertSystemReady();
-  const item = migration.read().items.find((candidate) => candidate.id === id);
+  const item = migration.inventoryFile.committed().items.find((candidate) => candidate.id === id);
   if (!item) throw conflict('workspace_missing', 'Migration source is unavailable.');
-  return item;
+  return structuredClone(item);
 }
 
 /** Whether the source is a part of the workspace, which then takes it along. */
@@ -39,8 +44,8 @@ export function isRetriedWith(workspace: MigrationItem, other: MigrationItem): b
 
 /** Whether no other source can hold a further conversation of the workspace. */
 export function singleHistoryProven({ migration }: MigrationContext, item: MigrationItem): boolean {
-  return !migration
-    .read()
+  return !migration.inventoryFile
+    .committed()
     .items.some(
       (other) =>
         other.id !== item.id &&
@@ -51,14 +56,22 @@ export function singleHistoryProven({ migration }: MigrationContext, item: Migra
     );
 }
 
-/** Notes on the item why the work on it ended; the failure itself goes on to the caller. */
-export async function recordFailure({ migration }: MigrationContext, id: string, error: unknown): Promise<void> {
+/**
+ * Notes on the item why the work on it ended; the failure itself goes on to the caller. Work that ended only because the host
+ * does needs nobody's decision.
+ */
+export async function recordFailure(
+  { migration, ending }: MigrationContext,
+  id: string,
+  error: unknown,
+): Promise<void> {
   const code = failureCode(error) ?? 'migration_failed';
   const message = (messageOf(error) || code).slice(0, MAXIMUM_MESSAGE);
+  const isInterrupted = ending.aborted && error === ending.reason;
   await migration
     .updateItem(id, (item) => {
-      item.state = 'failed';
-      item.error = { code, message };
+      item.state = isInterrupted ? 'pending' : 'failed';
+      item.error = isInterrupted ? null : { code, message };
     })
     // The inventory may be the very thing that can't be written.
     .catch(() => {});

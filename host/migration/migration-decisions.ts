@@ -9,7 +9,7 @@ import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspac
 import { repairSnapshotFile, restorePrepared } from './conversion-repair.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';
 import { compareCodeUnits } from './migration-files.ts';
-import { loadReport } from './prepared-report.ts';
+import { loadReport, putUncommittedReportAway } from './prepared-report.ts';
 import { MANIFEST } from './source-proof.ts';
 import { sourceReport } from './source-report.ts';
 import { affectedWorkspaces, planAgain } from './workspace-conversion.ts';
@@ -101,6 +101,7 @@ async function commitSourceDecision(
       writeJsonAtomic(repairSnapshotFile(context, stored, inputSha256), snapshot);
       stored.stage = 'restoring';
     }
+    if (decision.action === 'retry') putUncommittedReportAway(context.migration.scope.userData, stored);
     stored.decisions.push(decision);
     stored.revision += 1;
     stored.error = null;

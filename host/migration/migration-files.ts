@@ -90,7 +90,7 @@ export async function digestOf(file: string): Promise<string | null> {
   return lstatSync(file, { throwIfNoEntry: false }) ? (await migrationFileVersion(file)).sha256 : null;
 }
 
-function isSameVersion(first: Stats, second: Stats): boolean {
+export function isSameVersion(first: Stats, second: Stats): boolean {
   return (
     first.size === second.size &&
     first.mtimeMs === second.mtimeMs &&

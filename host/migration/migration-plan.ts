@@ -1,8 +1,9 @@
-import { createReadStream, existsSync, lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { basename, posix, resolve } from 'node:path';
-import { createInterface } from 'node:readline';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type CitationRegistry, parseCitationRegistryStructured } from '../../contracts/citation.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { contentText } from '../../contracts/content-text.ts';
 import { selectCurrentSessionBranch } from '../../contracts/session.ts';
 import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
@@ -18,7 +19,8 @@ import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { isSamePath, toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import type { ParsedHistory } from './message-evidence.ts';
+import { readHistoryRows } from './history-rows.ts';
+import { MessageEvidence } from './message-evidence.ts';
 import {
   ATTACHMENT_INDEX,
   CANVAS_CONTEXTS,
@@ -29,7 +31,6 @@ import {
   GEO_MESSAGE_REFS,
   geoRecordPaths,
   migrationBytesHash,
-  migrationFileVersion,
   migrationJsonBytes,
   migrationJsonForm,
   OWNER_MARKER,
@@ -98,13 +99,27 @@ const MAXIMUM_NAME = 120;
 const UNNAMED = '历史工作区';
 const PLATFORM_NAMES: readonly unknown[] = ['Orbanquel Agent', 'Orbanquel Traffic Agent'];
 
-export async function planWorkspaceMigration(
-  item: MigrationItem,
-  preparedAt: string,
-  singleHistoryProven: boolean,
-  convertCitations: ConvertCitations,
-): Promise<MigrationPlan> {
-  return new Planning(item, preparedAt, singleHistoryProven, convertCitations).run();
+export interface PlanInput {
+  item: MigrationItem;
+  preparedAt: string;
+  /** Whether no other source can hold a further conversation of the workspace. */
+  singleHistoryProven: boolean;
+  convertCitations: ConvertCitations;
+  /** Ends the planning. */
+  ending: AbortSignal;
+}
+
+export async function planWorkspaceMigration(input: PlanInput): Promise<MigrationPlan> {
+  return new Planning(input).run();
+}
+
+interface ParsedHistory {
+  key: string;
+  headerId: string;
+  /** When the conversation began, as ISO text. */
+  timestamp: string;
+  outline: JsonRecord[];
+  evidence: MessageEvidence;
 }
 
 class Planning {
@@ -112,26 +127,18 @@ class Planning {
   private readonly notes: PlanNote[] = [];
   /** What the folder's own files hold, by their path and in the order of reading. */
   private readonly metadata = new Map<string, unknown>();
+  private readonly input: PlanInput;
   private readonly item: MigrationItem;
-  private readonly preparedAt: string;
-  private readonly singleHistoryProven: boolean;
-  private readonly convertCitations: ConvertCitations;
   /** Whether anything proves that the application made or used the folder. */
   private isManaged = false;
 
-  constructor(
-    item: MigrationItem,
-    preparedAt: string,
-    singleHistoryProven: boolean,
-    convertCitations: ConvertCitations,
-  ) {
-    this.item = item;
-    this.preparedAt = preparedAt;
-    this.singleHistoryProven = singleHistoryProven;
-    this.convertCitations = convertCitations;
+  constructor(input: PlanInput) {
+    this.input = input;
+    this.item = input.item;
   }
 
   async run(): Promise<MigrationPlan> {
+    const { preparedAt, singleHistoryProven } = this.input;
     const { id, workspaceId, path: directory, sessionsDirectory } = this.item;
     if (
       this.item.kind !== 'workspace' ||
@@ -153,7 +160,10 @@ class Planning {
     const { version, workspace } = asRecord(this.readMetadata(OWNER_MARKER)) ?? {};
     if (version === 1 && this.isOwnPath(workspace)) this.isManaged = true;
     for (const file of [ATTACHMENT_INDEX, CANVAS_CONTEXTS, TIMING_RECORDS, GEO_MESSAGE_REFS]) this.readMetadata(file);
-    for (const file of geoRecordPaths(directory)) this.readMetadata(file);
+    for (const file of geoRecordPaths(directory)) {
+      this.readMetadata(file);
+      await nextTurn();
+    }
     const { registryId, converted } = await this.readCitations(workspaceId);
     if (!this.isManaged) {
       const message =
@@ -162,26 +172,32 @@ class Planning {
     }
 
     const sourceDigest = digestOfSources(this.sources);
-    const split = migratePrivateState({
+    const split = await migratePrivateState({
       item: this.item,
       sourceDigest,
-      histories,
+      histories: histories.map(({ evidence }) => evidence),
       metadata: this.metadata,
-      preparedAt: this.preparedAt,
-      singleHistoryProven: this.singleHistoryProven,
+      preparedAt,
+      singleHistoryProven,
     });
     const manifest = this.manifest(workspaceId, histories, registryId, frozenPlan !== undefined);
+    const versions = new Map(this.sources.map((source) => [source.path, source]));
     const outputs = [
       ...split.files,
       ...(frozenPlan
-        ? histories.map(({ conversationId }) => ({
-            relative: `.brelk/${conversationPlanPath(conversationId)}`,
+        ? histories.map(({ evidence }) => ({
+            relative: `.brelk/${conversationPlanPath(evidence.conversationId)}`,
             value: frozenPlan,
           }))
         : []),
       ...(split.sharedAttachments ? [{ relative: ATTACHMENT_INDEX, value: split.sharedAttachments }] : []),
       ...(converted ? [{ relative: CITATION_REGISTRY, value: converted }] : []),
     ];
+    const writes: PreparedWrite[] = [];
+    for (const output of outputs.sort((first, second) => compareCodeUnits(first.relative, second.relative))) {
+      writes.push(this.preparedWrite(output, versions));
+      await nextTurn();
+    }
     return {
       schemaVersion: 1,
       itemId: id,
@@ -189,12 +205,10 @@ class Planning {
       directory,
       sessionsDirectory,
       sourceDigest,
-      preparedAt: this.preparedAt,
-      singleHistoryProven: this.singleHistoryProven,
+      preparedAt,
+      singleHistoryProven,
       sources: this.sources,
-      writes: outputs
-        .sort((first, second) => compareCodeUnits(first.relative, second.relative))
-        .map(({ relative, value }) => this.preparedWrite(relative, value)),
+      writes,
       manifest,
       issues: split.issues,
       assignments: split.assignments,
@@ -215,14 +229,16 @@ class Planning {
     if (!line || migrationBytesHash(line) !== inventoried.headerSha256) {
       throw conflict('migration_source_changed', 'History header changed after inventory.');
     }
-    const version = await migrationFileVersion(file);
-    const entries = await readRows(file);
-    const [header] = entries;
+    const evidence = new MessageEvidence(conversationId);
+    const outline: JsonRecord[] = [];
+    let header: JsonRecord | undefined;
+    const version = await readHistoryRows(file, this.input.ending, (row) => {
+      header ??= row;
+      evidence.take(row);
+      outline.push(outlineOf(row));
+    });
     if (header?.type !== 'session' || header.id !== inventoried.headerId || !this.isOwnPath(header.cwd)) {
       throw conflict('history_identity_mismatch', 'History no longer belongs to the inventoried workspace.');
-    }
-    if ((await migrationFileVersion(file)).sha256 !== version.sha256) {
-      throw conflict('migration_source_changed', 'History changed while parsing.');
     }
     this.sources.push({ path: toPosixPath(file), ...version, kind: 'history' });
     const timestamp = conversationTime(header.timestamp, info);
@@ -230,7 +246,7 @@ class Planning {
       const message = 'Missing/invalid header timestamp uses the inventoried file modification time.';
       this.notes.push({ code: 'history_time_fallback', file: key, message });
     }
-    return { conversationId, entries, key, timestamp };
+    return { key, headerId: String(header.id), timestamp, outline, evidence };
   }
 
   /** The plan that the conversations keep, when the folder has one that is still good. */
@@ -265,7 +281,7 @@ class Planning {
   private async readCitations(workspaceId: string): Promise<{ registryId: string; converted?: CitationRegistry }> {
     const stored = this.readMetadata(CITATION_REGISTRY);
     if (stored === undefined) return { registryId: workspaceId };
-    const conversion = await this.convertCitations(this.item.path);
+    const conversion = await this.input.convertCitations(this.item.path);
     const { value: registry } = parseCitationRegistryStructured(conversion?.registry ?? stored);
     if (!registry) throw conflict('metadata_corrupt', 'Citation registry cannot be validated.');
     return { registryId: registry.sessionId, ...(conversion && { converted: registry }) };
@@ -321,9 +337,12 @@ class Planning {
     return value;
   }
 
-  private preparedWrite(relative: string, value: unknown): PreparedWrite {
+  private preparedWrite(
+    { relative, value }: { relative: string; value: unknown },
+    versions: ReadonlyMap<string, FileVersion>,
+  ): PreparedWrite {
     const target = workspaceMetadataPath(this.item.path, relative);
-    const source = this.sources.find(({ path }) => path === toPosixPath(target));
+    const source = versions.get(toPosixPath(target));
     if (!source && existsSync(target)) {
       const message = 'An unexpected private target already exists; do not overwrite it.';
       throw conflict('migration_target_exists', message);
@@ -352,23 +371,11 @@ export function versionsOf(sources: readonly (FileVersion & { path: string })[])
     .map(({ path, bytes, sha256 }) => [path, bytes, sha256]);
 }
 
-async function readRows(file: string): Promise<JsonRecord[]> {
-  const rows: JsonRecord[] = [];
-  const lines = createInterface({ input: createReadStream(file, 'utf8'), crlfDelay: Number.POSITIVE_INFINITY });
-  for await (const line of lines) {
-    if (line.trim() === '') continue;
-    let value: unknown;
-    try {
-      value = JSON.parse(line);
-    } catch {
-      const message = 'History contains malformed rows; preserve it for source repair or explicit isolation.';
-      throw conflict('history_invalid', message);
-    }
-    const row = asRecord(value);
-    if (!row) throw conflict('history_invalid', 'History contains a non-object row.');
-    rows.push(row);
-  }
-  return rows;
+/** What names a conversation and its model. Whole histories would fill the memory: a folder may have hundreds of them. */
+function outlineOf({ type, id, parentId, name, explicit, provider, modelId, message }: JsonRecord): JsonRecord {
+  if (type !== 'message') return { type, id, parentId, name, explicit, provider, modelId };
+  const { role, content } = asRecord(message) ?? {};
+  return { type, id, parentId, ...(role === 'user' && { message: { role, content: contentText(content) } }) };
 }
 
 function conversationTime(written: unknown, { mtime }: Stats): string {
@@ -377,10 +384,10 @@ function conversationTime(written: unknown, { mtime }: Stats): string {
 }
 
 function conversationRecord(
-  { conversationId, entries, key, timestamp }: ParsedHistory,
+  { key, headerId, timestamp, outline, evidence: { conversationId } }: ParsedHistory,
   hasPlan: boolean,
 ): ConversationRecord {
-  const branch = selectCurrentSessionBranch(entries);
+  const branch = selectCurrentSessionBranch(outline);
   const model = branch.findLast(
     ({ type, provider, modelId }) =>
       type === 'model_change' && typeof provider === 'string' && typeof modelId === 'string',
@@ -396,7 +403,7 @@ function conversationRecord(
     modelSpec: model ? `${model.provider}/${model.modelId}` : null,
     appendSystemPrompt: '',
     state: 'ready',
-    history: { key, headerId: String(entries[0]?.id) },
+    history: { key, headerId },
     plan: hasPlan ? { path: conversationPlanPath(conversationId), source: 'legacy-workspace' } : null,
     privateState: 'isolated',
     lastStartFailure: null,

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { parseWorkspaceManifestStructured } from '../../contracts/workspace.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
@@ -72,6 +72,16 @@ export function loadReport(userData: string, item: MigrationItem): PreparedRepor
     throw corrupt('Prepared migration target escaped its fixed metadata scope.');
   }
   return report;
+}
+
+/**
+ * Makes room for a new report where an attempt has left one that the inventory doesn't know. Nothing was ever written by it,
+ * and what it was planned on may have changed since, so that no later attempt could take it over.
+ */
+export function putUncommittedReportAway(userData: string, item: MigrationItem): void {
+  const file = reportFile(userData, item);
+  if (item.preparedDigest || !existsSync(file)) return;
+  renameSync(file, `${file}.${migrationBytesHash(readFileSync(file))}.archived`);
 }
 
 function isWithinScope(write: StoredWrite, index: number, { histories }: MigrationItem): boolean {

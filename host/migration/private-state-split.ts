@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseCanvasContext } from '../../contracts/canvas.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import {
@@ -24,7 +25,7 @@ import {
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../util/failure.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
-import { MessageEvidence, type ParsedHistory } from './message-evidence.ts';
+import type { MessageEvidence } from './message-evidence.ts';
 import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_FOLDER, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
 
 /**
@@ -60,7 +61,7 @@ export interface PrivateStateSplit {
 export interface SplitInput {
   item: Pick<MigrationItem, 'decisions'>;
   sourceDigest: string;
-  histories: readonly ParsedHistory[];
+  histories: readonly MessageEvidence[];
   /** The records by the path of their file, in the order in which they were read. */
   metadata: ReadonlyMap<string, unknown>;
   preparedAt: string;
@@ -95,36 +96,38 @@ const timing = members({
   durationMs: finite(0),
 });
 
-export function migratePrivateState(input: SplitInput): PrivateStateSplit {
+/** Records between two pauses, in which the host answers others. */
+const RECORDS_AT_ONCE = 500;
+
+export function migratePrivateState(input: SplitInput): Promise<PrivateStateSplit> {
   return new Split(input).run();
 }
 
 class Split {
   private readonly input: SplitInput;
-  private readonly evidence: readonly MessageEvidence[];
   private readonly files = new Map<string, unknown>();
   private readonly issues: PrivateStateIssue[] = [];
   private readonly assignments: PrivateStateAssignment[] = [];
+  private chosen = 0;
 
   constructor(input: SplitInput) {
     this.input = input;
-    this.evidence = input.histories.map((history) => new MessageEvidence(history));
   }
 
-  run(): PrivateStateSplit {
-    for (const { conversationId } of this.evidence) {
+  async run(): Promise<PrivateStateSplit> {
+    for (const { conversationId } of this.input.histories) {
       this.set(conversationId, 'attachment-message-refs.json', { version: 1, refs: [] });
       this.set(conversationId, 'canvas-contexts.json', { version: 1, contexts: [] });
       this.set(conversationId, 'geo-interactions/message-refs.json', { version: 1, refs: [] });
       const updatedAt = new Date(0).toISOString();
       this.set(conversationId, 'timing-metrics.v1.json', { schemaVersion: 1, updatedAt, records: {} });
     }
-    const sharedAttachments = this.splitAttachments();
-    this.splitCanvasContexts();
-    this.splitMapContexts();
-    this.splitMapReferences();
-    this.splitMapRequests();
-    this.splitTimings();
+    const sharedAttachments = await this.splitAttachments();
+    await this.splitCanvasContexts();
+    await this.splitMapContexts();
+    await this.splitMapReferences();
+    await this.splitMapRequests();
+    await this.splitTimings();
     return {
       files: [...this.files].map(([relative, value]) => ({ relative, value })),
       sharedAttachments,
@@ -133,7 +136,7 @@ class Split {
     };
   }
 
-  private splitAttachments(): PrivateStateSplit['sharedAttachments'] {
+  private async splitAttachments(): Promise<PrivateStateSplit['sharedAttachments']> {
     const file = ATTACHMENT_INDEX;
     const index = this.input.metadata.get(file);
     if (index === undefined) return null;
@@ -142,9 +145,9 @@ class Split {
     if (version !== 1) throw invalid(file);
     const refs = this.each(file, messageRefs, attachmentRef);
     if (refs.some(({ attachmentIds }) => !attachmentIds.every((id) => uploads.has(id as string)))) throw invalid(file);
-    refs.forEach(({ text, timestamp, attachmentIds }, position) => {
+    for (const [position, { text, timestamp, attachmentIds }] of refs.entries()) {
       const names = (id: unknown) => `相对路径：${uploads.get(id as string)?.relativePath}`;
-      const owner = this.choose(file, `messageRefs/${position}`, (history) =>
+      const owner = await this.choose(file, `messageRefs/${position}`, (history) =>
         history.hasUserMessage(
           (message) =>
             message.text === text &&
@@ -153,29 +156,29 @@ class Split {
         ),
       );
       if (owner) this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
-    });
+    }
     const shared = (attachments as JsonRecord[]).map((upload) => ({ ...upload, sourceConversationId: null }));
     return { version: 1, attachments: shared };
   }
 
-  private splitCanvasContexts(): void {
+  private async splitCanvasContexts(): Promise<void> {
     const file = CANVAS_CONTEXTS;
     if (!this.input.metadata.has(file)) return;
     for (const context of this.each(file, this.input.metadata.get(file), parseCanvasContext)) {
       const { contextId } = context;
-      const owner = this.choose(file, contextId, (history) =>
+      const owner = await this.choose(file, contextId, (history) =>
         history.hasUserMessage(({ canvasIds }) => canvasIds.has(contextId)),
       );
       if (owner) this.append(owner, 'canvas-contexts.json', 'contexts', context);
     }
   }
 
-  private splitMapContexts(): void {
+  private async splitMapContexts(): Promise<void> {
     for (const { file, value, folder } of this.geoRecords('contexts', 'context.json')) {
       const context = parseGeoClientContextStructured(value).value;
       if (context?.contextId !== posix.basename(folder)) throw invalid(file);
       const { contextId } = context;
-      const owner = this.choose(file, contextId, (history) =>
+      const owner = await this.choose(file, contextId, (history) =>
         history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)),
       );
       if (!owner) continue;
@@ -189,14 +192,14 @@ class Split {
     }
   }
 
-  private splitMapReferences(): void {
+  private async splitMapReferences(): Promise<void> {
     const file = GEO_MESSAGE_REFS;
     if (!this.input.metadata.has(file)) return;
     const { version, refs } = asRecord(this.input.metadata.get(file)) ?? {};
     if (version !== 1) throw invalid(file);
-    this.each(file, refs, geoRef).forEach(({ text, contextIds }, position) => {
+    for (const [position, { text, contextIds }] of this.each(file, refs, geoRef).entries()) {
       const ref = asRecord((refs as unknown[])[position]);
-      const owner = this.choose(file, `refs/${position}`, (history) =>
+      const owner = await this.choose(file, `refs/${position}`, (history) =>
         history.hasUserMessage(
           (message) =>
             message.text === text &&
@@ -205,20 +208,22 @@ class Split {
         ),
       );
       if (owner) this.append(owner, 'geo-interactions/message-refs.json', 'refs', ref);
-    });
+    }
   }
 
-  private splitMapRequests(): void {
+  private async splitMapRequests(): Promise<void> {
     for (const { file, value, folder } of this.geoRecords('requests', 'request.json')) {
       const request = parseGeoInteractionRequestStructured(value).value;
       if (request?.requestId !== posix.basename(folder)) throw invalid(file);
       const { requestId } = request;
       const answer = this.mapAnswer(`${folder}/response.json`, requestId);
       const contextId = answer && 'contextId' in answer ? answer.contextId : undefined;
-      const owner = this.choose(file, requestId, (history) => {
-        const told = history.mapResponse(requestId);
-        const isTold =
-          told !== undefined && (!answer || workspaceCreationDigest(told) === workspaceCreationDigest(answer));
+      const owner = await this.choose(file, requestId, (history) => {
+        const isTold = history.hasMapResponse(
+          (told) =>
+            told.requestId === requestId &&
+            (!answer || workspaceCreationDigest(told) === workspaceCreationDigest(answer)),
+        );
         return isTold || (contextId !== undefined && history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)));
       });
       if (!owner) continue;
@@ -235,7 +240,7 @@ class Split {
     return value;
   }
 
-  private splitTimings(): void {
+  private async splitTimings(): Promise<void> {
     const file = TIMING_RECORDS;
     if (!this.input.metadata.has(file)) return;
     const { schemaVersion, updatedAt, records: found } = asRecord(this.input.metadata.get(file)) ?? {};
@@ -245,7 +250,7 @@ class Split {
       const record = timing(value);
       const isNamed = record && key === (record.kind === 'tool' ? `tool:${record.sourceId}` : record.sourceId);
       if (!isNamed || record.endedAt < record.startedAt) throw invalid(file);
-      const owner = this.choose(file, key, (history) => isTimed(history, key, record));
+      const owner = await this.choose(file, key, (history) => isTimed(history, key, record));
       if (!owner) continue;
       const own = this.file(owner, 'timing-metrics.v1.json');
       own.updatedAt = updatedAt;
@@ -254,13 +259,17 @@ class Split {
   }
 
   /** The conversation that receives a record, if any may. */
-  private choose(file: string, key: string, test: (history: MessageEvidence) => boolean): string | undefined {
-    const { item, sourceDigest, singleHistoryProven } = this.input;
+  private async choose(
+    file: string,
+    key: string,
+    test: (history: MessageEvidence) => boolean,
+  ): Promise<string | undefined> {
+    this.chosen += 1;
+    if (this.chosen % RECORDS_AT_ONCE === 0) await nextTurn();
+    const { item, sourceDigest, histories, singleHistoryProven } = this.input;
     const sourceId = `source_${workspaceCreationDigest([file, key])}`;
-    const isSingle = singleHistoryProven && this.evidence.length === 1;
-    const candidates = this.evidence
-      .filter((history) => isSingle || test(history))
-      .map((found) => found.conversationId);
+    const isSingle = singleHistoryProven && histories.length === 1;
+    const candidates = histories.filter((history) => isSingle || test(history)).map((found) => found.conversationId);
     const [only] = candidates.length === 1 ? candidates : [];
     // A decision on other bytes was a decision on something else.
     const decision = item.decisions.findLast(

@@ -63,7 +63,7 @@ export async function preflight(
 
   const { store, scope } = migration;
   const reportSize = migrationJsonBytes(report).length;
-  const inventorySize = migrationJsonBytes(migration.read()).length;
+  const inventorySize = migrationJsonBytes(migration.inventoryFile.committed()).length;
   const catalogSize = statSync(store.catalogFile).size + CATALOG_GROWTH_BYTES;
   const manifestSize = migrationJsonBytes(report.manifest).length;
   const volumes = await migrationSpaceRequirements([
@@ -104,6 +104,7 @@ export async function verifySources(
     report.writes.map(({ relative, sha256 }) => [toPosixPath(join(item.path, relative)), sha256]),
   );
   for (const { path, kind, sha256 } of report.sources) {
+    context.ending.throwIfAborted();
     const file = workspaceMetadataPath(kind === 'history' ? item.sessionsDirectory : item.path, path);
     const current = (await migrationFileVersion(file)).sha256;
     if (current !== sha256 && current !== outputs.get(path)) {

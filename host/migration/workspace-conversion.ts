@@ -63,8 +63,8 @@ function assertConvertible({ migration }: MigrationContext, item: MigrationItem)
   if (stage === 'restoring') {
     throw conflict('workspace_migration_required', 'Resume the recorded repair before conversion.');
   }
-  const isProtected = migration
-    .read()
+  const isProtected = migration.inventoryFile
+    .committed()
     .items.some(
       (other) =>
         other.id !== item.id && !isSettled(other) && !isRetriedWith(item, other) && other.protectedPaths.includes(path),
@@ -132,7 +132,14 @@ function earlierReport(file: string, item: MigrationItem): { bytes: Buffer; prep
 }
 
 export function planAgain(context: MigrationContext, item: MigrationItem, preparedAt: string): Promise<MigrationPlan> {
-  return planWorkspaceMigration(item, preparedAt, singleHistoryProven(context, item), context.convertCitations);
+  const { convertCitations, ending } = context;
+  return planWorkspaceMigration({
+    item,
+    preparedAt,
+    singleHistoryProven: singleHistoryProven(context, item),
+    convertCitations,
+    ending,
+  });
 }
 
 /** Records that the item's conversion has reached a stage. */
@@ -143,6 +150,7 @@ async function advance(context: MigrationContext, item: MigrationItem, stage: Mi
     stored.error = null;
   });
   item.stage = stage;
+  await nextTurn();
 }
 
 async function writeOutputs(context: MigrationContext, item: MigrationItem, prepared: Prepared): Promise<void> {
@@ -251,7 +259,9 @@ async function publish(
   { manifest }: PreparedReport,
 ): Promise<MigrationItem> {
   await migration.store.reserveMigratedWorkspace(String(workspaceId), path);
+  await nextTurn();
   await migration.store.publishWorkspace(String(workspaceId), manifest);
+  await nextTurn();
   return migration.updateItem(id, (item, { items }) => {
     const taken = items.filter((other) => other !== item && !isSettled(other) && isRetriedWith(item, other));
     const { report, sourceDigest, preparedDigest } = item;
@@ -263,8 +273,8 @@ async function publish(
 
 /** The workspaces whose conversion a decision on the item sets going. */
 export function affectedWorkspaces({ migration }: MigrationContext, item: MigrationItem): string[] {
-  return migration
-    .read()
+  return migration.inventoryFile
+    .committed()
     .items.filter((other) => other.kind === 'workspace' && !isSettled(other))
     .filter((other) => other.id === item.id || covers(other, item))
     .map(({ id }) => id);

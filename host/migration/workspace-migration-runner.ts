@@ -1,8 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../util/failure.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
-import { type MigrationContext, migrationItem } from './migration-context.ts';
+import { type MigrationCollaborators, type MigrationContext, migrationItem } from './migration-context.ts';
 import { decidePrivateState, decideSource } from './migration-decisions.ts';
 import { type SourceReport, sourceReport } from './source-report.ts';
 import { convertWorkspace } from './workspace-conversion.ts';
@@ -15,16 +16,18 @@ export type ConversionOutcome = { id: string; state: MigrationItem['state']; err
  */
 export class WorkspaceMigrationRunner {
   private readonly context: MigrationContext;
+  private readonly end = new AbortController();
   private readonly pending = new Map<string, Promise<MigrationItem>>();
+  private readonly operations = new Set<Promise<unknown>>();
 
-  constructor(context: MigrationContext) {
-    this.context = context;
+  constructor(collaborators: MigrationCollaborators) {
+    this.context = { ...collaborators, ending: this.end.signal };
   }
 
   convert(id: string): Promise<MigrationItem> {
     const running = this.pending.get(id);
     if (running) return running;
-    const attempt = this.start(id).finally(() => this.pending.delete(id));
+    const attempt = this.run(() => this.start(id)).finally(() => this.pending.delete(id));
     this.pending.set(id, attempt);
     return attempt;
   }
@@ -43,11 +46,13 @@ export class WorkspaceMigrationRunner {
     const outcomes: ConversionOutcome[] = [];
     for (const { id, kind, state } of this.context.migration.read().items) {
       if (kind !== 'workspace' || state !== 'pending') continue;
+      if (this.end.signal.aborted) break;
       try {
         outcomes.push({ id, state: (await this.convert(id)).state });
       } catch (error) {
         outcomes.push({ id, state: 'failed', error: failureCode(error) ?? 'migration_failed' });
       }
+      await nextTurn();
     }
     return outcomes;
   }
@@ -57,14 +62,35 @@ export class WorkspaceMigrationRunner {
   }
 
   resolveSource(id: string, decision: JsonRecord): Promise<MigrationItem> {
-    return decideSource(this.context, id, decision, (workspace) => this.convert(workspace));
+    return this.run(() => decideSource(this.context, id, decision, (workspace) => this.convert(workspace)));
   }
 
   resolvePrivate(id: string, decision: JsonRecord): Promise<MigrationItem> {
-    return decidePrivateState(this.context, id, decision, (workspace) => this.convert(workspace));
+    return this.run(() => decidePrivateState(this.context, id, decision, (workspace) => this.convert(workspace)));
   }
 
   deleteIsolated(id: string, input: JsonRecord): Promise<{ deleted: true; id: string }> {
-    return deleteIsolatedSource(this.context, id, input);
+    return this.run(() => deleteIsolatedSource(this.context, id, input));
+  }
+
+  get activeCount(): number {
+    return this.operations.size;
+  }
+
+  /**
+   * For a host that ends. What holds a directory when its process goes leaves it closed until somebody has looked at it, so
+   * conversions stop in order and go on at the next start.
+   */
+  async terminateAll(): Promise<void> {
+    this.end.abort();
+    await Promise.allSettled(this.operations);
+  }
+
+  private run<Result>(work: () => Promise<Result>): Promise<Result> {
+    const operation = work();
+    this.operations.add(operation);
+    const forget = () => this.operations.delete(operation);
+    operation.then(forget, forget);
+    return operation;
   }
 }

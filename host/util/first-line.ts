@@ -1,13 +1,16 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 
+/** Holds nearly every first line; a reader of thousands of files has no use for more. */
+const FIRST_BLOCK_BYTES = 4 * 1024;
+
 /** The bytes before the first line feed, or nothing when there is none within the first `limit` bytes of the file. */
 export function readFirstLine(file: string, limit: number): Buffer | undefined {
-  const bytes = Buffer.alloc(limit);
+  let bytes = Buffer.allocUnsafe(Math.min(FIRST_BLOCK_BYTES, limit));
   const descriptor = openSync(file, 'r');
   try {
-    let length = 0;
-    while (length < limit) {
-      const count = readSync(descriptor, bytes, length, limit - length, length);
+    for (let length = 0; length < limit; ) {
+      if (length === bytes.length) bytes = Buffer.concat([bytes], Math.min(4 * length, limit));
+      const count = readSync(descriptor, bytes, length, bytes.length - length, length);
       const end = bytes.subarray(0, length + count).indexOf(0x0a, length);
       if (end >= 0) return bytes.subarray(0, end);
       if (count === 0) return undefined;

@@ -1,0 +1,54 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, statSync } from 'node:fs';
+import { StringDecoder } from 'node:string_decoder';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { conflict } from '../util/failure.ts';
+import { type FileVersion, isSameVersion } from './migration-files.ts';
+
+/** A row ends with any of the three line ends, and never holds one. The empty one between a pair of them is passed over. */
+const ROW_END = /[\r\n]/;
+
+/**
+ * Hands over the rows of a history one by one, so that its size never matters, and gives the version that they were read
+ * from: the digest is taken of the very bytes that are parsed.
+ */
+export async function readHistoryRows(
+  file: string,
+  ending: AbortSignal,
+  take: (row: JsonRecord) => void,
+): Promise<FileVersion> {
+  const before = statSync(file);
+  if (!before.isFile()) throw conflict('metadata_corrupt', 'Migration source is not a regular file.');
+  const digest = createHash('sha256');
+  const decoder = new StringDecoder('utf8');
+  let unfinished = '';
+  for await (const block of createReadStream(file)) {
+    ending.throwIfAborted();
+    digest.update(block);
+    const [first = '', ...others] = decoder.write(block).split(ROW_END);
+    unfinished += first;
+    for (const next of others) {
+      takeRow(unfinished, take);
+      unfinished = next;
+    }
+  }
+  takeRow(unfinished + decoder.end(), take);
+  if (!isSameVersion(before, statSync(file))) {
+    throw conflict('migration_source_changed', 'History changed while parsing.');
+  }
+  return { bytes: before.size, sha256: digest.digest('hex') };
+}
+
+function takeRow(text: string, take: (row: JsonRecord) => void): void {
+  if (text.trim() === '') return;
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    const message = 'History contains malformed rows; preserve it for source repair or explicit isolation.';
+    throw conflict('history_invalid', message);
+  }
+  const row = asRecord(value);
+  if (!row) throw conflict('history_invalid', 'History contains a non-object row.');
+  take(row);
+}
