@@ -7,7 +7,7 @@ export interface DesktopBridge {
   /** Saves one of the host's downloads and tells where. */
   download(address: string): Promise<string>;
   /** Where a file object that was dropped or chosen in the page lies on the disk; empty when it doesn't. */
-  filePath(file: object): string;
+  filePath(file: object): Promise<string>;
 }
 
 export interface DesktopUpdates {

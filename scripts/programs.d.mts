@@ -1,3 +1,3 @@
 export declare function programFile(
-  name: 'python' | 'browser' | 'ffmpeg' | 'font' | 'pdftotext' | 'openssl',
+  name: 'python' | 'browser' | 'ffmpeg' | 'font' | 'dialogs' | 'pdftotext' | 'openssl',
 ): string | undefined;

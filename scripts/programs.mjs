@@ -38,6 +38,11 @@ const PROGRAMS = {
     find: () => process.platform !== 'linux' || (onPath('fc-list') && run('fc-list', [':lang=zh'])),
     debian: ['fontconfig', 'fonts-noto-cjk'],
   },
+  dialogs: {
+    need: 'zenity or kdialog: shows the dialogs of the desktop application',
+    find: () => process.platform !== 'linux' || onPath('zenity', 'kdialog'),
+    debian: ['zenity'],
+  },
   pdftotext: {
     need: 'pdftotext: reads printed reports in the tests',
     find: () => onPath('pdftotext'),

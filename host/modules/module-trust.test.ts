@@ -2,8 +2,9 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { ModuleTrustRequest } from '../../contracts/module-trust.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
-import { ensureSessionModuleTrust, type ModuleTrustRequest, ModuleTrustStore } from './module-trust.ts';
+import { ensureSessionModuleTrust, ModuleTrustStore } from './module-trust.ts';
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'orbanquel-trust-')));
 afterAll(() => rmSync(root, { recursive: true, force: true }));

@@ -3,6 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ModuleManifest } from '../../contracts/module.ts';
+import type { ModuleTrustRequest } from '../../contracts/module-trust.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { askDesktopShell, desktopMessageChannel } from '../desktop-messages.ts';
 import { Failure } from '../util/failure.ts';
@@ -18,17 +19,6 @@ import { parseManifestFile } from './manifest-file.ts';
  */
 
 const CONFIRMATION_TIMEOUT_MS = 120_000;
-
-/** What the user is asked to accept, read from the disk and from nowhere else. */
-export interface ModuleTrustRequest {
-  id: string;
-  version: string;
-  name: string;
-  packageRoot: string;
-  /** Extensions, skills and prompts in one sorted list. */
-  entrypoints: string[];
-  dependencies: string[];
-}
 
 export class ModuleTrustStore {
   private readonly file: string;

@@ -15,10 +15,10 @@ export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { 
   const { platform } = browserKernel.commands;
   const isInspecting = operations.isRunning('module-archive-inspect');
 
-  function inspect(file: File | undefined) {
+  async function inspect(file: File | undefined) {
     if (!file || isInspecting) return;
     // The host reads the archive from the disk, and only the desktop application tells where it lies.
-    const path = window.orbanquelDesktop?.filePath(file);
+    const path = await window.orbanquelDesktop?.filePath(file);
     if (!path) {
       operations.setError(t('settings.error.moduleArchiveDesktop'));
       return;
@@ -31,7 +31,7 @@ export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { 
   function drop(event: DragEvent) {
     event.preventDefault();
     setOver(false);
-    inspect(event.dataTransfer.files[0]);
+    void inspect(event.dataTransfer.files[0]);
   }
 
   return (
@@ -58,7 +58,7 @@ export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { 
         hidden
         accept=".zip,application/zip"
         onChange={({ target }) => {
-          inspect(target.files?.[0]);
+          void inspect(target.files?.[0]);
           // The same file can be chosen again.
           target.value = '';
         }}

@@ -1,0 +1,10 @@
+/** What the user is asked to accept before a module's code runs, read from the disk and from nowhere else. */
+export interface ModuleTrustRequest {
+  id: string;
+  version: string;
+  name: string;
+  packageRoot: string;
+  /** Extensions, skills and prompts in one sorted list. */
+  entrypoints: string[];
+  dependencies: string[];
+}

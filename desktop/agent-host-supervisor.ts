@@ -1,0 +1,240 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import type { ModuleTrustRequest } from '../contracts/module-trust.ts';
+import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
+import { Failure, messageOf } from '../host/util/failure.ts';
+import { hostPlatform } from '../host/util/host-platform.ts';
+import { signalProcessTree } from '../host/util/process-tree.ts';
+import {
+  resolveFfmpegExecutables,
+  resolvePythonExecutable,
+  SHIPPED_PI_ENTRY,
+  validateRuntimeManifest,
+} from '../host/util/runtime-resolver.ts';
+import { checkHealth, readyAddress } from './host-health.ts';
+import { recordOutput } from './host-output.ts';
+import type { DesktopPaths } from './paths.ts';
+
+const STARTUP_TIMEOUT_MS = 15_000;
+const SHUTDOWN_TIMEOUT_MS = 5_000;
+const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
+const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
+
+export interface SupervisorOptions {
+  paths: DesktopPaths;
+  /** The host had started, and has ended without being asked to. */
+  onUnexpectedExit(message: string): void;
+  confirmModuleTrust(request: ModuleTrustRequest): Promise<boolean>;
+  renderPdf(title: string, html: string): Promise<Uint8Array>;
+}
+
+/**
+ * The shell's one Agent Host: starts it, answers what it asks, and stops it. No host outlives the shell: it is asked to stop
+ * and killed when it doesn't, and when the shell itself is killed it stops by itself.
+ */
+export class AgentHostSupervisor {
+  private readonly options: SupervisorOptions;
+  private readonly logFile: string;
+  private readonly log: DiagnosticLogger;
+  private child: ChildProcess | undefined;
+  private isStopping = false;
+
+  constructor(options: SupervisorOptions) {
+    this.options = options;
+    this.logFile = join(options.paths.logsDir, 'agent-host.log');
+    this.log = createDiagnosticLogger(this.logFile);
+  }
+
+  /** Gives the address of a healthy host. After a failure nothing of it is left. */
+  async start(): Promise<string> {
+    if (this.child) throw new Error('Agent Host is already running');
+    const { agentHostEntrypoint } = this.options.paths;
+    if (!existsSync(agentHostEntrypoint)) throw new Error(`Agent Host entrypoint is missing: ${agentHostEntrypoint}`);
+    this.isStopping = false;
+    this.log('info', 'host_starting');
+    const child = spawn(process.execPath, [agentHostEntrypoint, '--desktop', '--parent-pid', String(process.pid)], {
+      env: { ...process.env, ...hostVariables(this.options.paths) },
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      detached: hostPlatform.detached,
+      windowsHide: true,
+    });
+    this.child = child;
+    child.on('message', (message) => this.answer(child, asRecord(message) ?? {}));
+    try {
+      const address = await this.healthyAddress(child);
+      child.once('exit', (code, signal) => {
+        if (!this.isStopping) this.options.onUnexpectedExit(`Agent Host exited (${signal ?? code})`);
+      });
+      return address;
+    } catch (error) {
+      this.log('error', 'host_start_failed', { message: messageOf(error), stack: (error as Error).stack });
+      await this.stop();
+      throw error;
+    }
+  }
+
+  /** Done when the host has ended. */
+  async stop(): Promise<void> {
+    const { child } = this;
+    if (!child) return;
+    this.isStopping = true;
+    const force = setTimeout(() => signalProcessTree(child, 'SIGKILL'), SHUTDOWN_TIMEOUT_MS);
+    const ended = new Promise((resolve) => child.once('exit', resolve));
+    send(child, { type: 'orbanquel-agent-host-stop' }).catch(() => signalProcessTree(child, 'SIGKILL'));
+    await ended;
+    clearTimeout(force);
+  }
+
+  /** Done when the host has confirmed that nothing was half done, and has ended. After a refusal it runs on. */
+  async stopForUpdate(): Promise<void> {
+    const { child } = this;
+    if (!child) throw new Error('Agent Host is unavailable');
+    this.isStopping = true;
+    const id = randomUUID();
+    try {
+      await stoppedForUpdate(child, id);
+    } catch (error) {
+      if (this.child === child) {
+        this.isStopping = false;
+        send(child, { type: 'orbanquel-update-cancel', id }).catch(() => {}); // It is ending.
+      }
+      throw error;
+    }
+  }
+
+  /** Gives the new address, or nothing when the host never stopped. */
+  async recoverAfterUpdate(): Promise<string | undefined> {
+    return this.child ? undefined : this.start();
+  }
+
+  private healthyAddress(child: ChildProcess): Promise<string> {
+    const { log } = this;
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => reject(new Error('Agent Host startup timed out')), STARTUP_TIMEOUT_MS);
+      child.once('error', (error) => {
+        // It never ran, so no exit will be reported.
+        if (child.pid === undefined) this.child = undefined;
+        reject(error);
+      });
+      child.once('exit', (exitCode, signal) => {
+        clearTimeout(timer);
+        log(this.isStopping ? 'info' : 'error', 'host_exited', { exitCode, signal });
+        this.child = undefined;
+        reject(new Error(`Agent Host exited (${signal ?? exitCode})\nLog: ${this.logFile}`));
+      });
+      if (child.stderr) recordOutput(child.stderr, { log, level: 'warn', event: 'host_stderr' });
+      if (!child.stdout) return;
+      recordOutput(child.stdout, { log, level: 'info', event: 'host_stdout' }, (line) => {
+        const address = readyAddress(line);
+        if (!address) return;
+        checkHealth(address)
+          .then(() => resolve(address))
+          .catch((error) => reject(new Error(`Agent Host health check failed: ${messageOf(error)}`)))
+          .finally(() => clearTimeout(timer));
+      });
+    });
+  }
+
+  private async answer(child: ChildProcess, { type, id, ...message }: JsonRecord): Promise<void> {
+    if (typeof id !== 'string' || id === '') return;
+    let answer: JsonRecord | undefined;
+    if (type === 'orbanquel-module-trust-request') {
+      const request = trustRequest(message.request);
+      if (!request) return;
+      const accepted = await this.options.confirmModuleTrust(request).catch(() => false);
+      // An answer to a host that is going belongs to nobody.
+      if (this.child !== child || this.isStopping) return;
+      answer = { type: 'orbanquel-module-trust-response', accepted };
+    } else if (type === 'orbanquel-pdf-request') {
+      answer = { type: 'orbanquel-pdf-response', ...(await this.print(message)) };
+    }
+    if (answer) await send(child, { ...answer, id }).catch(() => {}); // The host is gone and waits no more.
+  }
+
+  private async print({ title, html }: JsonRecord): Promise<JsonRecord> {
+    try {
+      if (typeof title !== 'string' || typeof html !== 'string' || Buffer.byteLength(html) > MAXIMUM_HTML_BYTES) {
+        throw new Error('Desktop PDF request is unavailable or too large');
+      }
+      const pdf = await this.options.renderPdf(title, html);
+      return { ok: true, data: Buffer.from(pdf).toString('base64') };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  }
+}
+
+/** Checks the runtimes of a packaged build; names those of a development tree, which carries no description of them. */
+function hostVariables({ appRoot, resourcesDir, userDataDir, runtimeManifest }: DesktopPaths) {
+  const variables = {
+    BRELK_DESKTOP: '1',
+    BRELK_APP_ROOT: appRoot,
+    BRELK_RESOURCES_DIR: resourcesDir,
+    BRELK_USER_DATA_DIR: userDataDir,
+    PYTHONDONTWRITEBYTECODE: '1',
+  };
+  if (runtimeManifest) {
+    validateRuntimeManifest(resourcesDir);
+    return variables;
+  }
+  const development = { appRoot, resourcesDir, isDesktop: false };
+  const { ffmpeg, ffprobe } = resolveFfmpegExecutables(development);
+  return {
+    ...variables,
+    BRELK_PI_ENTRYPOINT: join(appRoot, SHIPPED_PI_ENTRY),
+    BRELK_PYTHON_COMMAND: resolvePythonExecutable(development).command,
+    BRELK_FFMPEG_COMMAND: ffmpeg.command,
+    BRELK_FFPROBE_COMMAND: ffprobe.command,
+  };
+}
+
+/** The host confirms and ends in either order; only both together mean that everything was saved. */
+async function stoppedForUpdate(child: ChildProcess, id: string): Promise<void> {
+  const listeners = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
+  const on = (event: string, listener: (...values: unknown[]) => void) => {
+    child.on(event, listener);
+    listeners.signal.addEventListener('abort', () => child.off(event, listener));
+  };
+  const isConfirmed = new Promise<void>((resolve, reject) => {
+    on('message', (message) => {
+      const { type, id: answered, ok, code } = asRecord(message) ?? {};
+      if (type !== 'orbanquel-update-stopped' || answered !== id) return;
+      if (ok === true) resolve();
+      else reject(new Failure('Host refused update preparation', { code: String(code) }));
+    });
+  });
+  const hasEnded = new Promise<void>((resolve, reject) => {
+    on('exit', (code) => (code === 0 ? resolve() : reject(new Error('Host did not exit cleanly'))));
+  });
+  const isLate = new Promise<never>((_, reject) => {
+    const late = new Error('Host update preparation timed out');
+    timer = setTimeout(() => reject(late), UPDATE_PREPARATION_TIMEOUT_MS);
+  });
+  try {
+    const isAsked = send(child, { type: 'orbanquel-update-stop', id });
+    await Promise.race([isLate, Promise.all([isAsked, isConfirmed, hasEnded])]);
+  } finally {
+    clearTimeout(timer);
+    listeners.abort();
+  }
+}
+
+function send(child: ChildProcess, message: JsonRecord): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // Without the callback, a pipe that has just closed raises an error that nobody can catch.
+    if (child.connected) child.send(message, (error) => (error ? reject(error) : resolve()));
+    else reject(new Error('The message channel to the Agent Host is closed'));
+  });
+}
+
+function trustRequest(value: unknown): ModuleTrustRequest | undefined {
+  const request = asRecord(value);
+  const texts = [request?.id, request?.version, request?.name, request?.packageRoot];
+  const lists = [request?.entrypoints, request?.dependencies];
+  const isComplete = texts.every((text) => typeof text === 'string') && lists.every(Array.isArray);
+  return isComplete ? (value as ModuleTrustRequest) : undefined;
+}

@@ -1,0 +1,60 @@
+import { realpath } from 'node:fs/promises';
+import { toPosixPath } from '../host/util/path.ts';
+import type { PageRequest, PlatformWindow } from './platform/platform.ts';
+import type { UpdateService } from './updates/update-service.ts';
+
+/** What the host offers for download; the last three only when they are asked for as one. */
+const REPORT_DOWNLOAD = /^\/api\/reports\/pdf\/download\/[a-f0-9-]+$/;
+const FILE_DOWNLOADS = [
+  /^\/api\/conversations\/[^/]+\/files\/raw$/,
+  /^\/api\/conversations\/[^/]+\/attachments\/[^/]+\/file$/,
+  /^\/api\/conversations\/[^/]+\/citation-resources\/[^/]+\/content$/,
+];
+
+export interface BridgeServices {
+  updates: UpdateService;
+  /** Where the workbench is now; another after the host has started again. */
+  workbenchOrigin(): string;
+  window(): PlatformWindow | undefined;
+  chooseDirectory(): Promise<string | undefined>;
+  /** Gives the path of the saved file. */
+  download(address: string): Promise<string>;
+}
+
+/** Answers the workbench, and nobody else: another page or frame can reach the line, but gets nothing over it. */
+export function bridgeRequests(services: BridgeServices): (request: PageRequest) => Promise<unknown> {
+  const { updates } = services;
+  const operations = new Map<string, (argument: unknown) => unknown>([
+    ['orbanquel:update:getState', () => updates.getState()],
+    ['orbanquel:update:check', () => updates.check()],
+    ['orbanquel:update:download', () => updates.download()],
+    ['orbanquel:update:install', () => updates.install()],
+    ['orbanquel:window:minimize', () => services.window()?.minimize()],
+    ['orbanquel:window:toggle-maximize', () => services.window()?.toggleMaximize()],
+    ['orbanquel:window:is-maximized', () => services.window()?.isMaximized() ?? false],
+    ['orbanquel:window:close', () => services.window()?.close()],
+    ['orbanquel:workspace:select-directory', () => selectDirectory(services)],
+    ['orbanquel:download', (address) => services.download(downloadAddress(address, services.workbenchOrigin()))],
+  ]);
+  return async ({ channel, argument, sender }) => {
+    const operation = operations.get(channel);
+    if (!operation || !sender.isMainFrame || sender.origin !== services.workbenchOrigin()) {
+      throw new Error('Invalid update request');
+    }
+    return operation(argument);
+  };
+}
+
+async function selectDirectory({ chooseDirectory }: BridgeServices): Promise<string | null> {
+  const directory = await chooseDirectory();
+  return directory === undefined ? null : toPosixPath(await realpath(directory));
+}
+
+/** The whole address of one of the host's downloads, given as the page likes; fails for everything else. */
+export function downloadAddress(value: unknown, origin: string): string {
+  if (typeof value !== 'string') throw new Error('Invalid download request');
+  const url = new URL(value, origin);
+  const isFile = url.searchParams.get('download') === '1' && FILE_DOWNLOADS.some((path) => path.test(url.pathname));
+  if (url.origin !== origin || !(isFile || REPORT_DOWNLOAD.test(url.pathname))) throw new Error('Invalid download URL');
+  return url.href;
+}

@@ -1,0 +1,31 @@
+import type { Readable } from 'node:stream';
+import type { DiagnosticLogger, LogLevel } from '../host/util/diagnostic-log.ts';
+
+const MAXIMUM_LINE_BYTES = 32 * 1024;
+
+/**
+ * Records what the host prints, line by line, as long as it lives. Of a line without an end only so much is kept in memory;
+ * it is dropped then, and the log says so.
+ */
+export function recordOutput(
+  stream: Readable,
+  { log, level, event }: { log: DiagnosticLogger; level: LogLevel; event: string },
+  onLine: (line: string) => void = () => {},
+): void {
+  let rest = '';
+  const record = (line: string) => {
+    if (line.trim() === '') return;
+    log(level, event, { message: line });
+    onLine(line.trim());
+  };
+  stream.setEncoding('utf8').on('data', (text: string) => {
+    const lines = (rest + text).split(/\r?\n/);
+    rest = lines.pop() ?? '';
+    for (const line of lines) record(line);
+    const bytes = Buffer.byteLength(rest);
+    if (bytes <= MAXIMUM_LINE_BYTES) return;
+    log('warn', `${event}_truncated`, { bytes });
+    rest = '';
+  });
+  stream.on('end', () => record(rest));
+}

@@ -1,0 +1,202 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
+import { messageOf } from '../host/util/failure.ts';
+import { hostPlatform } from '../host/util/host-platform.ts';
+import { AgentHostSupervisor } from './agent-host-supervisor.ts';
+import { bridgeRequests } from './bridge-requests.ts';
+import { downloadToFile } from './downloads.ts';
+import { moduleTrustQuestion } from './module-trust-question.ts';
+import { type NativeText, nativeText } from './native-text.ts';
+import { exposeDesktopBridge } from './page-bridge.ts';
+import { type DesktopPaths, resolveDesktopPaths } from './paths.ts';
+import { browserPlatform } from './platform/browser-platform.ts';
+import type { DesktopPlatform, PlatformWindow } from './platform/platform.ts';
+import { ApplicationUpdater } from './updates/application-updater.ts';
+import { type ReleaseSource, readWebsiteRelease, releaseSource } from './updates/release-page.ts';
+import { startInstaller } from './updates/start-installer.ts';
+import { UpdateService } from './updates/update-service.ts';
+
+const TITLE = 'Orbanquel Agent';
+
+export interface DesktopOptions {
+  paths?: DesktopPaths;
+  platform?: DesktopPlatform;
+  /** Absent where no installers are published for this system. */
+  releases?: ReleaseSource | undefined;
+}
+
+/** The application that a user starts. A second start brings the first one's window to the front and ends. */
+export async function startDesktop(options: DesktopOptions = {}): Promise<void> {
+  const paths = options.paths ?? resolveDesktopPaths();
+  const platform = options.platform ?? browserPlatform({ profileDirectory: join(paths.userDataDir, 'desktop-window') });
+  const { updateInstallerPattern } = hostPlatform;
+  const published = updateInstallerPattern === undefined ? undefined : releaseSource(updateInstallerPattern);
+  await new DesktopApplication(paths, platform, options.releases ?? published).start();
+}
+
+/**
+ * One window on one Agent Host. The window opens only on a healthy host, and the application ends with either of them: the host
+ * is stopped in order, and the user is told why when nobody wanted the end.
+ */
+class DesktopApplication {
+  private readonly paths: DesktopPaths;
+  private readonly platform: DesktopPlatform;
+  private readonly text: NativeText;
+  private readonly log: DiagnosticLogger;
+  private readonly supervisor: AgentHostSupervisor;
+  private readonly updates: UpdateService;
+  private window: PlatformWindow | undefined;
+  private workbenchOrigin = '';
+  private isQuitting = false;
+
+  constructor(paths: DesktopPaths, platform: DesktopPlatform, releases: ReleaseSource | undefined) {
+    this.paths = paths;
+    this.platform = platform;
+    this.text = nativeText(platform.locale);
+    this.log = createDiagnosticLogger(join(paths.logsDir, 'desktop.log'));
+    this.supervisor = new AgentHostSupervisor({
+      paths,
+      onUnexpectedExit: (message) => this.hostExited(message),
+      confirmModuleTrust: (request) => platform.confirm(moduleTrustQuestion(request, this.text)),
+      renderPdf: (_, html) => platform.printToPdf(html),
+    });
+    this.updates = this.createUpdateService(releases);
+  }
+
+  async start(): Promise<void> {
+    process.on('uncaughtExceptionMonitor', (error) => this.logError('desktop_uncaught_exception', error));
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    try {
+      const isFirst = await this.platform.becomeOnlyInstance(this.paths.userDataDir, () => this.showWindow());
+      if (!isFirst) return;
+      this.log('info', 'desktop_started', { version: this.updates.getState().currentVersion });
+      const address = await this.supervisor.start();
+      if (!this.isQuitting) await this.openWindow(address);
+    } catch (error) {
+      if (this.isQuitting) return;
+      this.logError('desktop_start_failed', error);
+      const title = this.text('Orbanquel Agent 启动失败', 'Orbanquel Agent failed to start');
+      await this.quitWith(title, messageOf(error));
+    }
+  }
+
+  private async openWindow(address: string): Promise<void> {
+    this.workbenchOrigin = address;
+    try {
+      this.window = await this.platform.openWindow({
+        address: this.workbenchAddress(),
+        title: TITLE,
+        width: 1440,
+        height: 920,
+        background: '#efe9de',
+        pageScript: exposeDesktopBridge,
+        onRequest: bridgeRequests({
+          updates: this.updates,
+          workbenchOrigin: () => this.workbenchOrigin,
+          window: () => this.window,
+          chooseDirectory: () =>
+            this.platform.chooseDirectory(this.text('选择工作区文件夹', 'Choose a workspace folder')),
+          download: (file) => this.download(file),
+        }),
+        onPageCrashed: (reason) => this.log('error', 'renderer_exited', { reason }),
+        onClosed: () => {
+          this.window = undefined;
+          this.quit();
+        },
+      });
+    } catch (error) {
+      // Closed before its page was there.
+      if (this.isQuitting) return;
+      this.logError('workbench_load_failed', error);
+      const reason = this.text('无法加载本地工作台', 'Could not load the local workbench');
+      await this.quitWith(TITLE, `${reason}: ${messageOf(error)}`);
+      return;
+    }
+    void this.updates.check();
+  }
+
+  /** The workbench draws the window's buttons when it hears of a system whose windows have none. */
+  private workbenchAddress(): string {
+    const query = this.platform.framesWindows ? '' : `?desktop-platform=${process.platform}`;
+    return `${this.workbenchOrigin}/${query}`;
+  }
+
+  private async download(address: string): Promise<string> {
+    const cookies = (await this.window?.cookies(address)) ?? '';
+    return downloadToFile(address, await this.platform.downloadsDirectory(), cookies);
+  }
+
+  private showWindow(): void {
+    this.window?.focus().catch((error) => this.logError('window_focus_failed', error));
+  }
+
+  private createUpdateService(releases: ReleaseSource | undefined): UpdateService {
+    const { appRoot, userDataDir, logsDir, runtimeManifest } = this.paths;
+    const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8')) as { version: string };
+    const updates = new UpdateService({
+      currentVersion: version,
+      isEnabled: runtimeManifest !== undefined,
+      ...(releases && {
+        releases: {
+          updater: new ApplicationUpdater(releases, version, join(userDataDir, 'cache', 'updates')),
+          readLatestRelease: () => readWebsiteRelease(releases),
+        },
+      }),
+      installation: {
+        prepare: () => this.supervisor.stopForUpdate(),
+        run: async (installer) => {
+          await startInstaller(installer);
+          this.quit();
+        },
+        recover: () => this.recover(),
+      },
+    });
+    const log = createDiagnosticLogger(join(logsDir, 'updates.log'));
+    let logged = '';
+    updates.subscribe((state) => {
+      const { currentVersion, targetVersion, phase, errorCode } = state;
+      const step = `${phase}:${errorCode ?? ''}`;
+      if (step !== logged) log('info', 'update_state', { currentVersion, targetVersion, phase, errorCode });
+      logged = step;
+      this.window?.push('orbanquel:update:state', state);
+    });
+    return updates;
+  }
+
+  /** After an installation that came to nothing. */
+  private async recover(): Promise<void> {
+    const address = await this.supervisor.recoverAfterUpdate();
+    if (address === undefined) return;
+    this.workbenchOrigin = address;
+    await this.window?.load(this.workbenchAddress());
+  }
+
+  private async hostExited(message: string): Promise<void> {
+    if (this.isQuitting) return;
+    this.log('error', 'host_unexpected_exit', { message });
+    const { logsDir } = this.paths;
+    const advice = this.text(`请查看 ${logsDir} 中的日志。`, `See the logs in ${logsDir}.`);
+    await this.quitWith(TITLE, `${message}\n${advice}`);
+  }
+
+  private async quitWith(title: string, reason: string): Promise<void> {
+    // A terminal may be all that there is.
+    process.stderr.write(`${title}: ${reason}\n`);
+    await this.platform.showError(title, reason).catch((error) => this.logError('error_not_shown', error));
+    await this.quit();
+  }
+
+  /** Runs once. */
+  private async quit(): Promise<void> {
+    if (this.isQuitting) return;
+    this.isQuitting = true;
+    const ends = await Promise.allSettled([this.supervisor.stop(), this.window?.close()]);
+    for (const end of ends) if (end.status === 'rejected') this.logError('desktop_quit_incomplete', end.reason);
+    process.exit(0);
+  }
+
+  private logError(event: string, error: unknown): void {
+    this.log('error', event, { message: messageOf(error), stack: error instanceof Error ? error.stack : undefined });
+  }
+}

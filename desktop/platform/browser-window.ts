@@ -1,0 +1,372 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { childEnvironment } from '../../host/util/child-environment.ts';
+import { messageOf } from '../../host/util/failure.ts';
+import { hostPlatform } from '../../host/util/host-platform.ts';
+import { signalProcessTree } from '../../host/util/process-tree.ts';
+import { type DevToolsEvent, DevToolsPipe } from './devtools-pipe.ts';
+import { installPagePort, type PageMessage, type PageReceiver, type PageSetup } from './page-port.ts';
+import { PageStorage } from './page-storage.ts';
+import type { PageRequest, PlatformWindow, WindowOptions } from './platform.ts';
+
+const START_TIMEOUT_MS = 30_000;
+const CLOSE_TIMEOUT_MS = 3_000;
+const LINE_NAME = 'orbanquelShellLine';
+
+/** The browser shows one page of our own and is to do nothing else by itself, least of all to talk to its vendor. */
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-mode',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-extensions',
+  '--disable-sync',
+  // The last ones would ask the user about addresses that the window refuses to go to.
+  '--disable-features=Translate,MediaRouter,HttpsUpgrades,HttpsFirstBalancedMode,HttpsFirstBalancedModeAutoEnable',
+  // It keeps no passwords, so it needn't ask for the user's keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+/** API keys are typed into this page: the browser must not offer to keep them. */
+const PREFERENCES = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
+
+export interface BrowserOptions {
+  executable: string;
+  /** The browser's own data, apart from that of the user's browser. */
+  profileDirectory: string;
+  switches: readonly string[];
+  openExternally(address: string): Promise<void>;
+}
+
+interface Target {
+  targetId: string;
+  type: string;
+  url: string;
+}
+
+export async function openBrowserWindow(browser: BrowserOptions, options: WindowOptions): Promise<PlatformWindow> {
+  const child = startBrowser(browser, options);
+  const ended = new Promise<void>((resolve) => {
+    child.once('error', () => resolve()).once('exit', () => resolve());
+  });
+  const [, , , input, output] = child.stdio;
+  const pipe = new DevToolsPipe(input as Writable, output as Readable);
+  try {
+    const targetId = await firstPage(pipe, child);
+    const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
+    const window = new BrowserWindow(browser, options, { child, ended, pipe, targetId, sessionId });
+    await window.load(options.address);
+    return window;
+  } catch (error) {
+    signalProcessTree(child, 'SIGKILL');
+    throw error;
+  }
+}
+
+function startBrowser(
+  { executable, profileDirectory, switches }: BrowserOptions,
+  options: WindowOptions,
+): ChildProcess {
+  const preferences = join(profileDirectory, 'Default', 'Preferences');
+  if (!existsSync(preferences)) {
+    mkdirSync(join(profileDirectory, 'Default'), { recursive: true, mode: 0o700 });
+    writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 });
+  }
+  const { title, width, height, background } = options;
+  const placeholder = `<!doctype html><title>${title}</title><body style="background:${background}">`;
+  const parameters = [
+    ...SWITCHES,
+    `--user-data-dir=${profileDirectory}`,
+    `--window-size=${width},${height}`,
+    // Root can't have the sandbox.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...switches,
+    // The workbench itself comes when the line to its page stands.
+    `--app=data:text/html,${encodeURIComponent(placeholder)}`,
+  ];
+  return spawn(executable, parameters, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    env: childEnvironment(),
+    // Ctrl-C in a terminal is for the shell, which stops everything in order.
+    detached: hostPlatform.detached,
+  });
+}
+
+function firstPage(pipe: DevToolsPipe, child: ChildProcess): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('The browser opened no window')), START_TIMEOUT_MS);
+    const fail = (reason: string) => {
+      clearTimeout(timer);
+      reject(new Error(`The browser could not be started (${reason})`));
+    };
+    child.once('error', (error) => fail(error.message));
+    child.once('exit', (code, signal) => fail(String(signal ?? code)));
+    pipe.onEvent(({ method, params }) => {
+      const target = params.targetInfo as Target | undefined;
+      if (method !== 'Target.targetCreated' || target?.type !== 'page') return;
+      clearTimeout(timer);
+      resolve(target.targetId);
+    });
+    pipe.send('Target.setDiscoverTargets', { discover: true }).catch((error) => fail(messageOf(error)));
+  });
+}
+
+interface Connection {
+  child: ChildProcess;
+  ended: Promise<void>;
+  pipe: DevToolsPipe;
+  /** Also the name of the page's main frame. */
+  targetId: string;
+  sessionId: string;
+}
+
+class BrowserWindow implements PlatformWindow {
+  private readonly browser: BrowserOptions;
+  private readonly options: WindowOptions;
+  private readonly connection: Connection;
+  private readonly storage: PageStorage;
+  /** Whose script runs where, as the browser tells it. */
+  private readonly contexts = new Map<number, PageRequest['sender']>();
+  private origin = '';
+  private prepared: Promise<unknown> | undefined;
+  private scriptId: string | undefined;
+  private isOpen = true;
+
+  constructor(browser: BrowserOptions, options: WindowOptions, connection: Connection) {
+    this.browser = browser;
+    this.options = options;
+    this.connection = connection;
+    this.storage = new PageStorage(join(browser.profileDirectory, 'workbench-storage.json'));
+    connection.pipe.onEvent((event) => this.receive(event));
+    void connection.ended.then(() => this.closed());
+  }
+
+  async load(address: string): Promise<void> {
+    this.prepared ??= Promise.all([
+      this.send('Page.enable'),
+      this.send('Runtime.enable'),
+      this.send('DOMStorage.enable'),
+      this.send('Runtime.addBinding', { name: LINE_NAME }),
+      this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+    ]);
+    await this.prepared;
+    this.origin = new URL(address).origin;
+    const setup: PageSetup = {
+      name: LINE_NAME,
+      origin: this.origin,
+      load: randomUUID(),
+      storage: this.storage.entries(),
+    };
+    if (this.scriptId) await this.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.scriptId });
+    const source = `(${installPagePort})(${JSON.stringify(setup)}, ${this.options.pageScript})`;
+    const { identifier } = await this.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source });
+    this.scriptId = identifier;
+    const { errorText } = await this.send<{ errorText?: string }>('Page.navigate', { url: address });
+    if (errorText) throw new Error(errorText);
+  }
+
+  push(channel: string, value: unknown): void {
+    for (const [id, sender] of this.contexts) {
+      if (this.isWorkbench(sender)) this.tell(id, 'push', channel, value);
+    }
+  }
+
+  async cookies(address: string): Promise<string> {
+    const { cookies } = await this.send<{ cookies: { name: string; value: string }[] }>('Network.getCookies', {
+      urls: [address],
+    });
+    return cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
+  }
+
+  async focus(): Promise<void> {
+    if ((await this.state()) === 'minimized') await this.setState('normal');
+    await this.send('Page.bringToFront');
+  }
+
+  async minimize(): Promise<void> {
+    await this.setState('minimized');
+  }
+
+  async toggleMaximize(): Promise<void> {
+    await this.setState((await this.isMaximized()) ? 'normal' : 'maximized');
+  }
+
+  async isMaximized(): Promise<boolean> {
+    return (await this.state()) === 'maximized';
+  }
+
+  async close(): Promise<void> {
+    const { child, ended, pipe } = this.connection;
+    const force = setTimeout(() => signalProcessTree(child, 'SIGKILL'), CLOSE_TIMEOUT_MS);
+    pipe.send('Browser.close').catch(() => {}); // It is ending already.
+    await ended;
+    clearTimeout(force);
+    this.closed();
+  }
+
+  private closed(): void {
+    if (!this.isOpen) return;
+    this.isOpen = false;
+    this.storage.flush();
+    this.options.onClosed();
+  }
+
+  private async state(): Promise<string> {
+    const { bounds } = await this.windowBounds();
+    return bounds.windowState;
+  }
+
+  private async setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
+    const { windowId } = await this.windowBounds();
+    await this.connection.pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  }
+
+  private windowBounds(): Promise<{ windowId: number; bounds: { windowState: string } }> {
+    const { pipe, targetId } = this.connection;
+    return pipe.send('Browser.getWindowForTarget', { targetId });
+  }
+
+  private send<Result>(method: string, params = {}): Promise<Result> {
+    return this.connection.pipe.send(method, params, this.connection.sessionId);
+  }
+
+  private receive({ method, params, sessionId }: DevToolsEvent): void {
+    if (sessionId === undefined) this.receiveFromBrowser(method, params);
+    else if (method.startsWith('DOMStorage.')) this.keepStorage(method, params);
+    else if (method === 'Runtime.executionContextCreated') {
+      const { id, origin, auxData } = params.context as ExecutionContext;
+      const isMainFrame = auxData.isDefault && auxData.frameId === this.connection.targetId;
+      this.contexts.set(id, { isMainFrame, origin });
+    } else if (method === 'Runtime.executionContextDestroyed') {
+      this.contexts.delete(params.executionContextId as number);
+    } else if (method === 'Runtime.executionContextsCleared') this.contexts.clear();
+    else if (method === 'Runtime.bindingCalled' && params.name === LINE_NAME) {
+      void this.answer(params.executionContextId as number, String(params.payload));
+    } else if (method === 'Fetch.requestPaused') this.guardNavigation(params as unknown as PausedRequest);
+  }
+
+  private receiveFromBrowser(method: string, params: DevToolsEvent['params']): void {
+    const { targetId, pipe } = this.connection;
+    const isOurs = params.targetId === targetId;
+    if (method === 'Target.targetCrashed' && isOurs) this.options.onPageCrashed(String(params.status));
+    // On some systems the browser would stay without a window.
+    if (method === 'Target.targetDestroyed' && isOurs) void this.close();
+    if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
+    const target = params.targetInfo as Target;
+    // A page that is still empty will tell its address. The browser's own tools for developers may open.
+    const isKnown = !['', 'about:blank'].includes(target.url) && !target.url.startsWith('devtools:');
+    if (target.type !== 'page' || target.targetId === targetId || !isKnown) return;
+    pipe.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}); // It is gone already.
+    this.openOutside(target.url);
+  }
+
+  private keepStorage(method: string, params: DevToolsEvent['params']): void {
+    const { securityOrigin, storageKey, isLocalStorage } = params.storageId as StorageId;
+    if (!isLocalStorage || (securityOrigin ?? storageKey)?.replace(/\/$/, '') !== this.origin) return;
+    if (method === 'DOMStorage.domStorageItemsCleared') this.storage.clear();
+    else if (method === 'DOMStorage.domStorageItemRemoved') this.storage.delete(String(params.key));
+    else this.storage.set(String(params.key), String(params.newValue));
+  }
+
+  /** The page stays where it is while the browser refuses to leave for a foreign address. */
+  private guardNavigation({ requestId, request, frameId }: PausedRequest): void {
+    const isAllowed = frameId !== this.connection.targetId || originOf(request.url) === this.origin;
+    const action = isAllowed
+      ? this.send('Fetch.continueRequest', { requestId })
+      : this.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    action.catch(() => {}); // The page has given the request up.
+    if (!isAllowed) this.openOutside(request.url);
+  }
+
+  private openOutside(address: string): void {
+    if (!isHttpUrl(address)) return;
+    this.browser.openExternally(address).catch(() => {}); // The user sees that nothing opens.
+  }
+
+  private isWorkbench({ isMainFrame, origin }: PageRequest['sender']): boolean {
+    return isMainFrame && origin === this.origin;
+  }
+
+  private async answer(context: number, payload: string): Promise<void> {
+    const sender = this.contexts.get(context);
+    if (!sender) return;
+    const message = JSON.parse(payload) as PageMessage;
+    if (message.kind === 'open') {
+      if (this.isWorkbench(sender)) this.openOutside(message.address);
+      return;
+    }
+    try {
+      const value =
+        message.kind === 'file'
+          ? await this.filePath(context, message.id)
+          : await this.options.onRequest({ channel: message.channel, argument: message.argument, sender });
+      this.tell(context, 'settle', message.id, null, value);
+    } catch (error) {
+      this.tell(context, 'settle', message.id, messageOf(error), undefined);
+    }
+  }
+
+  /** The page itself never learns where its files lie; the browser tells us. */
+  private async filePath(context: number, id: number): Promise<string> {
+    try {
+      const { result } = await this.call(context, 'file', [id], false);
+      const { path } = await this.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId });
+      return path;
+    } catch {
+      // It is no file, or one that only the page has.
+      return '';
+    }
+  }
+
+  private tell(context: number, member: keyof PageReceiver, ...values: unknown[]): void {
+    this.call(context, member, values, true).catch(() => {}); // The page has gone, and nobody waits any more.
+  }
+
+  private call(
+    context: number,
+    member: keyof PageReceiver,
+    values: unknown[],
+    returnByValue: boolean,
+  ): Promise<{ result: { objectId?: string } }> {
+    return this.send('Runtime.callFunctionOn', {
+      executionContextId: context,
+      // Values travel beside the program, never in it.
+      functionDeclaration: '(name, member, ...values) => window[Symbol.for(name)][member](...values)',
+      arguments: [LINE_NAME, member, ...values].map((value) => ({ value })),
+      returnByValue,
+    });
+  }
+}
+
+interface ExecutionContext {
+  id: number;
+  origin: string;
+  auxData: { isDefault: boolean; frameId: string };
+}
+
+interface StorageId {
+  securityOrigin?: string;
+  storageKey?: string;
+  isLocalStorage: boolean;
+}
+
+interface PausedRequest {
+  requestId: string;
+  request: { url: string };
+  frameId: string;
+}
+
+function isHttpUrl(value: string): boolean {
+  return URL.canParse(value) && ['http:', 'https:'].includes(new URL(value).protocol);
+}
+
+function originOf(address: string): string {
+  return URL.canParse(address) ? new URL(address).origin : '';
+}

@@ -1,0 +1,160 @@
+import { spawn } from 'node:child_process';
+import { text } from 'node:stream/consumers';
+import { childEnvironment } from '../../host/util/child-environment.ts';
+import { Failure, failureCode } from '../../host/util/failure.ts';
+import type { Question } from './platform.ts';
+
+/**
+ * The system's own dialogs, through the programs that it has for scripts. Texts go to them as data only: as arguments, or in
+ * variables where the program itself is a text. Every program answers a refusal with an exit status other than 0.
+ */
+interface DialogProgram {
+  command: string;
+  error(title: string, message: string): Call;
+  question(question: Question): Call;
+  directory(title: string): Call;
+}
+
+interface Call {
+  parameters: string[];
+  variables?: Record<string, string>;
+}
+
+const ZENITY: DialogProgram = {
+  command: 'zenity',
+  error: (title, message) => ({
+    parameters: ['--error', '--no-markup', `--title=${title}`, `--text=${message}`],
+  }),
+  question: ({ title, message, detail, accept, cancel }) => ({
+    parameters: [
+      '--question',
+      '--no-markup',
+      '--default-cancel',
+      `--title=${title}`,
+      `--text=${message}\n\n${detail}`,
+      `--ok-label=${accept}`,
+      `--cancel-label=${cancel}`,
+    ],
+  }),
+  directory: (title) => ({ parameters: ['--file-selection', '--directory', `--title=${title}`] }),
+};
+
+const KDIALOG: DialogProgram = {
+  command: 'kdialog',
+  error: (title, message) => ({ parameters: ['--title', title, '--error', richText(message)] }),
+  question: ({ title, message, detail, accept, cancel }) => ({
+    parameters: [
+      ...['--title', title, '--yes-label', accept, '--no-label', cancel],
+      ...['--warningyesno', richText(`${message}\n\n${detail}`)],
+    ],
+  }),
+  directory: (title) => ({ parameters: ['--title', title, '--getexistingdirectory'] }),
+};
+
+const OSASCRIPT: DialogProgram = {
+  command: 'osascript',
+  error: (title, message) => ({
+    parameters: appleScript(
+      'display dialog (item 2 of argv) with title (item 1 of argv) buttons {"OK"} default button 1 with icon stop',
+      [title, message],
+    ),
+  }),
+  question: ({ title, message, detail, accept, cancel }) => ({
+    parameters: appleScript(
+      'display dialog (item 2 of argv) with title (item 1 of argv) buttons {item 3 of argv, item 4 of argv} ' +
+        'default button 1 cancel button 1 with icon caution',
+      [title, `${message}\n\n${detail}`, cancel, accept],
+    ),
+  }),
+  directory: (title) => ({
+    parameters: appleScript('return POSIX path of (choose folder with prompt (item 1 of argv))', [title]),
+  }),
+};
+
+const POWERSHELL: DialogProgram = {
+  command: 'powershell.exe',
+  error: (title, message) =>
+    powerShell("[void][Windows.Forms.MessageBox]::Show($owner, $env:DIALOG_TEXT, $env:DIALOG_TITLE, 'OK', 'Error')", {
+      DIALOG_TITLE: title,
+      DIALOG_TEXT: message,
+    }),
+  question: ({ title, message, detail, accept }) =>
+    // These buttons have fixed names, so the last line says what the first one does.
+    powerShell(
+      "$answer = [Windows.Forms.MessageBox]::Show($owner, $env:DIALOG_TEXT, $env:DIALOG_TITLE, 'OKCancel', 'Warning', 'Button2')\n" +
+        "if ($answer -ne 'OK') { exit 1 }",
+      { DIALOG_TITLE: title, DIALOG_TEXT: `${message}\n\n${detail}\n\nOK = ${accept}` },
+    ),
+  directory: (title) =>
+    powerShell(
+      '$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DIALOG_TITLE }\n' +
+        "if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }\n" +
+        '[Console]::Write($dialog.SelectedPath)',
+      { DIALOG_TITLE: title },
+    ),
+};
+
+const PROGRAMS: Partial<Record<NodeJS.Platform, DialogProgram[]>> = { darwin: [OSASCRIPT], win32: [POWERSHELL] };
+
+export async function showError(title: string, message: string): Promise<void> {
+  await ask((program) => program.error(title, message));
+}
+
+export async function confirm(question: Question): Promise<boolean> {
+  return (await ask((program) => program.question(question))) !== undefined;
+}
+
+export async function chooseDirectory(title: string): Promise<string | undefined> {
+  const output = await ask((program) => program.directory(title));
+  // One line end is the program's own; a folder's name may end with another.
+  return output?.replace(/\r?\n$/, '') || undefined;
+}
+
+/** What the first program that there is prints, or nothing when the user refuses. */
+async function ask(call: (program: DialogProgram) => Call): Promise<string | undefined> {
+  for (const program of PROGRAMS[process.platform] ?? [ZENITY, KDIALOG]) {
+    try {
+      return await run(program.command, call(program));
+    } catch (error) {
+      if (failureCode(error) !== 'ENOENT') throw error;
+    }
+  }
+  throw new Failure('No program for dialogs was found. Install zenity or kdialog.', { code: 'no_dialogs' });
+}
+
+async function run(command: string, { parameters, variables }: Call): Promise<string | undefined> {
+  const child = spawn(command, parameters, { stdio: ['ignore', 'pipe', 'ignore'], env: childEnvironment(variables) });
+  // A question whose asker has gone must not stay on the screen.
+  const end = () => child.kill();
+  process.once('exit', end);
+  try {
+    const output = text(child.stdout);
+    const status = await new Promise((resolve, reject) => child.once('error', reject).once('close', resolve));
+    return status === 0 ? await output : undefined;
+  } finally {
+    process.off('exit', end);
+  }
+}
+
+/** It guesses whether a text is HTML, so it always gets some. */
+function richText(message: string): string {
+  const lines = message.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
+  return `<qt>${lines}</qt>`;
+}
+
+function appleScript(statement: string, texts: string[]): string[] {
+  return ['-e', 'on run argv', '-e', 'activate', '-e', statement, '-e', 'end run', ...texts];
+}
+
+function powerShell(program: string, variables: Record<string, string>): Call {
+  const prelude = [
+    'Add-Type -AssemblyName System.Windows.Forms',
+    '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
+    // Without an owner in front the dialog opens behind the workbench.
+    '$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }',
+  ];
+  return {
+    parameters: ['-NoProfile', '-NonInteractive', '-STA', '-Command', [...prelude, program].join('\n')],
+    variables,
+  };
+}

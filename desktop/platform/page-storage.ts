@@ -1,0 +1,68 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { replaceFileAtomic } from '../../host/util/json-storage.ts';
+
+/** Drafts change with every key that is pressed. */
+const SAVE_DELAY_MS = 500;
+
+/** The page's local storage between two starts of the host, which serves the page under another address each time. */
+export class PageStorage {
+  private readonly file: string;
+  private readonly items: Map<string, string>;
+  private timer: NodeJS.Timeout | undefined;
+
+  constructor(file: string) {
+    this.file = file;
+    this.items = new Map(readItems(file));
+  }
+
+  entries(): [string, string][] {
+    return [...this.items];
+  }
+
+  set(key: string, value: string): void {
+    this.items.set(key, value);
+    this.saveSoon();
+  }
+
+  delete(key: string): void {
+    this.items.delete(key);
+    this.saveSoon();
+  }
+
+  clear(): void {
+    this.items.clear();
+    this.saveSoon();
+  }
+
+  /** Writes what isn't on the disk yet. */
+  flush(): void {
+    if (!this.timer) return;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    try {
+      mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 });
+      replaceFileAtomic(this.file, JSON.stringify(this.entries()));
+    } catch {
+      // The page still has all of it; the next change tries again.
+    }
+  }
+
+  private saveSoon(): void {
+    this.timer ??= setTimeout(() => this.flush(), SAVE_DELAY_MS);
+  }
+}
+
+function readItems(file: string): [string, string][] {
+  try {
+    const items: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return Array.isArray(items) ? items.filter(isItem) : [];
+  } catch {
+    // The first start, or a damaged file: the page begins with its defaults.
+    return [];
+  }
+}
+
+function isItem(value: unknown): value is [string, string] {
+  return Array.isArray(value) && value.length === 2 && value.every((text) => typeof text === 'string');
+}

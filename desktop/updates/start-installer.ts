@@ -1,0 +1,26 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { childEnvironment } from '../../host/util/child-environment.ts';
+import { openNativeTarget } from '../../host/util/host-platform.ts';
+
+/** It replaces this program's own files, so another one has to wait for its end and start the application again. */
+const RUN_AND_RESTART = `try { Start-Process -FilePath $env:ORBANQUEL_INSTALLER -Wait }
+finally { Start-Process -FilePath $env:ORBANQUEL_PROGRAM -ArgumentList ('"' + $env:ORBANQUEL_SCRIPT + '"') }`;
+
+/** Done when the installer will run, whatever becomes of this process. On macOS the user puts the new application in place. */
+export async function startInstaller(installer: string): Promise<void> {
+  if (process.platform !== 'win32') return openNativeTarget(installer);
+  const [program, script] = process.argv;
+  const waiter = spawn('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', RUN_AND_RESTART], {
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: true,
+    env: childEnvironment({
+      ORBANQUEL_INSTALLER: installer,
+      ORBANQUEL_PROGRAM: program,
+      ORBANQUEL_SCRIPT: script,
+    }),
+  });
+  waiter.unref();
+  await once(waiter, 'spawn');
+}

@@ -1,0 +1,40 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, isAbsolute, join } from 'node:path';
+
+/** In the order of preference. */
+const COMMANDS = ['google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser', 'microsoft-edge'];
+const MAC_APPLICATIONS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+const WINDOWS_PROGRAMS = [
+  ['Google', 'Chrome', 'Application', 'chrome.exe'],
+  ['Chromium', 'Application', 'chrome.exe'],
+  ['Microsoft', 'Edge', 'Application', 'msedge.exe'],
+];
+
+/**
+ * The file of a Chromium-like browser on this machine. `wanted` names one by its command or its path, and then no other
+ * one counts.
+ */
+export function installedBrowser(wanted = process.env.BRELK_BROWSER_CHANNEL): string | undefined {
+  if (wanted) return onSearchPath(wanted);
+  return COMMANDS.map(onSearchPath).find(Boolean) ?? usualPlaces().find((file) => existsSync(file));
+}
+
+function onSearchPath(command: string): string | undefined {
+  if (isAbsolute(command)) return command;
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, command)).find((file) => existsSync(file));
+}
+
+function usualPlaces(): string[] {
+  if (process.platform === 'darwin') {
+    const folders = ['/Applications', join(homedir(), 'Applications')];
+    return MAC_APPLICATIONS.flatMap((name) =>
+      folders.map((folder) => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
+    );
+  }
+  if (process.platform !== 'win32') return [];
+  const { ProgramFiles, 'ProgramFiles(x86)': olderPrograms, LOCALAPPDATA } = process.env;
+  const folders = [ProgramFiles, olderPrograms, LOCALAPPDATA].filter((folder) => folder !== undefined);
+  return WINDOWS_PROGRAMS.flatMap((program) => folders.map((folder) => join(folder, ...program)));
+}
