@@ -99,6 +99,10 @@ test('a bibliography lists every source in the form of its format', () => {
     '@misc{x,\n  title = {Title x},\n  author = {},\n  year = {},\n  number = {},\n  edition = {},\n  url = {},\n  note = {}\n}',
   );
   expect(exportCitationBibliography(envelope, 'bibtex')).toContain('title = {A \\{b\\} \\\\c}');
+  const issued = { ...source('x'), metadata: { issuer: 'Ministry of Housing and Roads' } };
+  expect(exportCitationBibliography({ ...envelope, sources: [issued] }, 'bibtex')).toContain(
+    'author = {{Ministry of Housing and Roads}}',
+  );
   expect(exportCitationBibliography({ ...envelope, sources: [] }, 'csl-json')).toBe('[]');
 });
 

@@ -235,16 +235,21 @@ function risEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, note
 function bibtexEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, note: string): string {
   const { author = [], issuer = '', issuedAt = '', standardNumber = '', edition = '', url = '' } = metadata;
   const fields = {
-    title,
-    author: author.length > 0 ? author.join(' and ') : issuer,
-    year: issuedAt,
-    number: standardNumber,
-    edition,
-    url,
-    note,
+    title: escapeBib(title),
+    author: author.length > 0 ? author.map((name) => bibName(name)).join(' and ') : bibName(issuer, /\sand\s|,/i),
+    year: escapeBib(issuedAt),
+    number: escapeBib(standardNumber),
+    edition: escapeBib(edition),
+    url: escapeBib(url),
+    note: escapeBib(note),
   };
-  const lines = Object.entries(fields).map(([name, value]) => `  ${name} = {${escapeBib(value)}}`);
+  const lines = Object.entries(fields).map(([name, value]) => `  ${name} = {${value}}`);
   return `@misc{${sourceVersionId},\n${lines.join(',\n')}\n}`;
+}
+
+/** Braces keep a name whole that a reader would take for two, and an institution's that it would turn round at the comma. */
+function bibName(name: string, separators = /\sand\s/i): string {
+  return separators.test(name) ? `{${escapeBib(name)}}` : escapeBib(name);
 }
 
 function escapeBib(value: string): string {

@@ -43,7 +43,7 @@ export interface CitationResourceFailure {
 /** Enough for the assets of a large workspace: a listing goes through all of them. */
 const KNOWN_DIGESTS = 4_096;
 const PRIVATE_METADATA =
-  /^\.brelk\/(?:(?:conversations|migrations|geo-interactions)(?:\/|$)|(?:workspace|workspace-owner|resolved-session-plan|resolved-session-plan\.v3|attachments|attachment-message-refs|citations|canvas-contexts|timing-metrics\.v1)\.json$)/;
+  /^\.brelk\/(?:(?:conversations|migrations|geo-interactions|moving-[^/]*)(?:\/|$)|(?:workspace|workspace-owner|resolved-session-plan|resolved-session-plan\.v3|attachments|attachment-message-refs|citations|canvas-contexts|timing-metrics\.v1)\.json$)/;
 const FAILURES: Record<string, readonly [CitationResourceErrorCode, number]> = {
   ENOENT: ['missing', 404],
   ENOTDIR: ['missing', 404],
@@ -61,13 +61,18 @@ export function hashCitationFile(file: string): Promise<string> {
   return digests.of(file);
 }
 
+/** Whether a path of a workspace names what the host keeps there for itself. */
+export function isPrivateMetadata(path: string): boolean {
+  return PRIVATE_METADATA.test(path);
+}
+
 /** Fails with the file system's own code for a file that isn't there, and with EACCES for one that may not be cited. */
 export async function locateCitationFile(
   session: CitationScope,
   { scope, assetId, path }: CitationFileReference,
 ): Promise<CitationFile> {
   if (!citationRelativePath(path)) throw refusal('Citation path is invalid.');
-  const isPrivate = (relative: string) => scope === 'session' && PRIVATE_METADATA.test(relative);
+  const isPrivate = (relative: string) => scope === 'session' && isPrivateMetadata(relative);
   if (isPrivate(path)) throw refusal('Private workspace metadata is not a citation source.');
   const root = scope === 'session' ? session.cwd : assetRoot(session, assetId);
   if (root === undefined) throw refusal('Citation asset is not authorized in this session.');

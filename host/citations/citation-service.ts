@@ -260,7 +260,7 @@ export class CitationService {
   async authorizeSource(
     session: CitationSession,
     source: SourceVersion,
-    _published = publishedResults(session),
+    published = publishedResults(session),
   ): Promise<void> {
     const { content, sourceVersionId } = source;
     if (content.kind === 'file') {
@@ -268,8 +268,7 @@ export class CitationService {
       return;
     }
     const isPublished =
-      this.inlinePublications.get(session)?.has(sourceVersionId) ||
-      publishedResults(session).has(publicationOf(source));
+      this.inlinePublications.get(session)?.has(sourceVersionId) || published.has(publicationOf(source));
     if (!isPublished) {
       const message = 'This conversation has no verified publication of this inline result.';
       throw new Failure(message, { code: 'EACCES' });

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import type { CitationRegistry, SourceVersion } from '../../contracts/citation.ts';
 import { conflict, failureCode } from '../util/failure.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import { hashCitationFile } from './citation-files.ts';
+import { hashCitationFile, isPrivateMetadata } from './citation-files.ts';
 import { CitationRegistryStore } from './citation-registry-store.ts';
 import { replaceFile } from './replace-file.ts';
 
@@ -51,6 +51,9 @@ async function copyCitedFile(
   { content }: SourceVersion,
 ): Promise<void> {
   if (content.kind !== 'file' || content.scope !== 'session' || !content.path.startsWith('.brelk/')) return;
+  // No registration names such files; a registry that does was written to plant them in the other workspace. Many disks
+  // don't tell files apart by the case of their letters.
+  if (isPrivateMetadata(content.path.toLowerCase())) return;
   const origin = originalFile(sourceDirectory, content.path);
   if (!origin || (await hashCitationFile(origin)) !== content.sha256) return;
   const target = workspaceMetadataPath(targetDirectory, content.path);
