@@ -4,7 +4,7 @@ import type { CadView, CanvasRendererProps } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { Icon, type IconName } from '../shared/icon.tsx';
-import type { CadViewer, LayerState } from './cad-viewer.ts';
+import type { CadViewer, LayerState, ViewerChange } from './cad-viewer.ts';
 import {
   cadSelectionContext,
   cadViewerFor,
@@ -187,13 +187,16 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
     setLayers([]);
 
     function begin(viewer: CadViewer): void {
-      const report = () => {
-        const chosen = cadSelectionContext(viewer);
-        setSelection(chosen);
-        setLayers(viewer.layers);
+      let chosen = EMPTY_CAD_SELECTION;
+      const report = (change: ViewerChange) => {
+        if (change === 'content') {
+          chosen = cadSelectionContext(viewer);
+          setSelection(chosen);
+          setLayers(viewer.layers);
+        }
         latest.current.onContextChange(cadViewportContext(viewer, latest.current.view.canvas), chosen);
       };
-      report();
+      report('content');
       endings.push(viewer.subscribe(report));
       endings.push(installPointerSelection(viewer, () => latest.current.mode, setRectangle));
       const viewKey = `${session.id}\0${viewId}`;

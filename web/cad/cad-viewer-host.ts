@@ -212,14 +212,14 @@ export const EMPTY_CAD_SELECTION: CadCanvasSelection = {
 };
 
 /** The first of the chosen entities, and how many there are in all. */
-export function cadSelectionContext({ selection }: CadViewer): CadCanvasSelection {
-  const listed = selection.slice(0, CAD_CANVAS_MAX_HANDLES);
+export function cadSelectionContext(shown: CadViewer): CadCanvasSelection {
+  const listed = shown.firstSelected(CAD_CANVAS_MAX_HANDLES);
   const layers = [...new Set(listed.map(({ layer }) => layer).filter(Boolean))];
   return {
     kind: 'cad-selection',
     handles: listed.map(({ handle }) => handle),
     layers: layers.slice(0, CAD_CANVAS_MAX_LAYERS),
-    count: selection.length,
-    truncated: selection.length > listed.length || layers.length > CAD_CANVAS_MAX_LAYERS,
+    count: shown.selectionCount,
+    truncated: shown.selectionCount > listed.length || layers.length > CAD_CANVAS_MAX_LAYERS,
   };
 }

@@ -9,6 +9,9 @@ import { readDrawing } from './read-drawing.ts';
 
 export type SelectionAction = 'replace' | 'add' | 'remove';
 
+/** Where the drawing is looked at, or what is shown and chosen in it. */
+export type ViewerChange = 'view' | 'content';
+
 export interface LayerState {
   readonly name: string;
   readonly color: string;
@@ -29,17 +32,22 @@ interface OpenDrawing {
 const HIT_PIXELS = 6;
 const FIT_MARGIN = 1.06;
 const WHEEL_STEP = 1.0015;
+/** So long after the last movement the view counts as resting. */
+const REST_MS = 250;
 const DEFAULT_COLORS: Colors = { paper: [1, 1, 1], selection: [0, 0.4, 0.36] };
 
 export class CadViewer {
   readonly element: HTMLDivElement;
-  private readonly painter = new DrawingPainter();
+  private readonly painter = new DrawingPainter(() => this.restore());
   private readonly open: OpenDrawing[] = [];
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Set<(change: ViewerChange) => void>();
   private readonly sizes = new ResizeObserver(() => this.redraw());
   private colors = DEFAULT_COLORS;
   private current: OpenDrawing | undefined;
   private frame = 0;
+  private isMoving = false;
+  private rest = 0;
+  private isPartial = false;
 
   constructor() {
     this.element = this.painter.element;
@@ -50,9 +58,11 @@ export class CadViewer {
 
   destroy(): void {
     cancelAnimationFrame(this.frame);
+    clearTimeout(this.rest);
     this.sizes.disconnect();
-    for (const { drawing } of this.open.splice(0)) this.painter.release(drawing);
+    this.open.length = 0;
     this.current = undefined;
+    this.painter.destroy();
     this.listeners.clear();
   }
 
@@ -73,7 +83,7 @@ export class CadViewer {
     const found = this.open.find((candidate) => candidate.title === title);
     if (!found) return false;
     this.current = found;
-    this.changed();
+    this.changed('content');
     return true;
   }
 
@@ -85,8 +95,8 @@ export class CadViewer {
     if (this.current === closed) this.current = undefined;
   }
 
-  /** Tells of every change of view, selection and layers, until the returned function is called. */
-  subscribe(listener: () => void): () => void {
+  /** Tells of every change, until the returned function is called. */
+  subscribe(listener: (change: ViewerChange) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   }
@@ -113,7 +123,7 @@ export class CadViewer {
     if (!this.current) return;
     const [originX, originY] = this.current.drawing.model.origin;
     Object.assign(this.current.camera, { x: x - originX, y: y - originY, zoom });
-    this.changed();
+    this.changed('view');
   }
 
   fit(): void {
@@ -126,7 +136,7 @@ export class CadViewer {
       const zoom = Math.min(across, up, 1e6) / FIT_MARGIN;
       Object.assign(this.current.camera, { x: (left + right) / 2, y: (bottom + top) / 2, zoom });
     }
-    this.changed();
+    this.changed('view');
   }
 
   private zoomBy(event: WheelEvent): void {
@@ -139,7 +149,18 @@ export class CadViewer {
     // What is under the pointer stays there.
     const kept = camera.zoom / zoom;
     Object.assign(camera, { x: x + (camera.x - x) * kept, y: y + (camera.y - y) * kept, zoom });
-    this.changed();
+    this.moved();
+  }
+
+  /** Until the view rests, a picture in time is worth more than a whole one. */
+  private moved(): void {
+    this.isMoving = true;
+    clearTimeout(this.rest);
+    this.rest = window.setTimeout(() => {
+      this.isMoving = false;
+      if (this.isPartial) this.redraw();
+    }, REST_MS);
+    this.changed('view');
   }
 
   private pan(event: PointerEvent): void {
@@ -151,7 +172,7 @@ export class CadViewer {
       camera.x -= (next.clientX - clientX) / camera.zoom;
       camera.y += (next.clientY - clientY) / camera.zoom;
       ({ clientX, clientY } = next);
-      this.changed();
+      this.moved();
     };
     const end = () => {
       this.element.removeEventListener('pointermove', move);
@@ -171,15 +192,20 @@ export class CadViewer {
 
   // --- What is chosen ---
 
-  /** Handles of the chosen entities, in the order of choosing. */
-  get selection(): { readonly handle: string; readonly layer: string }[] {
-    const { drawing, selection = [] } = this.current ?? {};
-    if (!drawing) return [];
-    const { handles, layers, entityLayers } = drawing.model;
-    return Array.from(selection, (entity) => ({
-      handle: handles[entity] ?? '',
-      layer: layers[entityLayers[entity] ?? -1]?.name ?? '',
-    }));
+  get selectionCount(): number {
+    return this.current?.selection.size ?? 0;
+  }
+
+  /** The first of the chosen entities, in the order of choosing. */
+  firstSelected(limit: number): { readonly handle: string; readonly layer: string }[] {
+    if (!this.current) return [];
+    const { handles, layers, entityLayers } = this.current.drawing.model;
+    const found: { handle: string; layer: string }[] = [];
+    for (const entity of this.current.selection) {
+      if (found.length === limit) break;
+      found.push({ handle: handles[entity] ?? '', layer: layers[entityLayers[entity] ?? -1]?.name ?? '' });
+    }
+    return found;
   }
 
   selectAt(position: { clientX: number; clientY: number }, action: SelectionAction): void {
@@ -219,7 +245,7 @@ export class CadViewer {
       else selection.add(entity);
     }
     this.painter.select(drawing, selection);
-    this.changed();
+    this.changed('content');
   }
 
   // --- Layers ---
@@ -239,17 +265,24 @@ export class CadViewer {
     this.select(isVisible(layer) ? [] : entitiesOn(model, name, this.current.selection), 'remove');
   }
 
-  private changed(): void {
+  private changed(change: ViewerChange): void {
     this.redraw();
-    for (const listener of this.listeners) listener();
+    for (const listener of this.listeners) listener(change);
+  }
+
+  /** After the graphics card was lost and has come back. */
+  private restore(): void {
+    for (const { drawing, selection } of this.open) this.painter.select(drawing, selection);
+    this.redraw();
   }
 
   /** Once a frame, however much has changed. */
   private redraw(): void {
     cancelAnimationFrame(this.frame);
     this.frame = requestAnimationFrame(() => {
-      if (this.current)
-        this.painter.draw(this.current.drawing, this.current.camera, this.colors, this.current.selection);
+      if (!this.current) return;
+      const { drawing, camera, selection } = this.current;
+      this.isPartial = this.painter.draw(drawing, camera, this.colors, selection, this.isMoving);
     });
   }
 }

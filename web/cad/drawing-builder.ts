@@ -1,13 +1,17 @@
 import earcut from 'earcut';
-import type { Box, DrawingLayer, DrawingModel, DrawingText } from './drawing-model.ts';
+import type { DrawingLayer, DrawingModel, DrawingText, Box as FixedBox, Place } from './drawing-model.ts';
 import { arc, bulgedPath, curveThrough, ellipse, type Path, spline, sweepEnd } from './dxf/curves.ts';
 import { formattedLines, plainText } from './dxf/drawing-text.ts';
-import { type DxfRecord, type DxfTables, readDxf } from './dxf/dxf-document.ts';
+import { type DxfBlock, type DxfRecord, type DxfTables, readDxf } from './dxf/dxf-document.ts';
 import { patternLines, readHatch } from './dxf/hatch.ts';
+import { readMultileader } from './dxf/multileader.ts';
 import { indexedColor } from './entity-colors.ts';
 import { PieceList } from './piece-list.ts';
 
 /** Turns a DXF file into what the screen shows. Everything that a block brings belongs to the block's insertion. */
+
+type Point = readonly [number, number];
+type Box = { -readonly [Side in keyof FixedBox]: number };
 
 /** x' = a·x + c·y + e and y' = b·x + d·y + f. */
 type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
@@ -17,6 +21,8 @@ interface Surroundings {
   readonly matrix: Matrix;
   readonly entity: number;
   readonly layer: string;
+  /** The layers of all insertions around it. */
+  readonly within: readonly number[];
   readonly color: number;
   readonly lineType: string;
   readonly depth: number;
@@ -36,12 +42,20 @@ const IN_WORLD = new Set([
   'LEADER',
   'RAY',
   'XLINE',
+  'MULTILEADER',
+  'WIPEOUT',
 ]);
 const DEEPEST_BLOCK = 16;
 const MAXIMUM_PIECES = 12_000_000;
 /** A line with more dashes than this is grey from afar and slow from near. */
 const MAXIMUM_DASHES = 2_000;
 const DEGREE = Math.PI / 180;
+const ENDLESS = 1e6;
+/** Points that only hold dimensions in place; no drawing program prints them. */
+const HELPER_LAYER = 'DEFPOINTS';
+/** Colours of multileaders say in their highest byte what the others mean. */
+const RGB_COLOR = 0xc2;
+const INDEXED_COLOR = 0xc3;
 
 export function buildDrawing(bytes: Uint8Array): DrawingModel {
   const builder = new Builder();
@@ -49,17 +63,31 @@ export function buildDrawing(bytes: Uint8Array): DrawingModel {
   return builder.finish(tables);
 }
 
+/** Everything that is drawn on one layer within the same insertions. */
+interface Lists extends Place {
+  readonly dots: PieceList;
+  readonly lines: PieceList;
+  readonly triangles: PieceList;
+}
+
+/** Which entity a piece belongs to, where it is drawn and after what; no colour is the sheet's. */
+interface Ink {
+  readonly entity: number;
+  readonly order: number;
+  readonly color: number | undefined;
+  readonly lists: Lists;
+}
+
 class Builder {
   private origin: [number, number] | undefined;
+  private bounds: Box | undefined;
   private readonly handles: string[] = [];
   private readonly entityLayers: number[] = [];
-  private readonly boxes: number[] = [];
   private readonly layerNumbers = new Map<string, number>();
-  private readonly lines: PieceList[] = [];
-  private readonly triangles: PieceList[] = [];
-  private readonly dots: PieceList[] = [];
+  private readonly lists = new Map<string, Lists>();
   private readonly texts: DrawingText[] = [];
   private pieces = 0;
+  private depth = 0;
 
   addEntity(record: DxfRecord, tables: DxfTables): void {
     // In the order of the file, which is the one that the drawing's author knows.
@@ -69,14 +97,8 @@ class Builder {
     const entity = this.handles.length;
     this.handles.push(record.handle);
     this.entityLayers.push(this.layerNumber(record.layer));
-    this.boxes.push(
-      Number.POSITIVE_INFINITY,
-      Number.POSITIVE_INFINITY,
-      Number.NEGATIVE_INFINITY,
-      Number.NEGATIVE_INFINITY,
-    );
-    const surroundings = { matrix: IDENTITY, entity, layer: '0', color: 0xffffff, lineType: 'CONTINUOUS', depth: 0 };
-    new EntityDrawer(this, tables, surroundings, record).draw();
+    const alone = { matrix: IDENTITY, layer: '0', within: [], color: 0xffffff, lineType: 'CONTINUOUS', depth: 0 };
+    new EntityDrawer(this, tables, { ...alone, entity }, record).draw();
   }
 
   layerNumber(name: string): number {
@@ -84,45 +106,62 @@ class Builder {
     if (known !== undefined) return known;
     const number = this.layerNumbers.size;
     this.layerNumbers.set(name, number);
-    this.lines.push(new PieceList(2));
-    this.triangles.push(new PieceList(3));
-    this.dots.push(new PieceList(1));
     return number;
   }
 
-  addLine(entity: number, layer: number, color: number, x1: number, y1: number, x2: number, y2: number): void {
+  listsOf(layer: number, within: readonly number[]): Lists {
+    const key = [layer, ...within].join();
+    const known = this.lists.get(key);
+    if (known) return known;
+    const place = { layer, within };
+    const made = {
+      ...place,
+      dots: new PieceList(place, 1),
+      lines: new PieceList(place, 2),
+      triangles: new PieceList(place, 3),
+    };
+    this.lists.set(key, made);
+    return made;
+  }
+
+  /** What is drawn next lies above everything before it. */
+  nextOrder(): number {
+    this.depth += 1;
+    return this.depth;
+  }
+
+  addLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
     const origin = this.begin(x1 + y1 + x2 + y2, x1, y1);
     if (!origin) return;
-    const [originX, originY] = origin;
-    this.extend(entity, x1 - originX, y1 - originY);
-    this.extend(entity, x2 - originX, y2 - originY);
-    this.lines[layer]?.add(entity, color, x1 - originX, y1 - originY, x2 - originX, y2 - originY);
+    const [x, y] = origin;
+    this.extend(x1 - x, y1 - y);
+    this.extend(x2 - x, y2 - y);
+    lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
   }
 
-  addTriangle(
-    entity: number,
-    layer: number,
-    color: number,
-    [x1, y1]: readonly [number, number],
-    [x2, y2]: readonly [number, number],
-    [x3, y3]: readonly [number, number],
-  ): void {
+  /** A line without an end, which is no reason to look at the drawing from farther away. */
+  addEndlessLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
+    const [x, y] = this.begin(x1 + y1 + x2 + y2, x1, y1) ?? [];
+    if (x === undefined || y === undefined) return;
+    lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
+  }
+
+  addTriangle({ lists, entity, order, color }: Ink, [x1, y1]: Point, [x2, y2]: Point, [x3, y3]: Point): void {
     const origin = this.begin(x1 + y1 + x2 + y2 + x3 + y3, x1, y1);
     if (!origin) return;
-    const [originX, originY] = origin;
-    this.extend(entity, x1 - originX, y1 - originY);
-    this.extend(entity, x2 - originX, y2 - originY);
-    this.extend(entity, x3 - originX, y3 - originY);
-    const triangles = this.triangles[layer];
-    triangles?.add(entity, color, x1 - originX, y1 - originY, x2 - originX, y2 - originY, x3 - originX, y3 - originY);
+    const [x, y] = origin;
+    this.extend(x1 - x, y1 - y);
+    this.extend(x2 - x, y2 - y);
+    this.extend(x3 - x, y3 - y);
+    lists.triangles.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y, x3 - x, y3 - y);
   }
 
-  addDot(entity: number, layer: number, color: number, x: number, y: number): void {
-    const origin = this.begin(x + y, x, y);
+  addDot({ lists, entity, order, color }: Ink, x1: number, y1: number): void {
+    const origin = this.begin(x1 + y1, x1, y1);
     if (!origin) return;
-    const [originX, originY] = origin;
-    this.extend(entity, x - originX, y - originY);
-    this.dots[layer]?.add(entity, color, x - originX, y - originY);
+    const [x, y] = origin;
+    this.extend(x1 - x, y1 - y);
+    lists.dots.add(entity, order, color, x1 - x, y1 - y);
   }
 
   /** Counts a piece and gives what its coordinates are relative to; nothing for one that has no place. */
@@ -130,30 +169,33 @@ class Builder {
     if (!Number.isFinite(sum)) return undefined;
     this.pieces += 1;
     if (this.pieces > MAXIMUM_PIECES) throw new Error('The drawing has more lines than can be shown.');
-    return this.originOf([x, y]);
-  }
-
-  addText(text: DrawingText): void {
-    if (![text.x, text.y, text.height].every(Number.isFinite) || text.height <= 0) return;
-    const [originX, originY] = this.originOf([text.x, text.y]);
-    const placed = { ...text, x: text.x - originX, y: text.y - originY };
-    this.texts.push(placed);
-    for (const [x, y] of textCorners(placed)) this.extend(text.entity, x, y);
-  }
-
-  /** The first place that anything is drawn at. */
-  private originOf([x = 0, y = 0]: readonly number[]): [number, number] {
     this.origin ??= [x, y];
     return this.origin;
   }
 
-  private extend(entity: number, x: number, y: number): void {
-    const first = entity * 4;
-    const { boxes } = this;
-    boxes[first] = Math.min(boxes[first] ?? x, x);
-    boxes[first + 1] = Math.min(boxes[first + 1] ?? y, y);
-    boxes[first + 2] = Math.max(boxes[first + 2] ?? x, x);
-    boxes[first + 3] = Math.max(boxes[first + 3] ?? y, y);
+  addText(text: Omit<DrawingText, 'box'>): void {
+    const origin = this.begin(text.x + text.y + text.height, text.x, text.y);
+    if (!origin || text.height <= 0) return;
+    const placed = { ...text, x: text.x - origin[0], y: text.y - origin[1] };
+    const corners = textCorners(placed);
+    for (const [x, y] of corners) this.extend(x, y);
+    const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
+    const box = {
+      left: Math.min(...across),
+      right: Math.max(...across),
+      bottom: Math.min(...up),
+      top: Math.max(...up),
+    };
+    this.texts.push({ ...placed, box });
+  }
+
+  private extend(x: number, y: number): void {
+    this.bounds ??= { left: x, right: x, bottom: y, top: y };
+    const { bounds } = this;
+    if (x < bounds.left) bounds.left = x;
+    if (x > bounds.right) bounds.right = x;
+    if (y < bounds.bottom) bounds.bottom = y;
+    if (y > bounds.top) bounds.top = y;
   }
 
   finish({ layers }: DxfTables): DrawingModel {
@@ -164,27 +206,16 @@ class Builder {
     });
     return {
       origin: this.origin ?? [0, 0],
-      bounds: this.bounds(),
+      bounds: this.bounds,
       layers: described,
       handles: this.handles,
       entityLayers: Uint32Array.from(this.entityLayers),
-      boxes: Float32Array.from(this.boxes),
-      lines: this.lines.map((list) => list.finish()),
-      triangles: this.triangles.map((list) => list.finish()),
-      dots: this.dots.map((list) => list.finish()),
+      chunks: [...this.lists.values()].flatMap(({ triangles, lines, dots }) =>
+        [triangles, lines, dots].flatMap((list) => list.finish()),
+      ),
       texts: this.texts,
+      depth: this.depth,
     };
-  }
-
-  private bounds(): Box | undefined {
-    let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
-    for (let index = 0; index < this.boxes.length; index += 4) {
-      left = Math.min(left, this.boxes[index] ?? left);
-      bottom = Math.min(bottom, this.boxes[index + 1] ?? bottom);
-      right = Math.max(right, this.boxes[index + 2] ?? right);
-      top = Math.max(top, this.boxes[index + 3] ?? top);
-    }
-    return left <= right ? { left, bottom, right, top } : undefined;
   }
 }
 
@@ -196,8 +227,8 @@ class EntityDrawer {
   private readonly record: DxfRecord;
   private readonly matrix: Matrix;
   private readonly layerName: string;
-  private readonly layer: number;
   private readonly color: number;
+  private readonly ink: Ink;
   private readonly lineType: string;
 
   constructor(builder: Builder, tables: DxfTables, around: Surroundings, record: DxfRecord) {
@@ -209,12 +240,14 @@ class EntityDrawer {
     this.matrix = isMirrored ? multiply(around.matrix, MIRROR) : around.matrix;
     // On layer "0" a block's parts take the layer of the insertion.
     this.layerName = record.layer === '0' && around.depth > 0 ? around.layer : record.layer;
-    this.layer = builder.layerNumber(this.layerName);
     const layer = tables.layers.get(this.layerName);
     const index = record.number(62, 256);
     if (record.has(420)) this.color = record.number(420) & 0xffffff;
     else if (index === 0) this.color = around.color;
     else this.color = index === 256 ? (layer?.color ?? 0xffffff) : indexedColor(Math.abs(index));
+    const { entity, within } = around;
+    const lists = builder.listsOf(builder.layerNumber(this.layerName), within);
+    this.ink = { entity, order: builder.nextOrder(), color: this.color, lists };
     const lineType = record.text(6, 'BYLAYER').toUpperCase();
     if (lineType === 'BYBLOCK') this.lineType = around.lineType;
     else this.lineType = lineType === 'BYLAYER' ? (layer?.lineType ?? 'CONTINUOUS').toUpperCase() : lineType;
@@ -239,6 +272,10 @@ class EntityDrawer {
     TEXT: (entity) => entity.drawText(),
     ATTRIB: (entity) => entity.drawText(),
     MTEXT: (entity) => entity.drawParagraph(),
+    MULTILEADER: (entity) => entity.drawMultileader(),
+    WIPEOUT: (entity) => entity.drawWipeout(),
+    RAY: (entity) => entity.drawEndlessLine(0),
+    XLINE: (entity) => entity.drawEndlessLine(-ENDLESS),
   };
 
   draw(): void {
@@ -276,18 +313,20 @@ class EntityDrawer {
   private drawLightPolyline(): void {
     const points: number[] = [];
     const bulges: number[] = [];
-    const widths: number[] = [];
+    const widths: [number, number][] = [];
     const { codes, values } = this.record;
+    const constant = this.record.number(43);
     codes.forEach((code, index) => {
       const value = Number(values[index]);
       const last = points.length / 2 - 1;
-      if (code === 10) points.push(value, 0);
-      else if (code === 20) points[points.length - 1] = value;
+      if (code === 10) {
+        points.push(value, 0);
+        widths.push([constant, constant]);
+      } else if (code === 20) points[points.length - 1] = value;
       else if (code === 42) bulges[last] = value;
-      else if (code === 40) widths[last] = value;
+      else if (code === 40 || code === 41) (widths[last] ?? [])[code - 40] = value;
     });
-    const width = this.record.number(43, widths.find((found) => found > 0) ?? 0);
-    this.drawBand(points, bulges, (this.record.number(70) & 1) !== 0, width);
+    this.drawBand(points, bulges, (this.record.number(70) & 1) !== 0, widths);
   }
 
   private drawPolyline(): void {
@@ -298,11 +337,28 @@ class EntityDrawer {
     const vertices = children.filter((vertex) => (vertex.number(70) & 16) === 0);
     const points = vertices.flatMap((vertex) => vertex.point());
     const bulges = vertices.map((vertex) => vertex.number(42));
-    this.drawBand(points, bulges, (flags & 1) !== 0, this.record.number(40));
+    const [from, to] = [this.record.number(40), this.record.number(41)];
+    const widths = vertices.map((vertex): Point => [vertex.number(40, from), vertex.number(41, to)]);
+    this.drawBand(points, bulges, (flags & 1) !== 0, widths);
   }
 
   /** A polyline, as wide as it is on the ground: road markings are drawn so. */
-  private drawBand(points: readonly number[], bulges: readonly number[], isClosed: boolean, width: number): void {
+  private drawBand(
+    points: readonly number[],
+    bulges: readonly number[],
+    isClosed: boolean,
+    widths: readonly Point[],
+  ): void {
+    const [width = 0] = widths[0] ?? [];
+    const segments = isClosed ? widths : widths.slice(0, -1);
+    if (segments.some(([from, to]) => from !== width || to !== width)) {
+      for (const [index, ends] of segments.entries()) {
+        const next = (index + 1) % widths.length;
+        const corners = [...points.slice(2 * index, 2 * index + 2), ...points.slice(2 * next, 2 * next + 2)];
+        this.drawTapered(bulgedPath(corners, [bulges[index] ?? 0], false), ends);
+      }
+      return;
+    }
     const path = bulgedPath(points, bulges, isClosed);
     if (width <= 0) {
       this.stroke(path);
@@ -318,6 +374,36 @@ class EntityDrawer {
         this.triangle(x1 - nx, y1 - ny, x2 + nx, y2 + ny, x2 - nx, y2 - ny);
         if (index + 5 < piece.length) this.joint(x1, y1, x2, y2, piece[index + 4] ?? x2, piece[index + 5] ?? y2, width);
       }
+    }
+  }
+
+  /** From one width to another, as arrows are drawn. */
+  private drawTapered(path: Path, [from, to]: Point): void {
+    if (from <= 0 && to <= 0) {
+      this.stroke(path);
+      return;
+    }
+    const lengths: number[] = [0];
+    for (let at = 2; at < path.length; at += 2) {
+      const step = Math.hypot((path[at] ?? 0) - (path[at - 2] ?? 0), (path[at + 1] ?? 0) - (path[at - 1] ?? 0));
+      lengths.push((lengths.at(-1) ?? 0) + step);
+    }
+    const total = lengths.at(-1) || 1;
+    const halfAt = (index: number) => (from + ((to - from) * (lengths[index] ?? 0)) / total) / 2;
+    const sides = lengths.map((_, index): readonly [Point, Point] => {
+      const [before, after] = [2 * Math.max(0, index - 1), 2 * Math.min(lengths.length - 1, index + 1)];
+      const [dx, dy] = [(path[after] ?? 0) - (path[before] ?? 0), (path[after + 1] ?? 0) - (path[before + 1] ?? 0)];
+      const half = halfAt(index) / (Math.hypot(dx, dy) || 1);
+      const [x = 0, y = 0] = path.slice(2 * index, 2 * index + 2);
+      return [
+        [x - dy * half, y + dx * half],
+        [x + dy * half, y - dx * half],
+      ];
+    });
+    for (const [index, [left, right]] of sides.slice(0, -1).entries()) {
+      const [nextLeft, nextRight] = sides[index + 1] ?? [left, right];
+      this.triangle(...left, ...right, ...nextLeft);
+      this.triangle(...right, ...nextLeft, ...nextRight);
     }
   }
 
@@ -353,7 +439,7 @@ class EntityDrawer {
   }
 
   /** Areas within areas are filled and left out by turns. */
-  private fill(loops: readonly Path[]): void {
+  private fill(loops: readonly Path[], ink = this.ink): void {
     const areas = loops
       .map((loop) => ({ loop, size: Math.abs(areaOf(loop)), holes: [] as Path[] }))
       .sort((first, second) => second.size - first.size);
@@ -371,7 +457,7 @@ class EntityDrawer {
       const corners = earcut(points, starts);
       const at = (corner = 0): [number, number] => [points[corner * 2] ?? 0, points[corner * 2 + 1] ?? 0];
       for (let index = 0; index < corners.length; index += 3) {
-        this.triangle(...at(corners[index]), ...at(corners[index + 1]), ...at(corners[index + 2]));
+        this.triangle(...at(corners[index]), ...at(corners[index + 1]), ...at(corners[index + 2]), ink);
       }
     }
   }
@@ -379,42 +465,116 @@ class EntityDrawer {
   private drawLeader(): void {
     const path = interleave(this.record.numbers(10), this.record.numbers(20));
     this.stroke(path);
-    const [x = 0, y = 0, toX = 0, toY = 0] = path;
+    if (this.record.number(71, 1) !== 0) this.arrow(path, this.arrowSize());
+  }
+
+  /** As the entity says itself, else its style, else the drawing. */
+  private arrowSize(): number {
+    const { record, tables } = this;
+    const style = tables.dimensionStyles.get(record.text(3).toUpperCase());
+    const own = (wanted: number) => {
+      const at = record.codes.findIndex((code, index) => code === 1070 && Number(record.values[index]) === wanted);
+      return record.codes[at + 1] === 1040 && at >= 0 ? Number(record.values[at + 1]) : undefined;
+    };
+    const header = (name: string, missing: number) => Number(tables.header.get(name) ?? missing);
+    const size = own(41) ?? style?.arrow ?? header('$DIMASZ', 2.5);
+    return size * (own(40) ?? style?.scale ?? (header('$DIMSCALE', 1) || 1));
+  }
+
+  /** At the beginning of the path, pointing there. */
+  private arrow([x = 0, y = 0, toX = 0, toY = 0]: readonly number[], wanted: number): void {
     const length = Math.hypot(toX - x, toY - y);
-    if (this.record.number(71, 1) === 0 || length === 0) return;
-    const header = (name: string, missing: number) => Number(this.tables.header.get(name) ?? missing);
-    const size = Math.min(length, header('$DIMASZ', 2.5) * (header('$DIMSCALE', 1) || 1));
+    if (length === 0) return;
+    const size = Math.min(length, wanted);
     const [dx, dy] = [((toX - x) / length) * size, ((toY - y) / length) * size];
     this.triangle(x, y, x + dx - dy / 6, y + dy + dx / 6, x + dx + dy / 6, y + dy - dx / 6);
+  }
+
+  private drawMultileader(): void {
+    const { lines, arrowSize, text, block } = readMultileader(this.record);
+    for (const line of lines) {
+      this.stroke(line);
+      this.arrow(line, arrowSize);
+    }
+    if (text) {
+      const kind = text.color >>> 24;
+      const index = text.color & 0xff;
+      const color =
+        kind === RGB_COLOR ? text.color & 0xffffff : kind === INDEXED_COLOR ? indexedColor(index) : this.color;
+      this.text(text.place, {
+        ...{ height: text.height, rotation: text.rotation, stretch: 1, lines: formattedLines(text.content) },
+        ...{ align: text.align, baseline: 'top', width: text.width, spacing: 1, color },
+      });
+    }
+    if (!block) return;
+    const { scale, rotation, place } = block;
+    const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
+    const turned: Matrix = [cos * scale[0], sin * scale[0], -sin * scale[1], cos * scale[1], ...place];
+    this.drawParts(this.tables.blocks.get(this.tables.blockNames.get(block.record) ?? ''), turned);
+  }
+
+  /** Covers what lies under it with the sheet. */
+  private drawWipeout(): void {
+    const { record } = this;
+    const [x, y] = record.point();
+    const [[ux, uy], [vx, vy]] = [record.point(11), record.point(12)];
+    const edge = interleave(record.numbers(14), record.numbers(24));
+    const [left = 0, bottom = 0, right = 0, top = 0] = edge;
+    const corners = edge.length === 4 ? [left, bottom, right, bottom, right, top, left, top] : edge;
+    const height = record.number(23, 1);
+    const path: Path = [];
+    for (let at = 0; at < corners.length; at += 2) {
+      const [across, up] = [(corners[at] ?? 0) + 0.5, height - (corners[at + 1] ?? 0) - 0.5];
+      path.push(x + ux * across + vx * up, y + uy * across + vy * up);
+    }
+    this.fill([path], { ...this.ink, color: undefined });
+  }
+
+  private drawEndlessLine(from: number): void {
+    const [[x, y], [dx, dy]] = [this.record.point(), this.record.point(11)];
+    const end = (distance: number) => this.place(x + dx * distance, y + dy * distance);
+    this.builder.addEndlessLine(this.ink, ...end(from), ...end(ENDLESS));
   }
 
   private drawBlock(): void {
     const { record, around } = this;
     const block = this.tables.blocks.get(record.text(2).toUpperCase());
-    if (!block || around.depth >= DEEPEST_BLOCK) return;
     const isInsertion = record.type === 'INSERT';
     const [columns, rows] = isInsertion ? [record.number(70, 1), record.number(71, 1)] : [1, 1];
     for (let column = 0; column < Math.max(1, columns); column += 1) {
       for (let row = 0; row < Math.max(1, rows); row += 1) {
         const place = isInsertion
-          ? insertionMatrix(record, block.base, column * record.number(44), row * record.number(45))
+          ? insertionMatrix(record, column * record.number(44), row * record.number(45))
           : IDENTITY;
-        const inner: Surroundings = {
-          matrix: multiply(this.matrix, place),
-          entity: around.entity,
-          layer: this.layerName,
-          color: this.color,
-          lineType: this.lineType,
-          depth: around.depth + 1,
-        };
-        for (const part of block.entities) new EntityDrawer(this.builder, this.tables, inner, part).draw();
+        this.drawParts(block, place);
       }
     }
     for (const attribute of record.children) {
       const isHidden = (attribute.number(70) & 1) !== 0;
-      if (!isHidden)
-        new EntityDrawer(this.builder, this.tables, { ...around, layer: this.layerName }, attribute).draw();
+      if (!isHidden) new EntityDrawer(this.builder, this.tables, this.inside(around.matrix), attribute).draw();
     }
+  }
+
+  private drawParts(block: DxfBlock | undefined, place: Matrix): void {
+    if (!block || this.around.depth >= DEEPEST_BLOCK) return;
+    const [x, y] = block.base;
+    const inner = this.inside(multiply(this.matrix, multiply(place, [1, 0, 0, 1, -x, -y])));
+    for (const part of block.entities) new EntityDrawer(this.builder, this.tables, inner, part).draw();
+  }
+
+  /** What the parts of this insertion see around them. */
+  private inside(matrix: Matrix): Surroundings {
+    const { entity, depth, within } = this.around;
+    const { layer } = this.ink.lists;
+    return {
+      matrix,
+      entity,
+      layer: this.layerName,
+      within: within.includes(layer) ? within : [...within, layer],
+      color: this.color,
+      lineType: this.lineType,
+      depth: depth + 1,
+    };
   }
 
   private drawText(): void {
@@ -423,8 +583,10 @@ class EntityDrawer {
     // "Aligned" and "fit" texts fill the way between their two points.
     const isFitted = horizontal === 3 || horizontal === 5;
     const isAligned = (horizontal !== 0 || vertical !== 0) && !isFitted && record.has(11);
-    this.text(isAligned ? record.point(11) : record.point(), {
-      rotation: record.number(50) * DEGREE,
+    const [[x, y], [endX, endY]] = [record.point(), record.point(11)];
+    this.text(isAligned ? [endX, endY] : [x, y], {
+      height: record.number(40),
+      rotation: isFitted ? Math.atan2(endY - y, endX - x) : record.number(50) * DEGREE,
       stretch: record.number(41, 1),
       lines: [plainText(record.text(1))],
       align: horizontal === 2 ? 'right' : horizontal === 1 || horizontal === 4 ? 'center' : 'left',
@@ -436,7 +598,8 @@ class EntityDrawer {
             : vertical === 1
               ? 'bottom'
               : 'alphabetic',
-      width: 0,
+      width: isFitted ? Math.hypot(endX - x, endY - y) : 0,
+      fit: isFitted ? (horizontal === 3 ? 'size' : 'width') : undefined,
       spacing: 1,
     });
   }
@@ -448,6 +611,7 @@ class EntityDrawer {
     const place = record.number(71, 1) - 1;
     const [dx, dy] = record.point(11);
     this.text(record.point(), {
+      height: record.number(40),
       rotation: record.has(11) ? Math.atan2(dy, dx) : record.number(50) * DEGREE,
       stretch: 1,
       lines: formattedLines(content),
@@ -460,23 +624,25 @@ class EntityDrawer {
 
   private text(
     [x, y]: readonly [number, number],
-    text: Pick<DrawingText, 'rotation' | 'stretch' | 'lines' | 'align' | 'baseline' | 'width' | 'spacing'>,
+    text: Omit<DrawingText, 'x' | 'y' | 'color' | 'layer' | 'within' | 'entity' | 'box'> & { color?: number },
   ): void {
     const [a, b, c, d] = this.matrix;
     const along = Math.hypot(a, b);
     const [placedX, placedY] = this.place(x, y);
     const [dx, dy] = [Math.cos(text.rotation), Math.sin(text.rotation)];
+    const { entity, lists } = this.ink;
     this.builder.addText({
+      color: this.color,
       ...text,
       x: placedX,
       y: placedY,
-      height: this.record.number(40) * Math.hypot(c, d),
+      height: text.height * Math.hypot(c, d),
       width: text.width * along,
       stretch: text.stretch * (along / (Math.hypot(c, d) || 1)),
       rotation: Math.atan2(b * dx + d * dy, a * dx + c * dy),
-      color: this.color,
-      layer: this.layer,
-      entity: this.around.entity,
+      layer: lists.layer,
+      within: lists.within,
+      entity,
     });
   }
 
@@ -496,22 +662,22 @@ class EntityDrawer {
   }
 
   private strokeSolid(path: readonly number[]): void {
-    const { entity } = this.around;
     let [fromX, fromY] = this.place(path[0] ?? 0, path[1] ?? 0);
+    if (path.length === 2) this.builder.addDot(this.ink, fromX, fromY);
     for (let index = 2; index < path.length; index += 2) {
       const [x, y] = this.place(path[index] ?? 0, path[index + 1] ?? 0);
-      this.builder.addLine(entity, this.layer, this.color, fromX, fromY, x, y);
+      this.builder.addLine(this.ink, fromX, fromY, x, y);
       [fromX, fromY] = [x, y];
     }
   }
 
-  private triangle(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number): void {
-    const { builder, around, layer, color } = this;
-    builder.addTriangle(around.entity, layer, color, this.place(x1, y1), this.place(x2, y2), this.place(x3, y3));
+  private triangle(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number, ink = this.ink): void {
+    this.builder.addTriangle(ink, this.place(x1, y1), this.place(x2, y2), this.place(x3, y3));
   }
 
   private drawPoint(): void {
-    this.builder.addDot(this.around.entity, this.layer, this.color, ...this.place(...this.record.point()));
+    if (this.layerName.toUpperCase() === HELPER_LAYER) return;
+    this.builder.addDot(this.ink, ...this.place(...this.record.point()));
   }
 
   private place(x: number, y: number): [number, number] {
@@ -520,13 +686,13 @@ class EntityDrawer {
   }
 }
 
-function insertionMatrix(record: DxfRecord, [baseX, baseY]: readonly [number, number], dx: number, dy: number): Matrix {
+function insertionMatrix(record: DxfRecord, dx: number, dy: number): Matrix {
   const [x, y] = record.point();
   const angle = record.number(50) * DEGREE;
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const [scaleX, scaleY] = [record.number(41, 1), record.number(42, 1)];
   const turned: Matrix = [cos, sin, -sin, cos, x + dx * cos - dy * sin, y + dx * sin + dy * cos];
-  return multiply(turned, [scaleX, 0, 0, scaleY, -baseX * scaleX, -baseY * scaleY]);
+  return multiply(turned, [scaleX, 0, 0, scaleY, 0, 0]);
 }
 
 /** First the second, then the first. */
@@ -534,7 +700,7 @@ function multiply([a, b, c, d, e, f]: Matrix, [a2, b2, c2, d2, e2, f2]: Matrix):
   return [a * a2 + c * b2, b * a2 + d * b2, a * c2 + c * d2, b * c2 + d * d2, a * e2 + c * f2 + e, b * e2 + d * f2 + f];
 }
 
-/** The parts of a path that a dash pattern shows, beginning so far into the pattern. */
+/** The parts of a path that a dash pattern shows, beginning so far into the pattern. A dot is a single point. */
 function cut(path: readonly number[], dashes: readonly number[], phase: number): Path[] {
   const period = dashes.reduce((sum, dash) => sum + Math.abs(dash), 0);
   let total = 0;
@@ -546,13 +712,19 @@ function cut(path: readonly number[], dashes: readonly number[], phase: number):
   const pieces: Path[] = [];
   let number = 0;
   let left = ((phase % period) + period) % period;
-  while (left >= Math.abs(dashes[number] ?? 0)) {
+  while (left > 0 && left >= Math.abs(dashes[number] ?? 0)) {
     left -= Math.abs(dashes[number] ?? 0);
     number = (number + 1) % dashes.length;
   }
   left = Math.abs(dashes[number] ?? 0) - left;
   let [x = 0, y = 0] = path;
-  let piece: Path | undefined = (dashes[number] ?? 0) >= 0 ? [x, y] : undefined;
+  let piece: Path | undefined;
+  const begin = () => {
+    const dash = dashes[number] ?? 0;
+    if (dash === 0) pieces.push([x, y]);
+    piece = dash > 0 ? [x, y] : undefined;
+  };
+  begin();
   for (let index = 2; index < path.length; index += 2) {
     const [toX = 0, toY = 0] = path.slice(index, index + 2);
     let length = Math.hypot(toX - x, toY - y);
@@ -561,10 +733,8 @@ function cut(path: readonly number[], dashes: readonly number[], phase: number):
       length -= left;
       if (piece) pieces.push([...piece, x, y]);
       number = (number + 1) % dashes.length;
-      const dash = dashes[number] ?? 0;
-      // A dot is a dash too short to measure.
-      left = Math.abs(dash) || period / 200;
-      piece = dash >= 0 ? [x, y] : undefined;
+      left = Math.abs(dashes[number] ?? 0);
+      begin();
     }
     left -= length;
     [x, y] = [toX, toY];
@@ -608,7 +778,7 @@ function textCorners({
   align,
   baseline,
   width,
-}: DrawingText): [number, number][] {
+}: Omit<DrawingText, 'box'>): [number, number][] {
   // Chinese characters are as wide as they are high, others about half of that.
   const widthOf = (line: string) => [...line].reduce((sum, character) => sum + (character > '\u2e7f' ? 1.4 : 0.8), 0);
   const longest = Math.max(...lines.map(widthOf)) * height * stretch;

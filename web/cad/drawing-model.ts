@@ -1,6 +1,6 @@
 /**
  * A drawing as it is shown: short lines, triangles, dots and texts, each with its layer and the entity it belongs to. All
- * coordinates are relative to `origin`, because drawings lie far from zero and the graphics card counts coarsely.
+ * places are relative to `origin`, because drawings lie far from zero.
  */
 export interface DrawingModel {
   readonly origin: readonly [number, number];
@@ -10,21 +10,33 @@ export interface DrawingModel {
   /** By the entity's number. */
   readonly handles: readonly string[];
   readonly entityLayers: Uint32Array;
-  /** Four values an entity: left, bottom, right, top. */
-  readonly boxes: Float32Array;
-  /** By the layer's number: two points a line, three a triangle, one a dot. */
-  readonly lines: readonly Pieces[];
-  readonly triangles: readonly Pieces[];
-  readonly dots: readonly Pieces[];
+  readonly chunks: readonly Chunk[];
   readonly texts: readonly DrawingText[];
+  /** How many records were drawn, one above the other. */
+  readonly depth: number;
 }
 
-export interface Pieces {
-  readonly points: Float32Array;
-  /** Red, green, blue and 255 for every point. */
-  readonly colors: Uint8Array;
-  /** The entity of every piece; entities come in growing order. */
+/** Which layers must be seen for a thing to be seen. */
+export interface Place {
+  readonly layer: number;
+  /** Layers of the insertions that it lies in: frozen ones hide everything that they bring. */
+  readonly within: readonly number[];
+}
+
+/** Pieces of one kind that lie near each other: what is out of view is left out by the chunk. */
+export interface Chunk extends Place {
+  /** Of a piece: one for a dot, two for a line, three for a triangle. */
+  readonly corners: 1 | 2 | 3;
+  readonly box: Box;
+  readonly points: Float64Array;
+  /** Red, green, blue and 255 for every piece; all 0 for the colour of the sheet. */
+  readonly colors: Uint32Array;
+  /** The entity of every piece. */
   readonly owners: Uint32Array;
+  /** When every piece was drawn: later ones lie above earlier ones. */
+  readonly orders: Uint32Array;
+  /** Coarsest first: so many pieces, counted from the first, show all that can be told apart in cells of that size. */
+  readonly details: readonly { readonly cell: number; readonly count: number }[];
 }
 
 export interface Box {
@@ -42,7 +54,7 @@ export interface DrawingLayer {
   readonly isLocked: boolean;
 }
 
-export interface DrawingText {
+export interface DrawingText extends Place {
   readonly x: number;
   readonly y: number;
   /** Of a capital letter. */
@@ -53,125 +65,82 @@ export interface DrawingText {
   readonly lines: readonly string[];
   readonly align: 'left' | 'center' | 'right';
   readonly baseline: 'alphabetic' | 'top' | 'middle' | 'bottom';
-  /** Where longer lines are broken; 0 for never. */
+  /** Where longer lines are broken, or what the text fills; 0 for neither. */
   readonly width: number;
+  /** Whether the text is made as long as its width, by its letters' width alone or by their height as well. */
+  readonly fit?: 'width' | 'size' | undefined;
   /** Between two baselines, beside the usual. */
   readonly spacing: number;
   readonly color: number;
-  readonly layer: number;
   readonly entity: number;
+  readonly box: Box;
 }
 
 export function isVisible({ isOn, isFrozen }: Pick<DrawingLayer, 'isOn' | 'isFrozen'>): boolean {
   return isOn && !isFrozen;
 }
 
+export function isShown({ layers }: Pick<DrawingModel, 'layers'>, { layer, within }: Place): boolean {
+  const own = layers[layer];
+  return own !== undefined && isVisible(own) && within.every((around) => layers[around]?.isFrozen !== true);
+}
+
 export function cssColor(color: number): string {
   return `#${color.toString(16).padStart(6, '0').toUpperCase()}`;
+}
+
+export function touches(first: Box, second: Box): boolean {
+  return (
+    first.left <= second.right && first.right >= second.left && first.bottom <= second.top && first.top >= second.bottom
+  );
 }
 
 /** The entities that show something at the point, nearest first, then the one drawn last. */
 export function entitiesAt(model: DrawingModel, x: number, y: number, tolerance: number): number[] {
   const found = new Map<number, number>();
   const around = { left: x - tolerance, right: x + tolerance, bottom: y - tolerance, top: y + tolerance };
-  const isNear = entityFilter(model, around);
   const keep = (entity: number, distance: number) => {
     if (distance <= tolerance) found.set(entity, Math.min(distance, found.get(entity) ?? distance));
   };
-  for (const [layer, { points, owners }] of model.lines.entries()) {
-    if (!isShown(model, layer)) continue;
-    forPieces(owners, isNear, (piece, entity) => {
-      const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = points.subarray(piece * 4, piece * 4 + 4);
-      keep(entity, distanceToLine(x, y, x1, y1, x2, y2));
-    });
+  for (const { corners, points, owners } of chunksIn(model, around)) {
+    for (const [piece, entity] of owners.entries()) {
+      const at = piece * corners * 2;
+      const [x1 = 0, y1 = 0] = [points[at], points[at + 1]];
+      if (corners === 1) keep(entity, Math.hypot(x - x1, y - y1));
+      else if (corners === 2) keep(entity, distanceToLine(x, y, x1, y1, points[at + 2] ?? 0, points[at + 3] ?? 0));
+      // A filled area lies under the lines on it.
+      else if (isInTriangle(x, y, points, at)) keep(entity, tolerance);
+    }
   }
-  for (const [layer, { points, owners }] of model.triangles.entries()) {
-    if (!isShown(model, layer)) continue;
-    // A filled area lies under the lines on it.
-    forPieces(owners, isNear, (piece, entity) => {
-      if (isInTriangle(x, y, points.subarray(piece * 6, piece * 6 + 6))) keep(entity, tolerance);
-    });
+  for (const text of model.texts) {
+    if (touches(text.box, around) && isShown(model, text)) keep(text.entity, tolerance / 2);
   }
-  for (const [layer, { points, owners }] of model.dots.entries()) {
-    if (!isShown(model, layer)) continue;
-    forPieces(owners, isNear, (piece, entity) => {
-      keep(entity, Math.hypot(x - (points[piece * 2] ?? 0), y - (points[piece * 2 + 1] ?? 0)));
-    });
-  }
-  for (const { entity, layer } of model.texts) if (isShown(model, layer) && isNear(entity)) keep(entity, tolerance / 2);
   return [...found].sort(([first, near], [second, far]) => near - far || second - first).map(([entity]) => entity);
 }
 
 /** The entities that lie in the box or cross its edge. */
 export function entitiesIn(model: DrawingModel, box: Box): number[] {
   const found = new Set<number>();
-  const isNear = entityFilter(model, box);
-  const [left, bottom, right, top] = [box.left, box.bottom, box.right, box.top];
-  for (const [layer, { points, owners }] of model.lines.entries()) {
-    if (!isShown(model, layer)) continue;
-    forPieces(owners, isNear, (piece, entity) => {
-      if (found.has(entity)) return;
-      const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = points.subarray(piece * 4, piece * 4 + 4);
-      if (crossesBox(x1, y1, x2, y2, left, bottom, right, top)) found.add(entity);
-    });
-  }
-  for (const kind of [model.triangles, model.dots]) {
-    const size = kind === model.dots ? 2 : 6;
-    for (const [layer, { points, owners }] of kind.entries()) {
-      if (!isShown(model, layer)) continue;
-      forPieces(owners, isNear, (piece, entity) => {
-        const corners = points.subarray(piece * size, (piece + 1) * size);
-        for (let index = 0; index < size && !found.has(entity); index += 2) {
-          const next = (index + 2) % size;
-          const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = [
-            corners[index],
-            corners[index + 1],
-            corners[next],
-            corners[next + 1],
-          ];
-          if (crossesBox(x1, y1, x2, y2, left, bottom, right, top)) found.add(entity);
-        }
-        if (size === 6 && isInTriangle(left, bottom, corners)) found.add(entity);
-      });
+  const { left, right, bottom, top } = box;
+  for (const { corners, points, owners } of chunksIn(model, box)) {
+    for (const [piece, entity] of owners.entries()) {
+      if (found.has(entity)) continue;
+      const first = piece * corners * 2;
+      const end = first + corners * 2;
+      for (let at = first; at < end; at += 2) {
+        const next = at + 2 < end ? at + 2 : first;
+        const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = [points[at], points[at + 1], points[next], points[next + 1]];
+        if (crossesBox(x1, y1, x2, y2, left, bottom, right, top)) found.add(entity);
+      }
+      if (corners === 3 && isInTriangle(left, bottom, points, first)) found.add(entity);
     }
   }
-  for (const { entity, layer } of model.texts) if (isShown(model, layer) && isNear(entity)) found.add(entity);
+  for (const text of model.texts) if (touches(text.box, box) && isShown(model, text)) found.add(text.entity);
   return [...found].sort((first, second) => first - second);
 }
 
-function isShown({ layers }: DrawingModel, layer: number): boolean {
-  const found = layers[layer];
-  return found !== undefined && isVisible(found);
-}
-
-/** Whether an entity's box touches the other one: most entities are ruled out without a look at their lines. */
-function entityFilter({ boxes }: DrawingModel, { left, bottom, right, top }: Box): (entity: number) => boolean {
-  return (entity) => {
-    const first = entity * 4;
-    return (
-      (boxes[first] ?? 0) <= right &&
-      (boxes[first + 2] ?? 0) >= left &&
-      (boxes[first + 1] ?? 0) <= top &&
-      (boxes[first + 3] ?? 0) >= bottom
-    );
-  };
-}
-
-function forPieces(
-  owners: Uint32Array,
-  isNear: (entity: number) => boolean,
-  visit: (piece: number, entity: number) => void,
-): void {
-  let entity = -1;
-  let isWanted = false;
-  for (let piece = 0; piece < owners.length; piece += 1) {
-    const owner = owners[piece] ?? 0;
-    if (owner !== entity) {
-      entity = owner;
-      isWanted = isNear(owner);
-    }
-    if (isWanted) visit(piece, owner);
-  }
+function chunksIn(model: DrawingModel, box: Box): Chunk[] {
+  return model.chunks.filter((chunk) => touches(chunk.box, box) && isShown(model, chunk));
 }
 
 function distanceToLine(x: number, y: number, x1: number, y1: number, x2: number, y2: number): number {
@@ -181,13 +150,14 @@ function distanceToLine(x: number, y: number, x1: number, y1: number, x2: number
   return Math.hypot(x - x1 - share * (x2 - x1), y - y1 - share * (y2 - y1));
 }
 
-function isInTriangle(x: number, y: number, corners: Float32Array): boolean {
-  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0, x3 = 0, y3 = 0] = corners;
+function isInTriangle(x: number, y: number, points: Float64Array, at: number): boolean {
+  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = [points[at], points[at + 1], points[at + 2], points[at + 3]];
+  const [x3 = 0, y3 = 0] = [points[at + 4], points[at + 5]];
   const first = (x - x2) * (y1 - y2) - (x1 - x2) * (y - y2);
   const second = (x - x3) * (y2 - y3) - (x2 - x3) * (y - y3);
   const third = (x - x1) * (y3 - y1) - (x3 - x1) * (y - y1);
-  const signs = [first, second, third];
-  return !(signs.some((sign) => sign < 0) && signs.some((sign) => sign > 0));
+  const isLeft = first < 0 || second < 0 || third < 0;
+  return !(isLeft && (first > 0 || second > 0 || third > 0));
 }
 
 /** Clips the line against the four edges; what is left of it lies in the box. */

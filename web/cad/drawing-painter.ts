@@ -1,4 +1,4 @@
-import { type Box, type DrawingModel, type DrawingText, isVisible, type Pieces } from './drawing-model.ts';
+import { type Box, type Chunk, type DrawingModel, type DrawingText, isShown, touches } from './drawing-model.ts';
 
 /** Where a drawing is looked at: a point of it, and how many pixels of the page one of its units takes. */
 export interface Camera {
@@ -17,15 +17,20 @@ export interface Colors {
   readonly selection: Color;
 }
 
+/* Places come in two parts: the card counts too coarsely for a whole town, which would tremble when looked at from near. */
 const VERTEX = `#version 300 es
-uniform vec2 center; uniform vec2 scale; uniform float dot_size;
-in vec2 point; in vec4 color; out vec4 ink;
-void main() { gl_Position = vec4((point - center) * scale, 0.0, 1.0); gl_PointSize = dot_size; ink = color; }`;
+uniform vec2 center; uniform vec2 center_rest; uniform vec2 scale; uniform float dot_size; uniform float depth;
+in vec2 point; in vec2 point_rest; in vec4 color; in float order; out vec4 ink;
+void main() {
+  gl_Position = vec4(((point - center) + (point_rest - center_rest)) * scale, 1.0 - 2.0 * order / depth, 1.0);
+  gl_PointSize = dot_size;
+  ink = color;
+}`;
 
 /* White lines are meant for a black sheet, and yellow ones can hardly be seen on a white one: both are moved away from it. */
 const FRAGMENT = `#version 300 es
 precision mediump float;
-uniform vec3 paper; uniform vec4 cover; in vec4 ink; out vec4 result;
+uniform vec3 paper; uniform vec4 cover; uniform vec2 contrast; in vec4 ink; out vec4 result;
 const vec3 brightness = vec3(0.2126, 0.7152, 0.0722);
 void main() {
   vec3 color = ink.rgb;
@@ -33,48 +38,89 @@ void main() {
   float most = max(color.r, max(color.g, color.b));
   float hue = most == 0.0 ? 0.0 : 1.0 - min(color.r, min(color.g, color.b)) / most;
   vec3 far = sheet > 0.5 ? mix(vec3(0.1), color * 0.62, hue) : mix(vec3(0.93), color * 0.5 + 0.5, hue);
-  color = mix(far, color, smoothstep(0.1, 0.4, abs(dot(color, brightness) - sheet)));
-  result = vec4(mix(color, cover.rgb, cover.a), 1.0);
+  color = mix(far, color, smoothstep(contrast.x, contrast.y, abs(dot(color, brightness) - sheet)));
+  result = vec4(mix(mix(paper, color, ink.a), cover.rgb, cover.a), 1.0);
 }`;
+const UNIFORMS = ['center', 'center_rest', 'scale', 'paper', 'cover', 'dot_size', 'depth', 'contrast'] as const;
 
 const SMALLEST_TEXT = 3;
 const CAPITAL_SHARE = 0.72;
 const LINE_HEIGHT = 5 / 3;
-const DOT_PIXELS = 3;
+const DOT_PIXELS = 2;
+/** The largest cell, in pixels, in which a resting picture may leave out what lies under something else. */
+const FINE_CELL = 0.75;
+/** Colours nearer to the sheet's than the first are moved away from it, those farther than the second stay. */
+const LINE_CONTRAST = [0.1, 0.4];
+const AREA_CONTRAST = [0, 0.06];
+/** The last whole picture is moved about as long as it fills this much of the view, and isn't enlarged by more than this. */
+const LEAST_COVER = 0.6;
+const MOST_ENLARGED = 2;
+/** How much of a chosen area is the selection's colour. */
+const SELECTED_AREA = 0.6;
+const FRAME_MS = 16;
+const LEAST_PIECES = 40_000;
 
-interface Buffers {
+interface LoadedChunk {
+  readonly chunk: Chunk;
   readonly vertices: WebGLVertexArrayObject;
-  readonly all: readonly WebGLBuffer[];
-  readonly count: number;
+  readonly buffers: readonly WebGLBuffer[];
+  /** Which of its corners belong to chosen entities. */
+  selected: { readonly buffer: WebGLBuffer; readonly count: number } | undefined;
+}
+
+export interface LoadedDrawing {
+  readonly model: DrawingModel;
+  chunks: readonly LoadedChunk[];
 }
 
 /**
  * Puts a drawing onto two canvases above each other: lines and areas by the graphics card, texts by the browser, which knows
- * every script. One painter shows one drawing at a time, and forgets it with `release`.
+ * every script. It learns how much the machine draws in a frame, and draws no more than that while the view moves. Drawings
+ * outlive the loss of the graphics card; each is forgotten with `release`.
  */
 export class DrawingPainter {
   readonly element: HTMLDivElement;
   private readonly shapes = document.createElement('canvas');
   private readonly letters = document.createElement('canvas');
   private readonly gl: WebGL2RenderingContext;
-  private readonly program: WebGLProgram;
-  private readonly uniforms: Record<'center' | 'scale' | 'paper' | 'cover' | 'dot_size', WebGLUniformLocation | null>;
+  private readonly drawings = new Set<LoadedDrawing>();
+  private program: WebGLProgram;
+  private uniforms: Record<(typeof UNIFORMS)[number], WebGLUniformLocation | null>;
+  /** So many pieces are drawn well within a frame. */
+  private quickPieces = 4 * LEAST_PIECES;
+  private measured: WebGLSync | undefined;
+  /** Where the last whole picture was taken. */
+  private picture: { readonly drawing: LoadedDrawing; readonly camera: Camera } | undefined;
 
-  constructor() {
+  /** `restored` is called when everything must be drawn anew. */
+  constructor(restored: () => void) {
     const gl = this.shapes.getContext('webgl2', { antialias: true, powerPreference: 'high-performance' });
     if (!gl) throw new Error('CAD viewer could not be initialized.');
     this.gl = gl;
     this.program = linkedProgram(gl);
-    const uniform = (name: string) => gl.getUniformLocation(this.program, name);
-    this.uniforms = {
-      center: uniform('center'),
-      scale: uniform('scale'),
-      paper: uniform('paper'),
-      cover: uniform('cover'),
-      dot_size: uniform('dot_size'),
-    };
+    this.uniforms = this.uniformPlaces();
     this.element = document.createElement('div');
     this.element.append(this.shapes, this.letters);
+    // Unless the loss is acknowledged, the browser never gives the canvas back.
+    this.shapes.addEventListener('webglcontextlost', (event) => event.preventDefault());
+    this.shapes.addEventListener('webglcontextrestored', () => {
+      this.program = linkedProgram(gl);
+      this.uniforms = this.uniformPlaces();
+      this.measured = undefined;
+      for (const drawing of this.drawings) drawing.chunks = drawing.model.chunks.map((chunk) => this.loadChunk(chunk));
+      restored();
+    });
+  }
+
+  /** Gives the graphics card back at once: a page may only hold a few. */
+  destroy(): void {
+    for (const drawing of this.drawings) this.release(drawing);
+    this.gl.getExtension('WEBGL_lose_context')?.loseContext();
+  }
+
+  private uniformPlaces(): DrawingPainter['uniforms'] {
+    const places = UNIFORMS.map((name) => [name, this.gl.getUniformLocation(this.program, name)]);
+    return Object.fromEntries(places) as DrawingPainter['uniforms'];
   }
 
   get size(): readonly [number, number] {
@@ -83,87 +129,173 @@ export class DrawingPainter {
 
   /** Gives the drawing's shapes to the graphics card. */
   load(model: DrawingModel): LoadedDrawing {
-    const kind = (pieces: readonly Pieces[]) => pieces.map((list) => this.buffers(list));
-    return {
-      model,
-      triangles: kind(model.triangles),
-      lines: kind(model.lines),
-      dots: kind(model.dots),
-      selected: undefined,
-    };
+    const drawing = { model, chunks: model.chunks.map((chunk) => this.loadChunk(chunk)) };
+    this.drawings.add(drawing);
+    return drawing;
   }
 
-  release({ triangles, lines, dots, selected }: LoadedDrawing): void {
-    for (const buffers of [...triangles, ...lines, ...dots, ...Object.values(selected ?? {})]) this.free(buffers);
+  release(drawing: LoadedDrawing): void {
+    this.drawings.delete(drawing);
+    for (const { vertices, buffers, selected } of drawing.chunks) {
+      this.gl.deleteVertexArray(vertices);
+      for (const buffer of buffers) this.gl.deleteBuffer(buffer);
+      if (selected) this.gl.deleteBuffer(selected.buffer);
+    }
   }
 
   /** Prepares the shapes of the chosen entities to be drawn once more, in the colour of the selection. */
-  select(drawing: LoadedDrawing, entities: ReadonlySet<number>): void {
-    for (const buffers of Object.values(drawing.selected ?? {})) this.free(buffers);
-    const { model } = drawing;
-    const chosen = (lists: readonly Pieces[], corners: number) =>
-      this.buffers(chosenPieces(model, lists, corners, entities));
-    drawing.selected =
-      entities.size === 0
-        ? undefined
-        : { triangles: chosen(model.triangles, 3), lines: chosen(model.lines, 2), dots: chosen(model.dots, 1) };
+  select({ model, chunks }: LoadedDrawing, entities: ReadonlySet<number>): void {
+    const { gl } = this;
+    const isChosen = new Uint8Array(entities.size === 0 ? 0 : model.handles.length);
+    for (const entity of entities) isChosen[entity] = 1;
+    for (const loaded of chunks) {
+      if (loaded.selected) gl.deleteBuffer(loaded.selected.buffer);
+      loaded.selected = undefined;
+      if (entities.size === 0) continue;
+      const { corners, owners } = loaded.chunk;
+      const chosen: number[] = [];
+      for (const [piece, entity] of owners.entries()) {
+        if (isChosen[entity] !== 1) continue;
+        for (let corner = 0; corner < corners; corner += 1) chosen.push(piece * corners + corner);
+      }
+      if (chosen.length === 0) continue;
+      const buffer = gl.createBuffer();
+      gl.bindVertexArray(null);
+      gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, buffer);
+      gl.bufferData(gl.ELEMENT_ARRAY_BUFFER, Uint32Array.from(chosen), gl.STATIC_DRAW);
+      loaded.selected = { buffer, count: chosen.length };
+    }
   }
 
-  draw(drawing: LoadedDrawing, camera: Camera, colors: Colors, selection: ReadonlySet<number>): void {
+  /** Gives whether the picture isn't whole, because the view moves and there is too much to draw in time. */
+  draw(
+    drawing: LoadedDrawing,
+    camera: Camera,
+    colors: Colors,
+    selection: ReadonlySet<number>,
+    isMoving: boolean,
+  ): boolean {
     const { gl, uniforms } = this;
     const [width, height] = this.size;
+    if (width === 0 || height === 0) return false;
     const density = window.devicePixelRatio;
+    const view = visibleBox(camera, width, height);
+    const { model } = drawing;
+    const seen = drawing.chunks.filter(({ chunk }) => touches(chunk.box, view) && isShown(model, chunk));
+    const cell = FINE_CELL / camera.zoom / density;
+    const wanted = seen.map(({ chunk }) => piecesFor(chunk, cell));
+    const total = wanted.reduce((sum, count) => sum + count, 0);
+    // The first pieces of each chunk show most of it.
+    const share = isMoving ? Math.min(1, this.quickPieces / total) : 1;
+    if (share < 1 && this.movePicture(drawing, camera)) return true;
+    this.picture = share < 1 ? undefined : { drawing, camera: { ...camera } };
     for (const canvas of [this.shapes, this.letters]) {
+      canvas.style.transform = '';
       const [across, down] = [Math.round(width * density), Math.round(height * density)];
       if (canvas.width !== across) canvas.width = across;
       if (canvas.height !== down) canvas.height = down;
     }
+
     gl.viewport(0, 0, this.shapes.width, this.shapes.height);
     gl.clearColor(...colors.paper, 1);
-    gl.clear(gl.COLOR_BUFFER_BIT);
-    if (width === 0 || height === 0) return;
-
+    gl.clear(gl.COLOR_BUFFER_BIT | gl.DEPTH_BUFFER_BIT);
+    gl.enable(gl.DEPTH_TEST);
+    gl.depthFunc(gl.LEQUAL);
     gl.useProgram(this.program);
-    gl.uniform2f(uniforms.center, camera.x, camera.y);
     gl.uniform2f(uniforms.scale, (2 * camera.zoom) / width, (2 * camera.zoom) / height);
     gl.uniform3f(uniforms.paper, ...colors.paper);
+    gl.uniform1f(uniforms.depth, model.depth + 1);
     gl.uniform1f(uniforms.dot_size, DOT_PIXELS * density);
     gl.uniform4f(uniforms.cover, 0, 0, 0, 0);
-    const { layers } = drawing.model;
-    const paint = (buffers: Buffers | undefined, mode: number) => {
-      if (!buffers || buffers.count === 0) return;
-      gl.bindVertexArray(buffers.vertices);
-      gl.drawArrays(mode, 0, buffers.count);
-    };
-    for (const [kind, mode] of [
-      [drawing.triangles, gl.TRIANGLES],
-      [drawing.lines, gl.LINES],
-      [drawing.dots, gl.POINTS],
-    ] as const) {
-      for (const [index, layer] of layers.entries()) if (isVisible(layer)) paint(kind[index], mode);
-    }
-    if (drawing.selected) {
-      gl.uniform4f(uniforms.cover, ...colors.selection, 1);
-      gl.uniform1f(uniforms.dot_size, 2 * DOT_PIXELS * density);
-      paint(drawing.selected.triangles, gl.TRIANGLES);
-      // Twice, a pixel apart: a wide line is more than many graphics cards can draw.
-      for (const shift of [0, 1]) {
-        gl.uniform2f(
-          uniforms.center,
-          camera.x - shift / density / camera.zoom,
-          camera.y + shift / density / camera.zoom,
-        );
-        paint(drawing.selected.lines, gl.LINES);
+    this.lookAt(camera.x, camera.y);
+    const modes = { 1: gl.POINTS, 2: gl.LINES, 3: gl.TRIANGLES };
+    // Of what was drawn together, lines lie on areas and dots on lines.
+    for (const corners of [3, 2, 1] as const) {
+      gl.uniform2fv(uniforms.contrast, corners === 3 ? AREA_CONTRAST : LINE_CONTRAST);
+      for (const [index, { chunk, vertices }] of seen.entries()) {
+        if (chunk.corners !== corners) continue;
+        gl.bindVertexArray(vertices);
+        gl.drawArrays(modes[corners], 0, Math.ceil((wanted[index] ?? 0) * share) * corners);
       }
-      paint(drawing.selected.dots, gl.POINTS);
     }
+    gl.uniform4f(uniforms.cover, ...colors.selection, 1);
+    gl.uniform1f(uniforms.dot_size, 3 * DOT_PIXELS * density);
+    gl.blendColor(0, 0, 0, SELECTED_AREA);
+    gl.blendFunc(gl.CONSTANT_ALPHA, gl.ONE_MINUS_CONSTANT_ALPHA);
+    for (const { chunk, vertices, selected } of seen) {
+      if (!selected) continue;
+      // What lies on a chosen area can still be seen; chosen lines are seen wherever they are.
+      for (const part of [gl.DEPTH_TEST, gl.BLEND]) {
+        if (chunk.corners === 3) gl.enable(part);
+        else gl.disable(part);
+      }
+      gl.bindVertexArray(vertices);
+      gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, selected.buffer);
+      // Twice, a pixel apart: a wide line is more than many graphics cards can draw.
+      for (const shift of chunk.corners === 2 ? [0, 1 / density / camera.zoom] : [0]) {
+        this.lookAt(camera.x - shift, camera.y + shift);
+        gl.drawElements(modes[chunk.corners], selected.count, gl.UNSIGNED_INT, 0);
+      }
+    }
+    gl.disable(gl.BLEND);
     gl.bindVertexArray(null);
-    this.drawTexts(drawing.model, camera, colors, selection, density);
+    this.measure(total * share);
+    this.drawTexts(model, camera, view, colors, selection, density);
+    return share < 1;
+  }
+
+  /** Shows what was drawn last from where the camera is now; false when too little of it would be seen. */
+  private movePicture(drawing: LoadedDrawing, { x, y, zoom }: Camera): boolean {
+    const { picture } = this;
+    if (picture?.drawing !== drawing) return false;
+    const [width, height] = this.size;
+    const enlarged = zoom / picture.camera.zoom;
+    const [right, down] = [(picture.camera.x - x) * zoom, (y - picture.camera.y) * zoom];
+    const cover = (size: number, shift: number) =>
+      (Math.min(size, size / 2 + shift + (size * enlarged) / 2) -
+        Math.max(0, size / 2 + shift - (size * enlarged) / 2)) /
+      size;
+    if (enlarged > MOST_ENLARGED || cover(width, right) < LEAST_COVER || cover(height, down) < LEAST_COVER)
+      return false;
+    for (const canvas of [this.shapes, this.letters]) {
+      canvas.style.transform = `translate(${right}px, ${down}px) scale(${enlarged})`;
+    }
+    return true;
+  }
+
+  private lookAt(x: number, y: number): void {
+    const [coarseX, coarseY] = [Math.fround(x), Math.fround(y)];
+    this.gl.uniform2f(this.uniforms.center, coarseX, coarseY);
+    this.gl.uniform2f(this.uniforms.center_rest, x - coarseX, y - coarseY);
+  }
+
+  /** Learns from the time until the card has drawn so many pieces. Only one picture at a time is watched. */
+  private measure(pieces: number): void {
+    const { gl } = this;
+    if (this.measured || pieces < LEAST_PIECES) return;
+    const sync = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+    if (!sync) return;
+    this.measured = sync;
+    gl.flush();
+    const start = performance.now();
+    const look = () => {
+      if (this.measured !== sync) return;
+      if (gl.clientWaitSync(sync, 0, 0) === gl.TIMEOUT_EXPIRED) {
+        setTimeout(look, 4);
+        return;
+      }
+      this.measured = undefined;
+      gl.deleteSync(sync);
+      const inFrame = (pieces * FRAME_MS) / Math.max(1, performance.now() - start);
+      this.quickPieces = Math.max(LEAST_PIECES, inFrame);
+    };
+    setTimeout(look, 0);
   }
 
   private drawTexts(
     model: DrawingModel,
     camera: Camera,
+    view: Box,
     colors: Colors,
     selection: ReadonlySet<number>,
     density: number,
@@ -173,33 +305,44 @@ export class DrawingPainter {
     const [width, height] = this.size;
     context.setTransform(1, 0, 0, 1, 0, 0);
     context.clearRect(0, 0, this.letters.width, this.letters.height);
-    const view = visibleBox(camera, width, height);
     const font = getComputedStyle(this.element).fontFamily;
     for (const text of model.texts) {
-      const layer = model.layers[text.layer];
       const size = (text.height * camera.zoom) / CAPITAL_SHARE;
-      if (size < SMALLEST_TEXT || !layer || !isVisible(layer) || !isInView(model, text.entity, view)) continue;
+      if (size < SMALLEST_TEXT || !touches(text.box, view) || !isShown(model, text)) continue;
       const [x, y] = [(text.x - camera.x) * camera.zoom + width / 2, (camera.y - text.y) * camera.zoom + height / 2];
       context.setTransform(density, 0, 0, density, density * x, density * y);
       context.rotate(-text.rotation);
-      context.scale(text.stretch || 1, 1);
       context.font = `${size}px ${font}`;
+      if (text.fit) {
+        const fitting = (text.width * camera.zoom) / (context.measureText(text.lines[0] ?? '').width || 1);
+        context.scale(fitting, text.fit === 'size' ? fitting : 1);
+      } else context.scale(text.stretch || 1, 1);
       context.fillStyle = selection.has(text.entity) ? css(colors.selection) : readable(text.color, colors.paper);
       context.textAlign = text.align;
       drawLines(context, text, size, camera.zoom);
     }
   }
 
-  private buffers({ points, colors }: Pick<Pieces, 'points' | 'colors'>): Buffers {
+  private loadChunk(chunk: Chunk): LoadedChunk {
     const { gl } = this;
+    const { corners, points, colors, orders } = chunk;
+    const coarse = Float32Array.from(points);
     const vertices = gl.createVertexArray();
     gl.bindVertexArray(vertices);
-    const all = [
-      this.attribute('point', points, 2, gl.FLOAT, false),
-      this.attribute('color', colors, 4, gl.UNSIGNED_BYTE, true),
+    const buffers = [
+      this.attribute('point', coarse, 2, gl.FLOAT, false),
+      this.attribute(
+        'point_rest',
+        Float32Array.from(points, (value, at) => value - (coarse[at] ?? 0)),
+        2,
+        gl.FLOAT,
+        false,
+      ),
+      this.attribute('color', forCorners(colors, corners, Uint32Array), 4, gl.UNSIGNED_BYTE, true),
+      this.attribute('order', forCorners(orders, corners, Float32Array), 1, gl.FLOAT, false),
     ];
     gl.bindVertexArray(null);
-    return { vertices, all, count: points.length / 2 };
+    return { chunk, vertices, buffers, selected: undefined };
   }
 
   private attribute(name: string, data: ArrayBufferView, size: number, type: number, isShare: boolean): WebGLBuffer {
@@ -212,62 +355,31 @@ export class DrawingPainter {
     gl.vertexAttribPointer(place, size, type, isShare, 0, 0);
     return buffer;
   }
-
-  private free({ vertices, all }: Buffers): void {
-    this.gl.deleteVertexArray(vertices);
-    for (const buffer of all) this.gl.deleteBuffer(buffer);
-  }
 }
 
-export interface LoadedDrawing {
-  readonly model: DrawingModel;
-  readonly triangles: readonly Buffers[];
-  readonly lines: readonly Buffers[];
-  readonly dots: readonly Buffers[];
-  selected: Record<'triangles' | 'lines' | 'dots', Buffers> | undefined;
-}
-
-export function visibleBox({ x, y, zoom }: Camera, width: number, height: number): Box {
+function visibleBox({ x, y, zoom }: Camera, width: number, height: number): Box {
   const [across, up] = [width / 2 / zoom, height / 2 / zoom];
   return { left: x - across, right: x + across, bottom: y - up, top: y + up };
 }
 
-function isInView({ boxes }: DrawingModel, entity: number, view: Box): boolean {
-  const first = entity * 4;
-  return (
-    (boxes[first] ?? 0) <= view.right &&
-    (boxes[first + 2] ?? 0) >= view.left &&
-    (boxes[first + 1] ?? 0) <= view.top &&
-    (boxes[first + 3] ?? 0) >= view.bottom
-  );
+function piecesFor({ details, owners }: Chunk, cell: number): number {
+  return details.find((detail) => detail.cell <= cell)?.count ?? owners.length;
 }
 
-function chosenPieces(
-  { layers }: DrawingModel,
-  lists: readonly Pieces[],
+/** The value of every piece, for each of its corners. */
+function forCorners<List extends Uint32Array | Float32Array>(
+  values: Uint32Array,
   corners: number,
-  entities: ReadonlySet<number>,
-): Pick<Pieces, 'points' | 'colors'> {
-  const points: number[] = [];
-  for (const [index, { points: all, owners }] of lists.entries()) {
-    const layer = layers[index];
-    if (!layer || !isVisible(layer)) continue;
-    let owner = -1;
-    let isChosen = false;
-    for (let piece = 0; piece < owners.length; piece += 1) {
-      if (owners[piece] !== owner) {
-        owner = owners[piece] ?? 0;
-        isChosen = entities.has(owner);
-      }
-      if (!isChosen) continue;
-      for (let at = piece * corners * 2; at < (piece + 1) * corners * 2; at += 1) points.push(all[at] ?? 0);
-    }
-  }
-  return { points: Float32Array.from(points), colors: new Uint8Array(points.length * 2) };
+  type: new (length: number) => List,
+): List {
+  const all = new type(values.length * corners);
+  for (let index = 0; index < all.length; index += 1) all[index] = values[Math.floor(index / corners)] ?? 0;
+  return all;
 }
 
 function drawLines(context: CanvasRenderingContext2D, text: DrawingText, size: number, zoom: number): void {
-  const lines = text.width > 0 ? wrapped(context, text.lines, (text.width * zoom) / (text.stretch || 1)) : text.lines;
+  const lines =
+    text.width > 0 && !text.fit ? wrapped(context, text.lines, (text.width * zoom) / (text.stretch || 1)) : text.lines;
   const capital = size * CAPITAL_SHARE;
   const step = capital * LINE_HEIGHT * text.spacing;
   const below = step * (lines.length - 1);

@@ -7,11 +7,8 @@ export type DrawingAnswer = { readonly model: DrawingModel } | { readonly failur
 self.onmessage = ({ data }: MessageEvent<Uint8Array>) => {
   try {
     const model = buildDrawing(data);
-    const pieces = [...model.lines, ...model.triangles, ...model.dots];
-    const transfer = [model.entityLayers.buffer, model.boxes.buffer].concat(
-      pieces.flatMap(({ points, colors, owners }) => [points.buffer, colors.buffer, owners.buffer]),
-    );
-    answer({ model }, transfer as ArrayBuffer[]);
+    const lists = model.chunks.flatMap(({ points, colors, owners, orders }) => [points, colors, owners, orders]);
+    answer({ model }, [model.entityLayers, ...lists].map(({ buffer }) => buffer) as ArrayBuffer[]);
   } catch (error) {
     answer({ failure: error instanceof Error ? error.message : String(error) });
   }

@@ -52,9 +52,8 @@ test('a drawing is read with its layers, blocks and areas, and each place knows 
     ['OLD', '#00FF00', false, false],
     ['SIGNS', '#0000FF', true, true],
   ]);
-  const { colors, owners } = model.lines[0] ?? {};
-  const pole = owners?.indexOf(1) ?? -1;
-  expect([...(colors?.subarray(pole * 8, pole * 8 + 3) ?? [])]).toEqual([0, 255, 0]);
+  const pole = model.chunks.find(({ owners }) => owners.includes(1));
+  expect(pole?.colors).toEqual(Uint32Array.of(0xff00ff00));
 });
 
 test('texts come in the script of their code page and without their formatting', () => {

@@ -31,11 +31,13 @@ export function formattedLines(text: string): string[] {
       // The rest of the code ends with a semicolon; of a stack the parts are shown beside each other.
       const end = text.indexOf(';', index);
       if (end < 0) break;
-      if (code === 'S')
-        plain += text
-          .slice(index + 1, end)
-          .replace(/[#^]/, '/')
-          .trim();
+      if (code === 'S') {
+        const parts = text.slice(index + 1, end).split(/[#^/]/);
+        plain += parts
+          .map((part) => part.trim())
+          .filter(Boolean)
+          .join('/');
+      }
       index = end;
     }
   }

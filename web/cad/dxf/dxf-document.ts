@@ -68,8 +68,13 @@ export interface DxfTables {
   /** Lengths of dashes, gaps (negative) and dots (zero), by the line type's name in capitals. */
   lineTypes: Map<string, number[]>;
   blocks: Map<string, DxfBlock>;
+  /** By the handles of their records. */
+  blockNames: Map<string, string>;
+  dimensionStyles: Map<string, { arrow: number; scale: number }>;
 }
 
+/** Half a drawing looks like a whole one. */
+const CUT_OFF = 'The DXF file is damaged: it ends in the middle.';
 const CONTAINERS: Record<string, string> = { POLYLINE: 'VERTEX', INSERT: 'ATTRIB' };
 
 /** Reads the file once and hands out the entities of the model, one by one; a drawing of 50 MB is never held as records. */
@@ -79,7 +84,14 @@ export function readDxf(
   entity: (record: DxfRecord, tables: DxfTables) => void,
 ): DxfTables {
   const tokens = dxfTokens(bytes);
-  const tables: DxfTables = { header: new Map(), layers: new Map(), lineTypes: new Map(), blocks: new Map() };
+  const tables: DxfTables = {
+    header: new Map(),
+    layers: new Map(),
+    lineTypes: new Map(),
+    blocks: new Map(),
+    blockNames: new Map(),
+    dimensionStyles: new Map(),
+  };
   let hasSections = false;
   while (tokens.next()) {
     if (tokens.code !== 0 || tokens.value.trim() !== 'SECTION' || !tokens.next()) continue;
@@ -96,10 +108,12 @@ export function readDxf(
 
 function readHeader(tokens: DxfTokens, header: Map<string, string>): void {
   let name = '';
-  while (tokens.next() && !(tokens.code === 0 && tokens.value.trim() === 'ENDSEC')) {
+  while (tokens.next()) {
+    if (tokens.code === 0 && tokens.value.trim() === 'ENDSEC') return;
     if (tokens.code === 9) name = tokens.value.trim();
     else if (!header.has(name)) header.set(name, tokens.value.trim());
   }
+  throw new Error(CUT_OFF);
 }
 
 /** The records up to the end of the section, each with its children. */
@@ -129,11 +143,16 @@ function* records(tokens: DxfTokens): Generator<DxfRecord> {
     current = new DxfRecord(type);
     owner = current;
   }
-  if (owner) yield owner;
+  throw new Error(CUT_OFF);
 }
 
-function addTableEntry(record: DxfRecord, { layers, lineTypes }: DxfTables, colorOf: (index: number) => number): void {
+function addTableEntry(record: DxfRecord, tables: DxfTables, colorOf: (index: number) => number): void {
+  const { layers, lineTypes, blockNames, dimensionStyles } = tables;
   const name = record.text(2);
+  if (record.type === 'BLOCK_RECORD') blockNames.set(record.handle, name.toUpperCase());
+  if (record.type === 'DIMSTYLE') {
+    dimensionStyles.set(name.toUpperCase(), { arrow: record.number(41, 2.5), scale: record.number(40, 1) || 1 });
+  }
   if (record.type === 'LTYPE') lineTypes.set(name.toUpperCase(), record.numbers(49));
   if (record.type !== 'LAYER') return;
   const index = record.number(62, 7);
