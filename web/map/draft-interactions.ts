@@ -16,6 +16,7 @@ import {
 } from '../../contracts/geo-interaction.ts';
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import type { GeoPosition } from '../../contracts/geo-rules.ts';
+import { i18n } from '../i18n/i18n.ts';
 import { type FeatureId, featureIdOf, featureKey } from './feature-keys.ts';
 import { popupContent } from './popup-content.ts';
 
@@ -60,6 +61,7 @@ const DRAFT_COLOR = '#2563eb';
 
 /** How far beside a thin line or a small point a click still means it, in pixels: exactly first, then ever less so. */
 const REACHES = [0, 3, 6];
+const HOVER_REST_MS = 30;
 
 /** Turns what the pointer does on the map into a draft, and shows the features under it. */
 export class DraftInteractions {
@@ -70,6 +72,7 @@ export class DraftInteractions {
   private draft: Draft | null = null;
   private boundLayers: BoundLayer[] = [];
   private hovered: { readonly source: string; readonly id: string } | undefined;
+  private hoverTimer: number | undefined;
   private dragStart: GeoPosition | undefined;
   /** The pointer's way ends with a click like any other. */
   private hasDragged = false;
@@ -226,12 +229,18 @@ export class DraftInteractions {
   }
 
   private move(event: MapMouseEvent): void {
+    clearTimeout(this.hoverTimer);
     if (this.dragStart) this.drawRectangle(event);
-    // Looking for features would only slow the map down while it moves.
-    else if (!this.map.isMoving()) this.hover(this.hitAt(event.point));
+    // Among tens of thousands of features every look takes its time: not while the map or the pointer moves.
+    else
+      this.hoverTimer = window.setTimeout(
+        () => this.map.isMoving() || this.hover(this.hitAt(event.point)),
+        HOVER_REST_MS,
+      );
   }
 
   private hover(hit: Hit | undefined): void {
+    clearTimeout(this.hoverTimer);
     const id = hit && featureIdOf(hit.feature);
     const next = hit && id !== undefined ? { source: hit.sourceId, id: featureKey(id) } : undefined;
     const isLink = hit !== undefined && (this.mode === 'feature' || Boolean(hit.layer.popup?.fields.length));
@@ -292,7 +301,7 @@ export class DraftInteractions {
 
   private pick(layer: GeoLayer, featureIds: FeatureId[]): void {
     this.markSelection(false);
-    const summary = `${layer.title ?? layer.id} · ${featureIds.length} features`;
+    const summary = `${layer.title ?? layer.id} · ${i18n.t('geo.featureCount', { count: featureIds.length })}`;
     const selection = { layerId: layer.id, featureIds };
     this.updateDraft(featureIds.length > 0 ? { mode: 'feature', selection, summary } : null);
     this.markSelection(true);

@@ -258,7 +258,7 @@ export class GeoMapRuntime {
     this.publish({ type: 'basemap_changed', isMissing: basemap.isMissing });
     this.chartImages = new ChartImages(map);
     this.interactions = new DraftInteractions(map, (event) => this.handleInteractionEvent(event));
-    for (const source of scene.sources) this.addSource(source, conversationId);
+    for (const source of scene.sources) this.addSource(source, scene, conversationId);
     this.addLayers(scene);
     this.syncControls(scene);
     this.applySelection(undefined, scene);
@@ -284,19 +284,26 @@ export class GeoMapRuntime {
     for (const source of scene.sources) {
       const previous = former.sources.find(({ id }) => id === source.id);
       const drawn = map.getSource<GeoJSONSource>(mapSourceId(source.id));
-      if (drawn && previous?.type === source.type && previous.idField === source.idField) {
+      const isSame =
+        previous?.type === source.type &&
+        previous.idField === source.idField &&
+        tileMargin(previous, former) === tileMargin(source, scene);
+      if (drawn && isSame) {
         if (contentKey(previous) !== contentKey(source)) drawn.setData(sourceData(source, this.conversationId));
         continue;
       }
       if (drawn) map.removeSource(mapSourceId(source.id));
-      this.addSource(source, this.conversationId);
+      this.addSource(source, scene, this.conversationId);
     }
   }
 
-  private addSource(source: GeoSource, conversationId: string | undefined): void {
-    const data = sourceData(source, conversationId);
-    const specification: GeoJSONSourceSpecification = { type: 'geojson', data, promoteId: FEATURE_KEY };
-    this.liveMap().addSource(mapSourceId(source.id), specification);
+  private addSource(source: GeoSource, scene: GeoScene, conversationId: string | undefined): void {
+    this.liveMap().addSource(mapSourceId(source.id), {
+      type: 'geojson',
+      data: sourceData(source, conversationId),
+      promoteId: FEATURE_KEY,
+      buffer: tileMargin(source, scene),
+    });
   }
 
   /** Labels of the ground stay above the scene's lines and areas, its points and labels above everything. */
@@ -426,6 +433,15 @@ export class GeoMapRuntime {
 
 function mapSourceId(id: string): string {
   return SOURCE_PREFIX + id;
+}
+
+/**
+ * How far each tile holds what its neighbours do, in units of 1/512 of a tile. Points and labels reach far; a net of streets is
+ * drawn more than twice as fast with the little that the width of a line needs.
+ */
+function tileMargin({ id }: GeoSource, { layers }: GeoScene): number {
+  const isFlat = layers.every(({ sourceId, type }) => sourceId !== id || type === 'line' || type === 'fill');
+  return isFlat ? 32 : 128;
 }
 
 type SourceData = GeoJSONSourceSpecification['data'];

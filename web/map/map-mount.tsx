@@ -5,7 +5,9 @@ import type { ConversationView } from '../runtime/conversation-view.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
 
-/** The live map. Revisions that come while it is behind another tab are drawn when it returns. */
+/**
+ * The live map, with what is said about it over its edges: the map itself keeps its size and place while somebody picks on it.
+ * Revisions that come while it is behind another tab are drawn when it returns. */
 export function MapMount({
   envelope,
   session,
@@ -66,7 +68,7 @@ export function MapMount({
 
   const notes = [
     isBasemapMissing && t('geo.basemapMissing'),
-    missingData && (liveSessionId ? t('geo.loadFailed', { error: missingData }) : t('geo.waitingDescription')),
+    missingData && (liveSessionId ? t('geo.loadFailed', { error: missingData }) : t('geo.dataWaits')),
     failure && t('geo.loadFailed', { error: failure }),
   ].filter((note): note is string => Boolean(note));
   return (

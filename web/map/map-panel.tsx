@@ -147,34 +147,32 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
       </div>
       <MapMount envelope={envelope} session={session} active={active} onReady={setRuntime}>
         <MapLegend layers={scene.layers.filter(isShown)} />
-      </MapMount>
-      {draft && (
-        <div className="map-tray">
-          <strong>{t(`geo.mode.${draft.mode}`)}</strong>
-          <span className="map-summary" title={draft.summary}>
-            {draft.summary}
-          </span>
-          <span className="note">
-            {t('geo.contextMeta', { revision: draft.sceneRevision, count: draft.visibleLayerIds.length })}
-          </span>
-          <Button variant="quiet" onClick={clear}>
-            {t('geo.clear')}
-          </Button>
-          <Button disabled={isBusy} onClick={isAsked ? request.submit : attach}>
-            {t(isAsked ? 'geo.submit' : 'geo.attach')}
-          </Button>
+        {draft && (
+          <div className="map-tray">
+            <strong>{t(`geo.mode.${draft.mode}`)}</strong>
+            <span className="map-summary" title={draft.summary}>
+              {draft.summary}
+            </span>
+            <span className="note">
+              {t('geo.contextMeta', { revision: draft.sceneRevision, count: draft.visibleLayerIds.length })}
+            </span>
+            <Button variant="quiet" onClick={clear}>
+              {t('geo.clear')}
+            </Button>
+            <Button disabled={isBusy} onClick={isAsked ? request.submit : attach}>
+              {t(isAsked ? 'geo.submit' : 'geo.attach')}
+            </Button>
+          </div>
+        )}
+        <div className="map-messages">
+          {screenshots.notice && <p role="status">{screenshots.notice}</p>}
+          {error && (
+            <p className="alert" role="alert">
+              {error}
+            </p>
+          )}
         </div>
-      )}
-      {screenshots.notice && (
-        <p className="map-message note" role="status">
-          {screenshots.notice}
-        </p>
-      )}
-      {error && (
-        <p className="map-message alert" role="alert">
-          {error}
-        </p>
-      )}
+      </MapMount>
       {scene.layers.length > 0 && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the list scrolls, also by the keyboard
         <ul className="map-layers" aria-label={t('geo.layers')} tabIndex={0}>

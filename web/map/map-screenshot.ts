@@ -162,8 +162,10 @@ function drawKey(
   colors: Colors,
 ): number {
   const heights = Array.from({ length: COLUMNS }, () => 0);
+  let column = 0;
   for (const { title, mark, classes } of sections) {
-    const column = heights.indexOf(Math.min(...heights));
+    // A section without a title goes on with the one before.
+    if (title) column = heights.indexOf(Math.min(...heights));
     const x = MARGIN + column * (columnWidth + COLUMN_GAP);
     let y = top + 8 + (heights[column] ?? 0);
     if (title) {

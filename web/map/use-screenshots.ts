@@ -8,6 +8,8 @@ import { failureText } from '../shared/failure-text.ts';
 import type { GeoMapRuntime } from './geo-map-runtime.ts';
 import { useGeoInteraction } from './use-agent-request.ts';
 
+const NOTICE_MS = 10_000;
+
 /** Pictures of the map, for the user and for the agent that asked for one. */
 export function useScreenshots({
   session: { id },
@@ -26,6 +28,10 @@ export function useScreenshots({
   const { geo } = browserKernel.commands;
   const [isCapturing, setCapturing] = useState(false);
   const [notice, setNotice] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setNotice(''), NOTICE_MS);
+    return () => clearTimeout(timer);
+  }, [notice]);
   const answered = useRef('');
 
   async function capture(take: () => Promise<{ readonly filename?: unknown }>): Promise<void> {

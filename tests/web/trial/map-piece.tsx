@@ -7,7 +7,7 @@ import { sessionStore } from './frame-answers.ts';
 
 /**
  * A map of a town's streets, junctions and quarters. `?links=50000` draws so many streets, `?resource` has them fetched from
- * the host (who opens the page answers), `?ground=light` asks for a basemap.
+ * the host (who opens the page answers), `?ground=light` asks for a basemap. A `scene` of the window's takes the place of it all.
  */
 const query = new URLSearchParams(location.search);
 const LINKS = Number(query.get('links') ?? 400);
@@ -192,6 +192,8 @@ const LAYERS: Record<string, GeoLayer> = {
 };
 
 function sceneOf(kinds: readonly string[]): GeoScene {
+  const { scene } = window as { scene?: GeoScene };
+  if (scene) return scene;
   const published = query.has('resource');
   return {
     view: { mode: 'bounds', bounds: [121.55, 29.82, 121.63, 29.9] },

@@ -11,6 +11,7 @@ export default defineConfig({
   resolve: {
     alias: [{ find: /^.*\/runtime\/page\.ts$/, replacement: fileURLToPath(new URL('./page.ts', import.meta.url)) }],
   },
-  server: { port: 0 },
+  // Pages under test stay as they were opened, also while somebody edits.
+  server: { port: 0, hmr: false, watch: null },
   logLevel: 'warn',
 });

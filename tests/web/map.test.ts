@@ -1,0 +1,121 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
+import { openConversation, succeed, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+
+/** Maps of an agent, in a browser in front of a real host. */
+
+let model: ModelServer;
+let host: TestHost;
+
+beforeAll(async () => {
+  model = await startModelServer([]);
+  host = await startHost();
+  useModel(host, model.baseUrl);
+  await host.isReady();
+});
+afterAll(() => model?.close());
+
+const ZOOM = 10;
+/** At the zoom of the map, on the equator. */
+const DEGREES_PER_PIXEL = 360 / (512 * 2 ** ZOOM);
+const tool = (name: string, input: JsonRecord) => ({ toolCalls: [{ name, arguments: input }] });
+
+/** Ids that look alike, 100 pixels apart in a row through the middle of the map. */
+const stops = [7, '7', 'A-7'].map((id, index) => ({
+  type: 'Feature',
+  id,
+  properties: { name: `Stop <b>${index}</b>` },
+  geometry: { type: 'Point', coordinates: [(index - 1) * 100 * DEGREES_PER_PIXEL, 0] },
+}));
+
+function sceneOf(resourceId: string) {
+  const radius = { mode: 'constant', value: 20 };
+  const popup = { fields: [{ field: 'name', label: 'Name' }] };
+  return {
+    view: { mode: 'camera', center: [0, 0], zoom: ZOOM },
+    basemap: { id: 'light' },
+    sources: [{ id: 's', type: 'geojson-resource', resourceId }],
+    layers: [{ id: 'stops', sourceId: 's', type: 'circle', title: 'Stops', encoding: { radius }, popup }],
+    metadata: { title: 'Stops' },
+  };
+}
+
+/** Where a stop lies on the screen. */
+async function placeOf(page: Page, index: number): Promise<[number, number]> {
+  const box = await page.locator('.map-canvas canvas').boundingBox();
+  if (!box) throw new Error('The map is gone');
+  return [box.x + box.width / 2 + (index - 1) * 100, box.y + box.height / 2];
+}
+
+/** The pointer shows that there is something to click. */
+async function clickStop(page: Page, index: number): Promise<void> {
+  let tries = 0;
+  await eventually(`stop ${index}`, async () => {
+    const [x, y] = await placeOf(page, index);
+    await page.mouse.move(x, y + (tries++ % 2));
+    return page.locator('.map-canvas canvas').evaluate((canvas) => canvas.style.cursor === 'pointer');
+  });
+  await page.mouse.click(...(await placeOf(page, index)));
+}
+
+test('the user answers the agent on the map with exactly what they picked, and the agent gets a picture of it', async () => {
+  const talk = await openConversation(host);
+  writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify({ type: 'FeatureCollection', features: stops }));
+  const results = () =>
+    talk
+      .events()
+      .flatMap(({ type, result }) =>
+        type === 'tool_execution_end' ? [(result as JsonRecord).details as JsonRecord] : [],
+      );
+  model.play([
+    tool('manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.geo' }),
+    tool('publish_geodata', { path: 'stops.geojson' }),
+    { text: 'Published.' },
+  ]);
+  await talk.say('Publish');
+  await talk.settled();
+  const resourceId = String((results().at(-1)?.resource as JsonRecord | undefined)?.resourceId);
+
+  const page = await newPage();
+  // A ground that can't be had keeps nobody from the data.
+  await page.context().route(/openfreemap/, (route) => route.abort());
+  await page.goto(host.url);
+  await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
+  const map = { visualizationId: 'v', sceneRevision: 1 };
+  model.play([
+    tool('present_visualization', { visualizationId: 'v', operation: 'replace', scene: sceneOf(resourceId) }),
+    tool('request_geo_input', { ...map, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 }),
+    tool('capture_geo_screenshot', map),
+    { text: 'Thanks.' },
+  ]);
+  await talk.say('Ask me');
+  await page.getByText('Which stops?').waitFor();
+  await page.getByText('Basemap unavailable').waitFor();
+  await clickStop(page, 1);
+  await clickStop(page, 2);
+  await page.getByText('2 features').waitFor();
+  await clickStop(page, 0);
+  await page.getByText('at most 2 features').waitFor();
+  await page.getByRole('button', { name: 'Submit' }).first().click();
+  await talk.settled(2);
+  const [answer, picture] = results().slice(-2) as { result: JsonRecord }[];
+  expect(answer?.result.context).toMatchObject({ selection: { layerId: 'stops', featureIds: ['7', 'A-7'] } });
+  expect(readdirSync(talk.directory)).toContain(picture?.result.filename);
+
+  // Another day: the host gives the data out only once the conversation runs again.
+  await succeed(host, 'POST', `${talk.path}/close`, {});
+  await page.reload();
+  await page.getByText('Data appears once the conversation runs').waitFor();
+  model.play([{ text: 'Good morning.' }]);
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello again');
+  await page.keyboard.press('Enter');
+  await page.getByText('Good morning.').waitFor();
+  await clickStop(page, 1);
+  await page.getByText('Stop <b>1</b>').waitFor();
+});
