@@ -1,4 +1,4 @@
-import { type FileHandle, open, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -41,6 +41,7 @@ export async function downloadToFile(address: string, directory: string, cookies
 async function createFreeFile(directory: string, name: string): Promise<{ file: FileHandle; path: string }> {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
+  await mkdir(directory, { recursive: true });
   for (let count = 0; ; count += 1) {
     const path = join(directory, count === 0 ? name : `${stem} (${count})${extension}`);
     try {

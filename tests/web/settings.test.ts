@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -7,6 +6,7 @@ import { startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
 import { createConversation, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
+import { writeModuleArchive } from '../support/module-archive.ts';
 
 /** What users set up in the workbench, in a browser in front of a real host. */
 
@@ -161,7 +161,7 @@ test('a module archive is installed, offered to new conversations, disabled and 
   });
   await host.isReady();
   const archive = join(host.home, 'audit.zip');
-  execFileSync('python3', ['-c', WRITE_ARCHIVE, archive]);
+  writeModuleArchive(archive);
   const page = await openPage(host);
   page.on('dialog', (dialog) => dialog.accept());
 
@@ -206,12 +206,3 @@ test('a module archive is installed, offered to new conversations, disabled and 
   await row.getByRole('button', { name: 'Uninstall' }).click();
   await row.waitFor({ state: 'detached' });
 });
-
-const WRITE_ARCHIVE = `
-import json, sys, zipfile
-manifest = dict(manifestVersion=2, id='audit', name='Audit', version='1.0.0', type='module', platformVersion='>=3',
-                dependencies=[], entrypoints=dict(skills=['SKILL.md']))
-with zipfile.ZipFile(sys.argv[1], 'w') as archive:
-    archive.writestr('audit/1.0.0/manifest.json', json.dumps(manifest))
-    archive.writestr('audit/1.0.0/SKILL.md', '# Audit')
-`;

@@ -1,0 +1,154 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { createHome, eventually, homeEnvironment, processesLeft } from '../support/host.ts';
+import { writeModuleArchive } from '../support/module-archive.ts';
+
+/** The real shell with its host and its browser. Only who answers its dialogs and who opens its links are scripted. */
+
+const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+const PROGRAM = `
+  import { startDesktop } from '${ROOT}dist/desktop/main.js';
+  import { resolveDesktopPaths } from '${ROOT}dist/desktop/paths.js';
+  import { browserPlatform } from '${ROOT}dist/desktop/platform/browser-platform.js';
+  const { releases, profileDirectory } = JSON.parse(process.env.TEST_OPTIONS);
+  const switches = ['--headless=new', '--remote-debugging-port=0'];
+  await startDesktop({ platform: browserPlatform({ profileDirectory, switches }), releases });
+`;
+/** Keeps what it is asked, and answers what the test wrote down. */
+const PERSON = `#!/bin/sh
+printf '%s\\n' "$(basename "$0")" "$@" >> "$HOME/asked"
+cat "$HOME/answer" 2> /dev/null || true
+`;
+
+const shells: ChildProcess[] = [];
+// Whatever a shell has started ends with it, even when it is killed.
+afterEach(async () => {
+  for (const shell of shells.splice(0)) shell.kill('SIGKILL');
+  await eventually('no process left', () => processesLeft().length === 0);
+});
+
+function startShell(home: string, options: { releases?: JsonRecord; env?: Record<string, string> } = {}) {
+  const programs = join(home, 'bin');
+  mkdirSync(programs, { recursive: true });
+  for (const name of ['zenity', 'xdg-open']) writeFileSync(join(programs, name), PERSON, { mode: 0o755 });
+  const profileDirectory = join(home, 'data', 'desktop-window');
+  const portFile = join(profileDirectory, 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
+  const child = spawn(process.execPath, ['--input-type=module', '-e', PROGRAM], {
+    cwd: home,
+    env: homeEnvironment(home, {
+      PATH: `${programs}:${process.env.PATH}`,
+      LANG: 'en_US.UTF-8',
+      TEST_OPTIONS: JSON.stringify({ releases: options.releases, profileDirectory }),
+      ...options.env,
+    }),
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+  shells.push(child);
+  const ended = new Promise((resolve) => child.once('exit', (code, signal) => resolve(code ?? signal)));
+  return {
+    ended,
+    async page(): Promise<Page> {
+      const port = await eventually(
+        'a window',
+        () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
+        60_000,
+      );
+      const browser: Browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const page = await eventually('its page', () => browser.contexts()[0]?.pages()[0]);
+      await page.getByText('Connected', { exact: true }).waitFor();
+      return page;
+    },
+  };
+}
+
+function asked(home: string): string {
+  return existsSync(join(home, 'asked')) ? readFileSync(join(home, 'asked'), 'utf8') : '';
+}
+
+test('the workbench gets what only the desktop can give it', async () => {
+  const home = createHome();
+  const page = await startShell(home).page();
+
+  writeFileSync(join(home, 'answer'), `${home}/data\n`);
+  expect(await page.evaluate(() => window.orbanquelDesktop?.selectWorkspaceDirectory())).toBe(join(home, 'data'));
+
+  mkdirSync(join(home, 'Downloads'));
+  writeFileSync(join(home, 'Downloads', '路口 12.pdf'), 'An earlier report');
+  const saved = await page.evaluate(async () => {
+    const answer = await fetch('/api/reports/pdf/download', {
+      method: 'POST',
+      headers: { 'X-Orbanquel-Protocol': '2' },
+      body: JSON.stringify({ title: '路口 12', html: '<h1>Flows</h1>' }),
+    });
+    return window.orbanquelDesktop?.download((await answer.json()).url);
+  });
+  expect(saved).toBe(join(home, 'Downloads', '路口 12 (1).pdf'));
+  expect(readFileSync(String(saved), 'latin1')).toMatch(/^%PDF/);
+
+  const archive = join(home, 'audit.zip');
+  writeModuleArchive(archive);
+  await page.getByRole('button', { name: 'Open settings' }).click();
+  await page.getByRole('button', { name: 'Modules', exact: true }).click();
+  await chooseFile(page, 'input[accept*=zip]', archive);
+  await page.getByRole('button', { name: 'Install 1 modules' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'User installed' }).getByText('Enabled').waitFor();
+  expect(asked(home)).toContain('--title=Trust module code\n--text=Audit (audit@1.0.0)');
+
+  // No other page takes the workbench's place, and no second window opens.
+  const address = page.url();
+  await page.evaluate(() => {
+    window.open('https://orbanquel.example/');
+    location.href = 'http://127.0.0.1:9/foreign';
+  });
+  await eventually('both addresses elsewhere', () => asked(home).match(/^xdg-open\nhttp/gm)?.length === 2);
+  expect(page.url()).toBe(address);
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test('one window for all starts, which ends with everything behind it and comes back as it was', async () => {
+  const home = createHome();
+  const shell = startShell(home);
+  const page = await shell.page();
+  await page.evaluate(() => localStorage.setItem('brelk-composer-draft:c', 'half a question'));
+  await page.evaluate(() => window.orbanquelDesktop?.window.minimize());
+  await eventually('the window out of sight', () => page.evaluate(() => document.visibilityState === 'hidden'));
+  expect(await startShell(home).ended).toBe(0);
+  await eventually('the window in front again', () => page.evaluate(() => document.visibilityState === 'visible'));
+  await page.evaluate(() => window.orbanquelDesktop?.window.close()).catch(() => undefined);
+  expect(await shell.ended).toBe(0);
+  await eventually('no process left', () => processesLeft().length === 0);
+
+  const again = await startShell(home).page();
+  expect(again.url()).not.toBe(page.url());
+  expect(await again.evaluate(() => localStorage.getItem('brelk-composer-draft:c'))).toBe('half a question');
+});
+
+test('the user is told when the host ends or never starts', async () => {
+  const home = createHome();
+  const broken = startShell(home, { env: { BRELK_PI_COMMAND: '/nowhere/pi' } });
+  expect(await broken.ended).toBe(0);
+  expect(asked(home)).toMatch(
+    /--title=Orbanquel Agent failed to start\n--text=Agent Host exited \(1\)\nLog: .*agent-host.log/,
+  );
+
+  const shell = startShell(home);
+  await shell.page();
+  const hosts = processesLeft().filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('bin/brelk'));
+  for (const pid of hosts) process.kill(pid, 'SIGKILL');
+  expect(await shell.ended).toBe(0);
+  expect(asked(home)).toContain('--text=Agent Host exited (SIGKILL)\nSee the logs in ');
+});
+
+/** As the user does in the system's dialog: the page gets the file without its place on the disk. */
+async function chooseFile(page: Page, input: string, file: string): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  const expression = `document.querySelector(${JSON.stringify(input)})`;
+  const { result } = await browser.send('Runtime.evaluate', { expression });
+  await browser.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
+}
