@@ -35,6 +35,7 @@ const MIME_TYPES = new Map([
   ['.gif', 'image/gif'],
   ['.svg', 'image/svg+xml'],
 ]);
+const MAXIMUM_COLUMN_NAME = 4_000;
 const DELIMITERS = new Map([
   ['text/csv', ','],
   ['text/tab-separated-values', '\t'],
@@ -65,11 +66,17 @@ async function readContent(file: string, mimeType: string): Promise<FileContent>
     return { kind: 'none', reason: '此格式请在原件查看器中核对。' };
   }
   const text = await readFile(file, 'utf8');
+  const table = tableIn(text, mimeType);
+  // The workbench refuses a table with a longer name; what has one is rather a text.
+  return table?.columns.every((name) => name.length <= MAXIMUM_COLUMN_NAME)
+    ? { kind: 'table', table }
+    : { kind: 'text', text };
+}
+
+function tableIn(text: string, mimeType: string): CitationTable | undefined {
   const delimiter = DELIMITERS.get(mimeType);
-  const table = delimiter
-    ? delimitedTable(text, delimiter)
-    : JSON_TYPES.includes(mimeType) && jsonTable(text, mimeType);
-  return table ? { kind: 'table', table } : { kind: 'text', text };
+  if (delimiter) return delimitedTable(text, delimiter);
+  return JSON_TYPES.includes(mimeType) ? jsonTable(text, mimeType) : undefined;
 }
 
 function delimitedTable(text: string, delimiter: string): CitationTable | undefined {

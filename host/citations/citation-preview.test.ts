@@ -1,0 +1,76 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type CitationLocator, type CitationPreview, parseCitationDetail } from '../../contracts/citation.ts';
+import { mimeFor, previewFile } from './citation-preview.ts';
+
+const lines = (count: number) => Array.from({ length: count }, (_, index) => `第 ${index + 1} 行`).join('\r\n');
+const report = `# 总则\n一\n## 流量\n二\n## 流量 \n三\n### 排队\n四`;
+const rows = (start: number): CitationLocator => ({ kind: 'table', rowStart: start });
+const section = (name: string): CitationLocator => ({ kind: 'document', section: name, lineStart: 2 });
+const table = (cells: unknown[][], more: object) => ({
+  kind: 'table',
+  table: { columns: ['路口', '流量'], rows: cells },
+  ...more,
+});
+
+test.each<[string, string, string, CitationLocator, object]>([
+  [
+    'rows from the cited one on',
+    'a.csv',
+    '路口,流量\n"一,二",3\n\n三,4\n',
+    rows(2),
+    table([['三', '4']], { rowStart: 2, truncated: true }),
+  ],
+  ['no rows behind the last one', 'a.csv', '路口,流量\n一,3\n', rows(9), table([], { rowStart: 9, truncated: true })],
+  [
+    'an irregular table as text',
+    'a.csv',
+    '路口,流量\n一\n',
+    rows(1),
+    { kind: 'text', text: '路口,流量\n一\n', truncated: false },
+  ],
+  ['a very long name as text', 'a.csv', '长'.repeat(4_001), rows(1), { kind: 'text', truncated: false }],
+  [
+    'records as a table',
+    'a.json',
+    '[{"路口":"一","流量":3}]',
+    rows(1),
+    table([['一', 3]], { rowStart: 1, truncated: false }),
+  ],
+  ['different records as text', 'a.jsonl', '{"路口":"一"}\n{"流量":3}', rows(1), { kind: 'text', truncated: false }],
+  ['from the heading on', 'a.md', report, section('排队'), { text: '### 排队\n四', truncated: true }],
+  [
+    'from the line on where a heading occurs twice',
+    'a.md',
+    report,
+    section('流量'),
+    { text: report.slice(report.indexOf('一')) },
+  ],
+  [
+    'at most 200 lines',
+    'a.txt',
+    lines(201),
+    { kind: 'source' },
+    { text: lines(200).replaceAll('\r', ''), truncated: true },
+  ],
+  ['nothing of a large file', 'a.txt', 'x'.repeat(2 * 1024 * 1024 + 1), { kind: 'source' }, { kind: 'none' }],
+  ['nothing of a PDF', 'a.pdf', '%PDF', { kind: 'source' }, { kind: 'none' }],
+])('a preview shows %s', async (_, name, content, locator, expected) => {
+  const folder = mkdtempSync(join(tmpdir(), 'preview-'));
+  const file = join(folder, name);
+  writeFileSync(file, content);
+  const preview = await previewFile(file, mimeFor(file), locator);
+  expect(preview).toMatchObject(expected);
+  expect(accepted(preview)).toEqual(preview);
+  rmSync(folder, { recursive: true });
+});
+
+/** What the workbench makes of it. */
+function accepted(preview: CitationPreview): CitationPreview | undefined {
+  const content = { kind: 'inline', sha256: '0'.repeat(64) };
+  const source = { sourceVersionId: 's', sourceKey: 'k', title: 't', acquiredAt: 'now', content };
+  const evidence = { evidenceId: 'e', sourceVersionId: 's', locator: { kind: 'source' }, contentKind: 'result' };
+  return parseCitationDetail({ source, evidence, preview })?.preview;
+}
