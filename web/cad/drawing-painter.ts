@@ -55,6 +55,8 @@ const AREA_CONTRAST = [0, 0.06];
 /** The last whole picture is moved about as long as it fills this much of the view, and isn't enlarged by more than this. */
 const LEAST_COVER = 0.6;
 const MOST_ENLARGED = 2;
+const THIN = [[0, 0]] as const;
+const THICK = [...THIN, [1, 0], [0, 1]] as const;
 /** How much of a chosen area is the selection's colour. */
 const SELECTED_AREA = 0.6;
 const FRAME_MS = 16;
@@ -231,9 +233,10 @@ export class DrawingPainter {
       }
       gl.bindVertexArray(vertices);
       gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, selected.buffer);
-      // Twice, a pixel apart: a wide line is more than many graphics cards can draw.
-      for (const shift of chunk.corners === 2 ? [0, 1 / density / camera.zoom] : [0]) {
-        this.lookAt(camera.x - shift, camera.y + shift);
+      // Side by side and above each other: a wide line is more than many graphics cards can draw.
+      const pixel = 1 / density / camera.zoom;
+      for (const [right, up] of chunk.corners === 2 ? THICK : THIN) {
+        this.lookAt(camera.x - right * pixel, camera.y - up * pixel);
         gl.drawElements(modes[chunk.corners], selected.count, gl.UNSIGNED_INT, 0);
       }
     }

@@ -1,0 +1,115 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
+import { createConversation, openConversation, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { hasPythonLibraries } from '../support/python.ts';
+
+const MODULE = { id: 'com.orbanquel.cad', version: '1.0.0' };
+const CORNERS = [
+  [116.3, 39.9],
+  [116.301, 39.9],
+  [116.301, 39.901],
+  [116.3, 39.9],
+];
+const feature = (kind: string, coordinates: number[][]) => ({
+  type: 'Feature',
+  properties: { kind },
+  geometry: { type: 'LineString', coordinates },
+});
+const SITE = {
+  type: 'FeatureCollection',
+  features: [
+    feature('kerb', CORNERS),
+    feature('axis', [
+      [116.3, 39.901],
+      [116.3004, 39.9006],
+    ]),
+  ],
+};
+
+describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
+  let server: ModelServer;
+  let host: TestHost;
+  beforeAll(async () => {
+    server = await startModelServer([]);
+    host = await startHost();
+    useModel(host, server.baseUrl);
+    await host.isReady();
+  });
+  afterAll(() => server.close());
+
+  test('what the user chooses in a drawing goes to the agent, whose next revision appears where they look', async () => {
+    const profile = defaultSessionProfile([MODULE]);
+    const talk = await openConversation(host, await createConversation(host, { profile }));
+    writeFileSync(join(talk.directory, 'site.geojson'), JSON.stringify(SITE));
+    const target = { kind: 'epsg', code: 'EPSG:4549' };
+    const layers = { layerKey: 'kind', layerMap: { kerb: 'KERB', axis: 'AXIS' } };
+    const plan = { kind: 'from-geojson', sourcePath: 'site.geojson', sourceCrs: 'EPSG:4326', target, ...layers };
+    server.play([
+      { toolCalls: [{ name: 'manage_capabilities', arguments: { action: 'enable', moduleId: MODULE.id } }] },
+      { toolCalls: [{ name: 'cad_draw', arguments: { ...plan, title: 'Junction 12' } }] },
+      { text: 'Done.' },
+    ]);
+    await talk.say('Draw the site');
+    await talk.settled();
+
+    const page = await newPage();
+    await page.goto(host.url);
+    await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
+    const panel = page.getByRole('tabpanel');
+    const sheet = panel.getByRole('img', { name: 'CAD drawing' });
+    await panel.getByRole('button', { name: 'Box select' }).click();
+    const { x = 0, y = 0, width = 0, height = 0 } = (await sheet.boundingBox()) ?? {};
+    await page.mouse.move(x + 5, y + 5);
+    await page.mouse.down();
+    await page.mouse.move(x + width - 5, y + height - 5);
+    await page.mouse.up();
+    await panel.getByText('2 selected').waitFor();
+    await panel.getByRole('button', { name: /^Layers/ }).click();
+    // What can't be seen is no longer meant.
+    await panel.getByRole('checkbox', { name: 'Show or hide layer AXIS' }).uncheck();
+    await panel.getByText('1 selected').waitFor();
+    await panel.getByRole('button', { name: 'Attach current Canvas' }).click();
+    await panel.getByRole('button', { name: 'Attached' }).waitFor();
+
+    // Graphics cards go away when a machine sleeps or a driver fails.
+    const before = await sheet.screenshot();
+    await sheet
+      .locator('canvas')
+      .first()
+      .evaluate((canvas) => {
+        const card = (canvas as HTMLCanvasElement).getContext('webgl2')?.getExtension('WEBGL_lose_context');
+        // Not before everybody has heard of the loss.
+        canvas.addEventListener('webglcontextlost', () => setTimeout(() => card?.restoreContext()), { once: true });
+        card?.loseContext();
+      });
+    await eventually('the drawing as it was', async () => (await sheet.screenshot()).equals(before));
+
+    let seen: JsonRecord = {};
+    const label = { op: 'drawText', layer: 'NOTES', position: [0, 0], text: 'North arm', height: 2 };
+    const steps = [
+      ({ content }: JsonRecord) => ({
+        toolCalls: [
+          { name: 'cad_inspect', arguments: { contextId: /canvas_context_[\w-]+/.exec(String(content))?.[0] } },
+        ],
+      }),
+      ({ content }: JsonRecord) => {
+        seen = JSON.parse(String(content)).result;
+        const { fileId, revision: baseRevision, sha256: expectedSha256 } = seen.drawing as JsonRecord;
+        const edit = { kind: 'edit', fileId, baseRevision, expectedSha256, operations: [label] };
+        return { toolCalls: [{ name: 'cad_draw', arguments: edit }] };
+      },
+    ];
+    server.play(({ messages }) => steps.shift()?.(messages.at(-1) ?? {}) ?? { text: 'Labelled.' });
+    await page.getByRole('textbox').last().fill('Label this');
+    await page.keyboard.press('Enter');
+    await panel.getByText('Drawing updated to r2').waitFor();
+    expect(seen.entities).toMatchObject([{ type: 'LWPOLYLINE', layer: 'KERB' }]);
+    await panel.getByRole('button', { name: 'Layers 4/5' }).waitFor();
+  });
+});
