@@ -49,11 +49,17 @@ export type MapEvent =
 let workers: Promise<void> | undefined;
 
 /** The map's workers, once a page. They read published data through `feature-keys`. */
-function startWorkers(): Promise<void> {
-  setWorkerUrl(mapWorkerUrl);
-  // By this ending the library knows a module; another text it would only evaluate.
-  workers ??= importScriptInWorkers(`${geodataWorkerUrl}#.mjs`);
-  return workers;
+async function startWorkers(): Promise<void> {
+  if (!workers) {
+    // The library would wait for ever for a script that isn't there, as after an update of the workbench.
+    const answers = await Promise.all([mapWorkerUrl, geodataWorkerUrl].map((url) => fetch(url, { method: 'HEAD' })));
+    const missing = answers.find(({ ok }) => !ok);
+    if (missing) throw new Error(`HTTP ${missing.status}: ${missing.url}`);
+    setWorkerUrl(mapWorkerUrl);
+    // By this ending the library knows a module; another text it would only evaluate.
+    workers ??= importScriptInWorkers(`${geodataWorkerUrl}#.mjs`);
+  }
+  await workers;
 }
 
 export function createGeoMapRuntime(container: HTMLElement, onError: (message: string) => void): GeoMapRuntime {

@@ -3,6 +3,7 @@ import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { failureText } from '../shared/failure-text.ts';
+import { isPageOutdated, OutdatedPage } from '../shared/outdated-page.ts';
 import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
 
 /**
@@ -25,6 +26,7 @@ export function MapMount({
   const container = useRef<HTMLDivElement>(null);
   const live = useRef<GeoMapRuntime>(undefined);
   const [failure, setFailure] = useState('');
+  const [isOutdated, setOutdated] = useState(false);
   const [missingData, setMissingData] = useState<string>();
   const [isBasemapMissing, setBasemapMissing] = useState(false);
   const report = useEffectEvent(onReady);
@@ -55,8 +57,11 @@ export function MapMount({
       () => {
         if (live.current === runtime) report(runtime);
       },
-      (cause) => {
-        if (live.current === runtime) setFailure(failureText(cause));
+      async (cause) => {
+        const isOld = await isPageOutdated();
+        if (live.current !== runtime) return;
+        setOutdated(isOld);
+        setFailure(failureText(cause));
       },
     );
   }, [active, envelope, session.id]);
@@ -66,6 +71,7 @@ export function MapMount({
     if (liveSessionId) live.current?.retryFailedData();
   }, [liveSessionId]);
 
+  if (isOutdated) throw new OutdatedPage();
   const notes = [
     isBasemapMissing && t('geo.basemapMissing'),
     missingData && (liveSessionId ? t('geo.loadFailed', { error: missingData }) : t('geo.dataWaits')),
