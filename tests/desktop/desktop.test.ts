@@ -1,10 +1,15 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
+import { programFile } from '../../scripts/programs.mjs';
 import { createHome, eventually, homeEnvironment, processesLeft } from '../support/host.ts';
 import { writeModuleArchive } from '../support/module-archive.ts';
 
@@ -19,10 +24,11 @@ const PROGRAM = `
   const switches = ['--headless=new', '--remote-debugging-port=0'];
   await startDesktop({ platform: browserPlatform({ profileDirectory, switches }), releases });
 `;
-/** Keeps what it is asked, and answers what the test wrote down. */
+/** Keeps what it is asked, and answers what the test wrote down; refuses where the test says so. */
 const PERSON = `#!/bin/sh
 printf '%s\\n' "$(basename "$0")" "$@" >> "$HOME/asked"
-cat "$HOME/answer" 2> /dev/null || true
+cat "$HOME/answer" 2> /dev/null
+[ ! -e "$HOME/refuses" ]
 `;
 
 const shells: ChildProcess[] = [];
@@ -117,9 +123,11 @@ test('one window for all starts, which ends with everything behind it and comes 
   const page = await shell.page();
   await page.evaluate(() => localStorage.setItem('brelk-composer-draft:c', 'half a question'));
   await page.evaluate(() => window.orbanquelDesktop?.window.minimize());
-  await eventually('the window out of sight', () => page.evaluate(() => document.visibilityState === 'hidden'));
+  const browser = await page.context().newCDPSession(page);
+  const state = async () => (await browser.send('Browser.getWindowForTarget')).bounds.windowState;
+  expect(await state()).toBe('minimized');
   expect(await startShell(home).ended).toBe(0);
-  await eventually('the window in front again', () => page.evaluate(() => document.visibilityState === 'visible'));
+  await eventually('the window in front again', async () => (await state()) === 'normal');
   await page.evaluate(() => window.orbanquelDesktop?.window.close()).catch(() => undefined);
   expect(await shell.ended).toBe(0);
   await eventually('no process left', () => processesLeft().length === 0);
@@ -144,6 +152,65 @@ test('the user is told when the host ends or never starts', async () => {
   expect(await shell.ended).toBe(0);
   expect(asked(home)).toContain('--text=Agent Host exited (SIGKILL)\nSee the logs in ');
 });
+
+test('a new version is installed only whole, and the workbench comes back when that fails', async () => {
+  const installer = 'The new version';
+  const fileName = 'Orbanquel-Agent-3.999.0.run';
+  const served = new Map([
+    ['/download', `<a href="/releases/v3.999.0/${fileName}">Linux</a>`],
+    [`/releases/v3.999.0/${fileName}`, 'The old version'],
+    [
+      `/releases/latest-${process.platform}-${process.arch}.json`,
+      JSON.stringify({
+        version: '3.999.0',
+        file: fileName,
+        size: installer.length,
+        sha256: createHash('sha256').update(installer).digest('hex'),
+      }),
+    ],
+  ]);
+  const website = createServer((req, res) => res.end(served.get(req.url ?? ''))).listen(0, '127.0.0.1');
+  await once(website, 'listening');
+  const downloadOrigin = `http://127.0.0.1:${(website.address() as AddressInfo).port}`;
+  const installerPattern = '^Orbanquel-Agent-(\\d+\\.\\d+\\.\\d+)\\.run$';
+  const releases = { pageUrl: `${downloadOrigin}/download`, downloadOrigin, installerPattern };
+
+  const home = createHome();
+  const shell = startShell(home, { releases, env: { BRELK_RESOURCES_DIR: packagedRuntimes(home) } });
+  const page = await shell.page();
+  const ask = (operation: 'getState' | 'check' | 'download' | 'install') =>
+    page.evaluate((name) => window.orbanquelDesktop?.update[name](), operation).catch(() => undefined);
+  expect(await ask('check')).toMatchObject({ phase: 'available', targetVersion: '3.999.0' });
+  expect(await ask('download')).toMatchObject({ phase: 'error', errorCode: 'download_failed' });
+  served.set(`/releases/v3.999.0/${fileName}`, installer);
+  expect(await ask('download')).toMatchObject({ phase: 'downloaded', percent: 100 });
+
+  const address = page.url();
+  writeFileSync(join(home, 'refuses'), '');
+  await ask('install');
+  await eventually('the workbench again', async () => (await ask('getState'))?.errorCode === 'install_failed');
+  expect(page.url()).not.toBe(address);
+  await page.getByText('Connected', { exact: true }).waitFor();
+
+  rmSync(join(home, 'refuses'));
+  await ask('install');
+  expect(await shell.ended).toBe(0);
+  expect(asked(home)).toContain(`xdg-open\n${join(home, 'data', 'cache', 'updates', fileName)}\n`);
+  await eventually('no process left', () => processesLeft().length === 0);
+  website.close();
+});
+
+/** What a packaged build carries beside the application. */
+function packagedRuntimes(home: string): string {
+  const resources = join(home, 'resources');
+  mkdirSync(resources);
+  symlinkSync(join(ROOT, 'bin', 'brelk'), join(resources, 'host'));
+  symlinkSync(join(ROOT, 'dist', 'agent-runtime', 'main.js'), join(resources, 'pi'));
+  symlinkSync(String(programFile('python')), join(resources, 'python'));
+  const entries = ['agentHost=host', 'pi=pi', 'python=python'];
+  execFileSync(process.execPath, [join(ROOT, 'scripts', 'runtime-manifest.mjs'), resources, ...entries]);
+  return resources;
+}
 
 /** As the user does in the system's dialog: the page gets the file without its place on the disk. */
 async function chooseFile(page: Page, input: string, file: string): Promise<void> {
