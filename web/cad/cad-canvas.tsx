@@ -11,6 +11,7 @@ import {
   cadViewportContext,
   detachCadViewer,
   EMPTY_CAD_SELECTION,
+  followTheme,
   loadDrawing,
   retainCadViewer,
 } from './cad-viewer-host.ts';
@@ -210,7 +211,9 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
     const source = { conversationId: session.id, viewId, canvas: latest.current.view.canvas };
     loadDrawing(panel, source, run.signal, reloads > 0).then(
       (viewer) => {
-        if (!run.signal.aborted) begin(viewer);
+        if (run.signal.aborted) return;
+        endings.push(followTheme(viewer, panel));
+        begin(viewer);
       },
       (error: unknown) => {
         if (!run.signal.aborted)

@@ -174,6 +174,13 @@ function restoreView(shown: CadViewer, source: CadViewSource): void {
   for (const { name, isOn, isFrozen } of saved?.layers ?? []) shown.changeLayer(name, { isOn, isFrozen });
 }
 
+/** Gives the sheet the colour that the page's theme has for it, also when that changes. */
+export function followTheme(shown: CadViewer, host: HTMLElement): () => void {
+  const themes = new MutationObserver(() => shown.setColors(sheetColors(host)));
+  themes.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  return () => themes.disconnect();
+}
+
 function sheetColors(host: HTMLElement) {
   const style = getComputedStyle(host);
   return { paper: rgbOf(style.getPropertyValue('--canvas-paper').trim() || '#ffffff'), selection: SELECTION_COLOR };

@@ -1,7 +1,7 @@
 import earcut from 'earcut';
 import type { DrawingLayer, DrawingModel, DrawingText, Box as FixedBox, Place } from './drawing-model.ts';
 import { arc, bulgedPath, curveThrough, ellipse, type Path, spline, sweepEnd } from './dxf/curves.ts';
-import { formattedLines, plainText } from './dxf/drawing-text.ts';
+import { formattedText, plainText } from './dxf/drawing-text.ts';
 import { type DxfBlock, type DxfRecord, type DxfTables, readDxf } from './dxf/dxf-document.ts';
 import { patternLines, readHatch } from './dxf/hatch.ts';
 import { readMultileader } from './dxf/multileader.ts';
@@ -502,8 +502,12 @@ class EntityDrawer {
       const color =
         kind === RGB_COLOR ? text.color & 0xffffff : kind === INDEXED_COLOR ? indexedColor(index) : this.color;
       this.text(text.place, {
-        ...{ height: text.height, rotation: text.rotation, stretch: 1, lines: formattedLines(text.content) },
-        ...{ align: text.align, baseline: 'top', width: text.width, spacing: 1, color },
+        ...this.formatted(text.content, text.height, color),
+        rotation: text.rotation,
+        align: text.align,
+        baseline: 'top',
+        width: text.width,
+        spacing: 1,
       });
     }
     if (!block) return;
@@ -611,15 +615,24 @@ class EntityDrawer {
     const place = record.number(71, 1) - 1;
     const [dx, dy] = record.point(11);
     this.text(record.point(), {
-      height: record.number(40),
+      ...this.formatted(content, record.number(40)),
       rotation: record.has(11) ? Math.atan2(dy, dx) : record.number(50) * DEGREE,
-      stretch: 1,
-      lines: formattedLines(content),
       align: (['left', 'center', 'right'] as const)[place % 3] ?? 'left',
       baseline: (['top', 'middle', 'bottom'] as const)[Math.floor(place / 3)] ?? 'top',
       width: record.number(41),
       spacing: record.number(44, 1),
     });
+  }
+
+  private formatted(content: string, usualHeight: number, usualColor = this.color) {
+    const { lines, height, stretch = 1, colorIndex = 256 } = formattedText(content);
+    const isOwn = colorIndex > 0 && colorIndex < 256;
+    return {
+      lines,
+      stretch: stretch > 0 ? stretch : 1,
+      height: height && height.value > 0 ? height.value * (height.isShare ? usualHeight : 1) : usualHeight,
+      color: isOwn ? indexedColor(colorIndex) : usualColor,
+    };
   }
 
   private text(

@@ -3,7 +3,7 @@ import type { Box, Chunk, Place } from './drawing-model.ts';
 /** Few enough to be left out or kept together, and enough for one call of the graphics card. */
 const CHUNK_PIECES = 8_192;
 /** Cells across a chunk at its coarsest and at its finest detail but the whole. */
-const DETAILS = [32, 64, 128, 256, 512];
+const DETAILS = [48, 96, 192];
 
 /** Lines, triangles or dots of one place while a drawing is read; grows without copying at every step. */
 export class PieceList {

@@ -10,9 +10,18 @@ export function plainText(text: string): string {
     .replace(/\\U\+([0-9A-F]{4})/gi, (_, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
 }
 
-/** The lines of a text with formatting. What it says of fonts, sizes and colours within the text is left out. */
-export function formattedLines(text: string): string[] {
+export interface FormattedText {
+  readonly lines: string[];
+  /** Of the whole text, where it begins with them; a height beside the entity's own or in its place. */
+  readonly height?: { readonly value: number; readonly isShare: boolean };
+  readonly stretch?: number;
+  readonly colorIndex?: number;
+}
+
+/** A text without its formatting codes. What they change in the middle of it is left out. */
+export function formattedText(text: string): FormattedText {
   let plain = '';
+  const begin: { -readonly [Member in keyof Omit<FormattedText, 'lines'>]: FormattedText[Member] } = {};
   for (let index = 0; index < text.length; index += 1) {
     const character = text[index];
     if (character === '{' || character === '}') continue;
@@ -31,6 +40,10 @@ export function formattedLines(text: string): string[] {
       // The rest of the code ends with a semicolon; of a stack the parts are shown beside each other.
       const end = text.indexOf(';', index);
       if (end < 0) break;
+      const value = text.slice(index + 1, end);
+      if (plain === '' && code === 'H') begin.height = { value: Number.parseFloat(value), isShare: /x$/i.test(value) };
+      if (plain === '' && code === 'W') begin.stretch = Number.parseFloat(value);
+      if (plain === '' && code === 'C') begin.colorIndex = Number.parseInt(value, 10);
       if (code === 'S') {
         const parts = text.slice(index + 1, end).split(/[#^/]/);
         plain += parts
@@ -41,5 +54,5 @@ export function formattedLines(text: string): string[] {
       index = end;
     }
   }
-  return plainText(plain).split('\n');
+  return { ...begin, lines: plainText(plain).split('\n') };
 }
