@@ -118,4 +118,14 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await page.getByText('Good morning.').waitFor();
   await clickStop(page, 1);
   await page.getByText('Stop <b>1</b>').waitFor();
+
+  model.play([{ text: 'I see it.' }]);
+  await page.getByRole('radio', { name: 'Point' }).check({ force: true });
+  await page.mouse.click(...(await placeOf(page, 0)));
+  await page.locator('.map-tray').getByRole('button', { name: 'Attach to chat' }).click();
+  await page.locator('.map-tray').waitFor({ state: 'detached' });
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Here');
+  await page.keyboard.press('Enter');
+  await page.getByText('I see it.').waitFor();
+  expect(JSON.stringify(model.requests.at(-1))).toContain('This user turn has Geo Context IDs');
 });

@@ -182,6 +182,11 @@ export class GeoMapRuntime {
   private async applyEnvelope(envelope: VisualizationEnvelope, conversationId: string): Promise<void> {
     const { scene, revision, operation } = envelope;
     const { scene: former } = this;
+    if (revision === this.revision && this.map && scene && former && !isEqual(scene.view, former.view)) {
+      // The agent points at another place of what is drawn already.
+      this.scene = scene;
+      this.applyView(scene.view, VIEW_MOTION_MS);
+    }
     if (this.isDestroyed || revision <= this.revision) return;
     if (this.interactions?.getDraft()) {
       this.interactions.clearDraft();
@@ -199,9 +204,10 @@ export class GeoMapRuntime {
       await this.mount(scene, conversationId, former);
     } else {
       try {
-        if (operation === 'patch') this.reconcile(former, scene);
-        else if (operation === 'select') this.applySelection(former, scene);
-        else this.applyView(scene.view, VIEW_MOTION_MS);
+        // Every envelope carries the whole scene: what else has changed in it must not wait for the next patch.
+        if (operation === 'patch' || !isEqual(drawnParts(former), drawnParts(scene))) this.reconcile(former, scene);
+        else this.applySelection(former, scene);
+        if (operation === 'focus') this.applyView(scene.view, VIEW_MOTION_MS);
       } catch {
         // A map that can't be changed in place is drawn anew.
         await this.mount(scene, conversationId, former);
@@ -226,7 +232,7 @@ export class GeoMapRuntime {
     const [basemap] = await Promise.all([loadBasemap(scene.basemap.id), startWorkers()]);
     if (this.isDestroyed) return;
     const camera =
-      this.map && JSON.stringify(former?.view) === JSON.stringify(scene.view)
+      this.map && isEqual(former?.view, scene.view)
         ? { center: this.map.getCenter(), zoom: this.map.getZoom() }
         : undefined;
     this.teardownMap();
@@ -316,7 +322,7 @@ export class GeoMapRuntime {
   private addLayers(scene: GeoScene): void {
     const map = this.liveMap();
     this.chartImages?.setLayers(scene.layers);
-    const label = map.getStyle().layers.find(({ type }) => type === 'symbol')?.id ?? LOWEST_DRAFT_LAYER;
+    const label = map.getLayersOrder().find((id) => map.getLayer(id)?.type === 'symbol') ?? LOWEST_DRAFT_LAYER;
     for (const sceneLayer of scene.layers) {
       const layer = { ...sceneLayer, visible: this.isLayerVisible(sceneLayer) };
       const sourceId = mapSourceId(layer.sourceId);
@@ -435,6 +441,14 @@ export class GeoMapRuntime {
     this.failedSources.clear();
     map?.remove();
   }
+}
+
+function drawnParts({ sources, layers, controls }: GeoScene) {
+  return { sources, layers, controls };
+}
+
+function isEqual(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
 }
 
 function mapSourceId(id: string): string {

@@ -120,6 +120,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
             <label key={name} title={t(`geo.mode.${name}`)}>
               <input
                 type="radio"
+                aria-label={t(`geo.mode.${name}`)}
                 name={`mode-${envelope.visualizationId}`}
                 checked={mode === name}
                 onChange={() => chooseMode(name)}
@@ -182,8 +183,9 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
               layer={layer}
               isShown={isShown(layer)}
               onVisibility={(isVisible) => {
+                if (!runtime) return;
                 chooseLayer(layer.id, isVisible);
-                runtime?.setLayerVisibility(layer.id, isVisible);
+                runtime.setLayerVisibility(layer.id, isVisible);
               }}
             />
           ))}
