@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
+import { asked, upload, writeFile, writeLegacyFolder } from '../../tests/support/legacy-folder.ts';
+import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { planCitationMigration } from '../citations/citation-migration.ts';
 import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
 import { acquireWriteLease, readJsonObject, type WriteLease } from '../util/json-storage.ts';
@@ -45,34 +46,8 @@ function startHost() {
 
 const refusal = (code: string) => expect.objectContaining({ code });
 const place = (...names: string[]) => join(data.root, 'tasks', ...names);
-const write = (file: string, value: unknown) => {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
-};
-const upload = { id: 'att_0123456789ab', relativePath: 'attachments/a.csv', sha256: 'a'.repeat(64), name: 'a.csv' };
-const asked = (text: string, timestamp: number, others: object = {}) => ({
-  type: 'message',
-  id: randomUUID(),
-  message: { role: 'user', content: text, timestamp, ...others },
-});
-
-/** A folder as an earlier version left it, with one history a list of rows. */
-function legacyFolder(name: string, histories: object[][]) {
-  const directory = place(name);
-  write(join(directory, '.brelk/workspace-owner.json'), { version: 1, workspace: directory, parent: place() });
-  write(join(directory, '.brelk/resolved-session-plan.json'), frozenPlan(directory));
-  write(join(directory, '.brelk/attachments.json'), {
-    version: 1,
-    attachments: [upload],
-    messageRefs: [{ text: 'Count them', timestamp: 5, attachmentIds: [upload.id] }],
-  });
-  for (const [index, rows] of histories.entries()) {
-    const header = { type: 'session', id: `h${index}`, cwd: directory, timestamp: '2026-01-02T03:04:05.000Z' };
-    const file = join(data.store.sessionsDirectory, `${name}-${index}.jsonl`);
-    write(file, `${[header, ...rows].map((row) => JSON.stringify(row)).join('\n')}\n`);
-  }
-  return directory;
-}
+const legacyFolder = (name: string, histories: object[][]) =>
+  writeLegacyFolder({ tasks: place(), sessions: data.store.sessionsDirectory }, name, histories);
 
 async function inventoried(directory: string) {
   const { items } = await migration.initialize();
@@ -84,10 +59,10 @@ const current = (id: string) => migration.read().items.find((item) => item.id ==
 
 test('a folder becomes a workspace with its conversations, and its own files stay', async () => {
   const directory = legacyFolder('Junction', [[asked('Count them', 5, { attachmentIds: [upload.id] })]]);
-  write(join(directory, 'notes.txt'), 'mine');
+  writeFile(join(directory, 'notes.txt'), 'mine');
   const lists = { works: [], resources: [], locators: [], occurrences: [], provenance: [] };
   const citations = { protocol: 're-zuriziza', version: '2.0', schemaVersion: 1, sessionId: 'old', ...lists };
-  write(join(directory, '.brelk/citations.json'), citations);
+  writeFile(join(directory, '.brelk/citations.json'), citations);
   const original = readFileSync(join(directory, '.brelk/attachments.json'), 'utf8');
   const { id, workspaceId } = await inventoried(directory);
 
@@ -184,7 +159,7 @@ test('a conversion that cannot go on is taken back to the byte and prepared anew
   // Somebody's file among the outputs stops the repair before it changes anything.
   const [conversation = ''] = readdirSync(join(directory, '.brelk/conversations'));
   const stranger = join(directory, '.brelk/conversations', conversation, 'mine.txt');
-  write(stranger, 'mine');
+  writeFile(stranger, 'mine');
   await expect(decide('reprepare')).rejects.toEqual(refusal('migration_target_exists'));
   expect(readFileSync(index, 'utf8')).not.toBe(original);
   expect(readFileSync(stranger, 'utf8')).toBe('mine');
@@ -215,10 +190,10 @@ test('only a folder of our own that nobody else needs is deleted, with its histo
   const input = { confirm: true, requestId: 'd', expectedRevision: isolated.revision };
 
   const history = join(data.store.sessionsDirectory, 'other.jsonl');
-  write(history, `${JSON.stringify({ type: 'session', id: 'o', cwd: join(directory, 'inner') })}\n`);
+  writeFile(history, `${JSON.stringify({ type: 'session', id: 'o', cwd: join(directory, 'inner') })}\n`);
   await expect(runner.deleteIsolated(id, input)).rejects.toEqual(refusal('workspace_busy'));
-  write(history, `${JSON.stringify({ type: 'session', id: 'o', cwd: place('elsewhere') })}\n`);
-  write(join(directory, 'sub/.brelk/workspace-owner.json'), {});
+  writeFile(history, `${JSON.stringify({ type: 'session', id: 'o', cwd: place('elsewhere') })}\n`);
+  writeFile(join(directory, 'sub/.brelk/workspace-owner.json'), {});
   await expect(runner.deleteIsolated(id, input)).rejects.toEqual(refusal('workspace_busy'));
   rmSync(join(directory, 'sub'), { recursive: true });
 
@@ -226,4 +201,34 @@ test('only a folder of our own that nobody else needs is deleted, with its histo
   expect(existsSync(directory)).toBe(false);
   expect(readdirSync(data.store.sessionsDirectory)).toEqual(['other.jsonl']);
   expect(current(id)).toBeUndefined();
+});
+
+test('a host that ends leaves a conversion where the next one goes on by itself', async () => {
+  const directory = legacyFolder('long', [[asked('Count them', 5)]]);
+  const { id } = await inventoried(directory);
+  const outcomes = runner.convertPending();
+  expect(runner.activeCount).toBe(1);
+  await runner.terminateAll();
+  expect(await outcomes).toEqual([{ id, state: 'failed', error: expect.anything() }]);
+  expect(current(id)).toMatchObject({ state: 'pending', error: null });
+  startHost();
+  await migration.initialize();
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+});
+
+test('a report that the inventory never learnt of is put away when the user tries again', async () => {
+  const directory = legacyFolder('lost', [[asked('Count them', 5)]]);
+  const { id } = await inventoried(directory);
+  const spy = vi.spyOn(migration, 'updateItem').mockImplementationOnce(async (_, update) => {
+    const inventory = migration.read();
+    update(inventory.items[0] as (typeof inventory.items)[0], inventory);
+    throw new Error('ended');
+  });
+  await expect(runner.convert(id)).rejects.toThrow('ended');
+  spy.mockRestore();
+  writeFile(join(directory, '.brelk/canvas-contexts.json'), []);
+  await expect(runner.convert(id)).rejects.toEqual(refusal('migration_target_exists'));
+  const { item, reportDigest } = await runner.report(id);
+  const retry = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'retry' };
+  expect((await runner.resolveSource(id, retry)).state).toBe('ready');
 });

@@ -9,7 +9,9 @@ import { desktopAdapter } from '../shared/desktop.ts';
 import { FailureLine } from '../shared/failure-line.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { randomUuid } from '../shared/identity.ts';
+import { useSessionState } from '../shared/kernel-hooks.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { afterLastRun } from '../shell/last-run.ts';
 import { JsonText } from './json-text.tsx';
 import { SourceReport, type SourceReportAnswer } from './source-report.tsx';
 import { type RuntimeDiagnostics, WorkspaceRuntime } from './workspace-runtime.tsx';
@@ -30,8 +32,11 @@ export function MigrationDiagnosticsDialog({ open, ...props }: DiagnosticsProps 
   return open ? <Diagnostics key={props.workspace?.id} {...props} /> : null;
 }
 
-function Diagnostics({ onOpenChange, workspace }: DiagnosticsProps) {
+function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
   const { t } = useTranslation();
+  const { workspaces } = useSessionState();
+  // What is decided here changes it.
+  const workspace = workspaces.find(({ id }) => id === opened?.id) ?? opened;
   const [status, setStatus] = useState<StatusAnswer>();
   const [runtime, setRuntime] = useState<RuntimeDiagnostics>();
   const [report, setReport] = useState<SourceReportAnswer>();
@@ -76,9 +81,9 @@ function Diagnostics({ onOpenChange, workspace }: DiagnosticsProps) {
       if (report) await readReport(report.item);
     });
 
-  const post = (address: string, body: JsonRecord) =>
+  const post = (address: string, body: JsonRecord, converted: string | null = null) =>
     attempt(async () => {
-      await session.migration(address, body);
+      await afterLastRun(session, converted ? [converted] : [], () => session.migration(address, body));
       await load();
       setReport(undefined);
     });
@@ -136,10 +141,15 @@ function Diagnostics({ onOpenChange, workspace }: DiagnosticsProps) {
       )}
       {report && (
         <SourceReport
+          key={report.item.id}
           report={report}
           isBusy={isBusy}
           onDecide={(address, decision) =>
-            void post(address, { ...decision, requestId: requestIdFor(JSON.stringify([address, decision])) })
+            void post(
+              address,
+              { ...decision, requestId: requestIdFor(JSON.stringify([address, decision])) },
+              report.item.workspaceId,
+            )
           }
         />
       )}

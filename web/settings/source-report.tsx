@@ -69,7 +69,7 @@ export function SourceReport({
   }
 
   return (
-    <section className="diagnostics-section">
+    <section ref={showSection} className="diagnostics-section">
       <h3>{t('workspaceFlow.sourceReport')}</h3>
       <code>{path}</code>
       {reportError && <p className="alert">{reportError}</p>}
@@ -97,6 +97,11 @@ export function SourceReport({
       ))}
     </section>
   );
+}
+
+/** It opens below all sources, of which there may be hundreds. */
+function showSection(section: HTMLElement | null): void {
+  section?.scrollIntoView({ block: 'start' });
 }
 
 function PrivateIssue({

@@ -1,0 +1,37 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { newPage } from '../support/browser.ts';
+import { succeed } from '../support/conversations.ts';
+import { createHome, eventually, startHost } from '../support/host.ts';
+import { asked, writeLegacyFolder } from '../support/legacy-folder.ts';
+
+test('folders of an earlier version open, and one that the host was killed over goes on at its user’s word', async () => {
+  const home = createHome();
+  const places = { tasks: join(home, 'data/scenario'), sessions: join(home, 'agent/sessions') };
+  writeLegacyFolder(places, '20260102-030405', [[asked('Count them', 5)]]);
+  const killed = await startHost({ home });
+  await eventually('a conversion', () =>
+    readdirSync(join(home, 'coordination')).some((name) => /^\w+\.json$/.test(name)),
+  );
+  killed.process.kill('SIGKILL');
+  await killed.ended();
+
+  const host = await startHost({ home });
+  await host.isReady();
+  await eventually('the end of the conversions', async () => {
+    const { pending, blocked } = await succeed(host, 'GET', '/api/migration');
+    return pending === 0 && blocked === 1;
+  });
+  const page = await newPage();
+  page.on('dialog', (dialog) => dialog.accept());
+  await page.goto(host.url);
+  await page.getByRole('button', { name: 'Migration needs attention' }).click();
+  await page.getByRole('button', { name: 'View report and actions' }).click();
+  await page.getByRole('button', { name: 'Retry source' }).click();
+  await page.getByText('ready · published · revision 1').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Count them' }).click();
+  await page.getByText('Count them').nth(1).waitFor();
+  expect(await page.getByText('Migration needs attention').count()).toBe(0);
+});
