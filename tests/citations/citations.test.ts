@@ -38,7 +38,9 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   const talk = await openConversation(host);
   const file = join(talk.directory, 'flows.csv');
   writeFileSync(file, FLOWS);
-  writeFileSync(join(talk.directory, 'notes.md'), '# Notes\n\nThe peak is at 250.\n');
+  // Web pages are often one line, which a browser can't break all at once.
+  const line = '<p>路口流量</p> '.repeat(50_000);
+  writeFileSync(join(talk.directory, 'notes.md'), `# Notes\n\nThe peak is at 250.\n${line}`);
   const place = { kind: 'table', rowStart: 250, rowEnd: 252 };
   const peak = { path: 'flows.csv', title: 'Hourly flows', contentKind: 'result', locator: place };
   const note = { path: 'notes.md', contentKind: 'excerpt', locator: { kind: 'document', lineStart: 3 } };
@@ -85,6 +87,10 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   const exported = page.waitForEvent('download');
   await dialog.getByRole('button', { name: 'RIS' }).click();
   expect(await readFile(await (await exported).path(), 'utf8')).toContain('TI  - notes.md');
+  await page.keyboard.press('Escape');
+
+  await page.locator(`[data-citation-id="${second}"]`).click();
+  await dialog.getByRole('heading', { name: 'notes.md' }).waitFor();
   await page.keyboard.press('Escape');
 
   // As many bytes as before.

@@ -28,6 +28,13 @@ const METADATA_LABELS: Record<string, string> = {
   querySummary: '查询说明',
 };
 
+/**
+ * A web page is often one line, over whose breaks browsers sit for minutes when they get it in one piece. So a text is cut
+ * into blocks, where it can at the end of a line, which are laid out once they come into view, and these into pieces.
+ */
+const TEXT_BLOCKS = /[\s\S]{0,20000}\n|[\s\S]{1,20000}/gu;
+const TEXT_PIECES = /[\s\S]{1,2000}/gu;
+
 /** One item of evidence: what it says, where it stands in its source, and ways to the source itself. */
 export function CitationEvidence({
   sessionId,
@@ -85,7 +92,15 @@ function Preview({ preview, locator }: { preview: CitationPreview; locator: Cita
   return (
     <>
       {preview.kind === 'text' ? (
-        <pre className="citation-preview">{preview.text}</pre>
+        <pre className="citation-preview">
+          {preview.text.match(TEXT_BLOCKS)?.map((block, index) => (
+            <div key={`${index}`} className="citation-text">
+              {block.match(TEXT_PIECES)?.map((piece, place) => (
+                <span key={`${place}`}>{piece}</span>
+              ))}
+            </div>
+          ))}
+        </pre>
       ) : (
         <TablePreview preview={preview} locator={locator} />
       )}
