@@ -1,20 +1,15 @@
 import {
   FullscreenControl,
   type GeoJSONSource,
-  type GeoJSONSourceSpecification,
   type IControl,
-  importScriptInWorkers,
   Map as LibraryMap,
   NavigationControl,
   ScaleControl,
-  setWorkerUrl,
 } from 'maplibre-gl';
-import mapWorkerUrl from 'maplibre-gl/dist/maplibre-gl-worker.mjs?url';
 import type { GeoScene, GeoSource, GeoView, VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { GeoClientContext, GeoContextView } from '../../contracts/geo-interaction.ts';
 import type { GeoBounds } from '../../contracts/geo-rules.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { conversationUrl } from '../shared/addresses.ts';
 import { loadBasemap } from './basemaps.ts';
 import { ChartImages } from './chart-images.ts';
 import {
@@ -25,14 +20,21 @@ import {
   type InteractionOptions,
   LOWEST_DRAFT_LAYER,
 } from './draft-interactions.ts';
-import { FEATURE_KEY, featureKey, keyedDataUrl, withFeatureKeys } from './feature-keys.ts';
-import geodataWorkerUrl from './geodata-worker.ts?worker&url';
+import { featureKey } from './feature-keys.ts';
 import { layersForSceneLayer } from './map-layers.ts';
 import { assertMapNotBlank, composeMapScreenshot, waitForMapRender } from './map-screenshot.ts';
+import {
+  contentKey,
+  isSameKind,
+  mapSourceId,
+  sceneSourceId,
+  sourceData,
+  sourceSpecification,
+  startWorkers,
+} from './map-sources.ts';
 
 const VIEW_MOTION_MS = 250;
 const DEFAULT_PADDING = 32;
-const SOURCE_PREFIX = 'brelk-source-';
 const MAX_MARKED_FEATURES = 5_000;
 /** The library draws Chinese with these, whatever the ground's own fonts. */
 const LOCAL_FONTS = '"Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", sans-serif';
@@ -45,22 +47,6 @@ export type MapEvent =
   /** Data that the map couldn't fetch; nothing once all of it is there. */
   | { readonly type: 'data_failed'; readonly reason: string | undefined }
   | Exclude<InteractionEvent, { type: 'draft_changed' }>;
-
-let workers: Promise<void> | undefined;
-
-/** The map's workers, once a page. They read published data through `feature-keys`. */
-async function startWorkers(): Promise<void> {
-  if (!workers) {
-    // The library would wait for ever for a script that isn't there, as after an update of the workbench.
-    const answers = await Promise.all([mapWorkerUrl, geodataWorkerUrl].map((url) => fetch(url, { method: 'HEAD' })));
-    const missing = answers.find(({ ok }) => !ok);
-    if (missing) throw new Error(`HTTP ${missing.status}: ${missing.url}`);
-    setWorkerUrl(mapWorkerUrl);
-    // By this ending the library knows a module; another text it would only evaluate.
-    workers ??= importScriptInWorkers(`${geodataWorkerUrl}#.mjs`);
-  }
-  await workers;
-}
 
 export function createGeoMapRuntime(container: HTMLElement, onError: (message: string) => void): GeoMapRuntime {
   return new GeoMapRuntime(container, onError);
@@ -256,8 +242,8 @@ export class GeoMapRuntime {
     map.keyboard.disableRotation();
     let isLoaded = false;
     map.on('error', ({ error, ...event }) => {
-      const { sourceId } = event as { sourceId?: string };
-      if (sourceId?.startsWith(SOURCE_PREFIX)) this.dataFailed(sourceId.slice(SOURCE_PREFIX.length), error.message);
+      const source = sceneSourceId((event as { sourceId?: string }).sourceId);
+      if (source !== undefined) this.dataFailed(source, error.message);
       else if (!isLoaded) this.onError(error.message || 'The map could not be drawn');
     });
     await new Promise<void>((resolve) => {
@@ -296,11 +282,7 @@ export class GeoMapRuntime {
     for (const source of scene.sources) {
       const previous = former.sources.find(({ id }) => id === source.id);
       const drawn = map.getSource<GeoJSONSource>(mapSourceId(source.id));
-      const isSame =
-        previous?.type === source.type &&
-        previous.idField === source.idField &&
-        tileMargin(previous, former) === tileMargin(source, scene);
-      if (drawn && isSame) {
+      if (drawn && previous && isSameKind(previous, former, source, scene)) {
         if (contentKey(previous) !== contentKey(source)) drawn.setData(sourceData(source, this.conversationId));
         continue;
       }
@@ -310,12 +292,7 @@ export class GeoMapRuntime {
   }
 
   private addSource(source: GeoSource, scene: GeoScene, conversationId: string | undefined): void {
-    this.liveMap().addSource(mapSourceId(source.id), {
-      type: 'geojson',
-      data: sourceData(source, conversationId),
-      promoteId: FEATURE_KEY,
-      buffer: tileMargin(source, scene),
-    });
+    this.liveMap().addSource(mapSourceId(source.id), sourceSpecification(source, scene, conversationId));
   }
 
   /** Labels of the ground stay above the scene's lines and areas, its points and labels above everything. */
@@ -326,7 +303,7 @@ export class GeoMapRuntime {
     for (const sceneLayer of scene.layers) {
       const layer = { ...sceneLayer, visible: this.isLayerVisible(sceneLayer) };
       const sourceId = mapSourceId(layer.sourceId);
-      const { interactiveId, specs } = layersForSceneLayer(layer, sourceId, scene.basemap.id === 'dark');
+      const { interactiveIds, specs } = layersForSceneLayer(layer, sourceId, scene.basemap.id === 'dark');
       const below = layer.type === 'line' || layer.type === 'fill' ? label : undefined;
       for (const spec of specs) map.addLayer(spec, below);
       this.layerIds.set(
@@ -334,7 +311,7 @@ export class GeoMapRuntime {
         specs.map(({ id }) => id),
       );
       const isPickable = scene.sources.some(({ id, type }) => id === layer.sourceId && type === 'geojson-resource');
-      this.interactions?.bindLayer(layer, interactiveId, sourceId, isPickable);
+      for (const id of interactiveIds) this.interactions?.bindLayer(layer, id, sourceId, isPickable);
     }
   }
 
@@ -449,32 +426,6 @@ function drawnParts({ sources, layers, controls }: GeoScene) {
 
 function isEqual(one: unknown, other: unknown): boolean {
   return JSON.stringify(one) === JSON.stringify(other);
-}
-
-function mapSourceId(id: string): string {
-  return SOURCE_PREFIX + id;
-}
-
-/**
- * How far each tile holds what its neighbours do, in units of 1/512 of a tile. Points and labels reach far; a net of streets is
- * drawn more than twice as fast with the little that the width of a line needs.
- */
-function tileMargin({ id }: GeoSource, { layers }: GeoScene): number {
-  const isFlat = layers.every(({ sourceId, type }) => sourceId !== id || type === 'line' || type === 'fill');
-  return isFlat ? 32 : 128;
-}
-
-type SourceData = GeoJSONSourceSpecification['data'];
-
-function sourceData(source: GeoSource, conversationId: string | undefined): SourceData {
-  if (source.type === 'geojson-inline') return withFeatureKeys(source.data, source.idField) as SourceData;
-  if (!conversationId) throw new Error('This map resource requires a live session');
-  const path = `${conversationUrl(conversationId)}/geo-resources/${encodeURIComponent(source.resourceId)}/data`;
-  return keyedDataUrl(path, source.idField);
-}
-
-function contentKey(source: GeoSource): string {
-  return source.type === 'geojson-inline' ? JSON.stringify(source.data) : source.resourceId;
 }
 
 function contextView(map: LibraryMap): GeoContextView {

@@ -5,8 +5,8 @@ import { colorValue, labelValue, numberValue, type StyleValue } from './visual-v
 /** How the layers of a scene are drawn: each becomes one or two layers of the map, the first drawn first. */
 
 export interface MapLayers {
-  /** The layer that the pointer meets. */
-  readonly interactiveId: string;
+  /** The layers that the pointer meets. */
+  readonly interactiveIds: readonly string[];
   readonly specs: readonly LayerSpecification[];
 }
 
@@ -16,7 +16,17 @@ export const CHART_IMAGE_PREFIX = 'brelk-chart-image-';
 const LABEL_FONT = ['Noto Sans Regular'];
 
 type Settings = Readonly<Record<string, StyleValue>>;
-type Part = readonly [suffix: string, type: LayerSpecification['type'], layout: Settings, paint: Settings];
+type Part = readonly [
+  suffix: string,
+  type: LayerSpecification['type'],
+  layout: Settings,
+  paint: Settings,
+  filter?: StyleValue,
+];
+
+/** Of the parts' names, those that the pointer meets: not halos, casings and marks. */
+const INTERACTIVE = ['', '-lines'];
+const isLine = ['in', ['geometry-type'], ['literal', ['LineString', 'MultiLineString']]];
 
 const flag = (name: string): StyleValue => ['boolean', ['feature-state', name], false];
 const isHovered = flag('hovered');
@@ -45,26 +55,21 @@ function boosted(size: StyleValue, hovered: number, selected: number): StyleValu
 }
 
 export function layersForSceneLayer(layer: GeoLayer, sourceId: string, isDark: boolean): MapLayers {
-  const interactiveId = `brelk-layer-${layer.id}`;
+  const id = `brelk-layer-${layer.id}`;
   const { minZoom: minzoom, maxZoom: maxzoom } = layer;
   const common = {
     source: sourceId,
     ...(minzoom !== undefined && { minzoom }),
     ...(maxzoom !== undefined && { maxzoom }),
-    ...(layer.type === 'chart' && { filter: ['==', ['geometry-type'], 'Point'] }),
   };
   const visibility = layer.visible === false ? 'none' : 'visible';
-  const specs = partsOf(layer, isDark).map(
-    ([suffix, type, layout, paint]) =>
-      ({
-        id: interactiveId + suffix,
-        type,
-        ...common,
-        layout: { visibility, ...layout },
-        paint,
-      }) as LayerSpecification,
-  );
-  return { interactiveId, specs };
+  const parts = partsOf(layer, isDark);
+  const specs = parts.map(([suffix, type, layout, paint, filter]) => {
+    const spec = { id: id + suffix, type, ...common, layout: { visibility, ...layout }, paint };
+    return (filter === undefined ? spec : { ...spec, filter }) as LayerSpecification;
+  });
+  const interactiveIds = parts.flatMap(([suffix]) => (INTERACTIVE.includes(suffix) ? [id + suffix] : []));
+  return { interactiveIds, specs };
 }
 
 function partsOf(layer: GeoLayer, isDark: boolean): Part[] {
@@ -139,27 +144,35 @@ function fillParts({ encoding }: GeoLayer): Part[] {
   return [['', 'fill', {}, paint]];
 }
 
+/** A street's label stands in its middle: at its beginning nobody could tell which of a junction's streets it names. */
 function labelParts({ encoding }: GeoLayer, ink: string, paper: string): Part[] {
-  const layout = {
+  const text = {
     'text-field': labelValue(encoding.textField),
     'text-font': LABEL_FONT,
     'text-size': numberValue(encoding.size, 12),
-    'text-variable-anchor': ['top', 'bottom', 'left', 'right'],
-    'text-radial-offset': 0.85,
-    'text-justify': 'auto',
     'text-padding': 3,
     'text-max-width': 12,
   };
+  const beside = {
+    'text-variable-anchor': ['top', 'bottom', 'left', 'right'],
+    'text-radial-offset': 0.85,
+    'text-justify': 'auto',
+  };
+  const amid = { 'symbol-placement': 'line-center', 'text-rotation-alignment': 'viewport' };
   const paint = {
     'text-color': selectionColor(colorValue(encoding.color, ink)),
     'text-halo-color': colorValue(encoding.haloColor, paper),
     'text-halo-width': numberValue(encoding.haloWidth, 1.6),
     'text-halo-blur': 0.25,
   };
-  return [['', 'symbol', layout, paint]];
+  return [
+    ['', 'symbol', { ...text, ...beside }, paint, ['!', isLine]],
+    ['-lines', 'symbol', { ...text, ...amid }, paint, isLine],
+  ];
 }
 
 function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string): Part[] {
+  const isPoint = ['==', ['geometry-type'], 'Point'];
   const isBar = chart.type === 'bar';
   const anchor = isBar ? 'bottom' : 'center';
   const isFree = chart.collisionMode !== 'hide-overlap';
@@ -186,8 +199,8 @@ function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string
     'icon-ignore-placement': true,
   };
   return [
-    ['', 'symbol', layout, paint],
-    ['-interaction', 'symbol', marked, { 'icon-opacity': whenMarked(0.72, 1, 0) }],
+    ['', 'symbol', layout, paint, isPoint],
+    ['-interaction', 'symbol', marked, { 'icon-opacity': whenMarked(0.72, 1, 0) }, isPoint],
   ];
 }
 

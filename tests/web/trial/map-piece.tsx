@@ -151,6 +151,13 @@ const LAYERS: Record<string, GeoLayer> = {
       ],
     },
   },
+  flows: {
+    id: 'flows',
+    sourceId: 'streets',
+    type: 'label',
+    title: '流量数值',
+    encoding: { textField: { mode: 'constant', value: 'flow' }, size: { mode: 'constant', value: 11 } },
+  },
   label: {
     id: 'names',
     sourceId: 'points',

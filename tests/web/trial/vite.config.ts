@@ -7,7 +7,7 @@ const root = fileURLToPath(new URL('../../..', import.meta.url));
 export default defineConfig({
   root,
   cacheDir: `${root}/dist/.vite-trial`,
-  optimizeDeps: { entries: ['tests/web/trial/index.html'] },
+  optimizeDeps: { entries: ['tests/web/trial/index.html', 'web/**/*-worker.ts'] },
   resolve: {
     alias: [{ find: /^.*\/runtime\/page\.ts$/, replacement: fileURLToPath(new URL('./page.ts', import.meta.url)) }],
   },
