@@ -37,6 +37,8 @@ export interface PublicTarget {
 }
 
 const IDLE_TIMEOUT_MS = 10_000;
+/** A page that gives a byte at a time would otherwise keep its agent for months. */
+const PAGE_TIMEOUT_MS = 120_000;
 const SNAPSHOT_LIMIT = 2 * 1024 * 1024;
 const SNAPSHOTS = '.brelk/citation-snapshots';
 const ACCEPTED_TYPES = 'text/html, text/plain, application/xhtml+xml';
@@ -117,6 +119,8 @@ export function fetchPinnedPublicCitation(
     call.on('error', reject);
     // Once an answer is being read, only its own end is heard.
     const giveUp = () => (answer ?? call).destroy(new Failure('Web citation fetch timed out.'));
+    const limit = setTimeout(giveUp, PAGE_TIMEOUT_MS);
+    call.once('close', () => clearTimeout(limit));
     call.on('socket', (socket) => socket.once('connect', () => socket.setTimeout(IDLE_TIMEOUT_MS, giveUp)));
     call.end();
   });
