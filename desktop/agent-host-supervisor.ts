@@ -2,11 +2,13 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ModuleTrustRequest } from '../contracts/module-trust.ts';
 import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
 import { Failure, messageOf } from '../host/util/failure.ts';
 import { hostPlatform } from '../host/util/host-platform.ts';
+import { acquireWriteLease } from '../host/util/json-storage.ts';
 import { signalProcessTree } from '../host/util/process-tree.ts';
 import {
   resolveFfmpegExecutables,
@@ -21,6 +23,8 @@ import type { DesktopPaths } from './paths.ts';
 const STARTUP_TIMEOUT_MS = 15_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
 const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
+const FORMER_HOST_TIMEOUT_MS = 5_000;
+const FORMER_HOST_PAUSE_MS = 100;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
 export interface SupervisorOptions {
@@ -55,6 +59,7 @@ export class AgentHostSupervisor {
     if (!existsSync(agentHostEntrypoint)) throw new Error(`Agent Host entrypoint is missing: ${agentHostEntrypoint}`);
     this.isStopping = false;
     this.log('info', 'host_starting');
+    await formerHostEnded(this.options.paths.piAgentDir);
     const child = spawn(process.execPath, [agentHostEntrypoint, '--desktop', '--parent-pid', String(process.pid)], {
       env: { ...process.env, ...hostVariables(this.options.paths) },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
@@ -76,16 +81,22 @@ export class AgentHostSupervisor {
     }
   }
 
-  /** Done when the host has ended. */
+  /** Done when the host has ended, or has been killed because it didn't. */
   async stop(): Promise<void> {
     const { child } = this;
     if (!child) return;
     this.isStopping = true;
-    const force = setTimeout(() => signalProcessTree(child, 'SIGKILL'), SHUTDOWN_TIMEOUT_MS);
-    const ended = new Promise((resolve) => child.once('exit', resolve));
-    send(child, { type: 'orbanquel-agent-host-stop' }).catch(() => signalProcessTree(child, 'SIGKILL'));
-    await ended;
-    clearTimeout(force);
+    await new Promise<void>((resolve) => {
+      const force = setTimeout(() => {
+        signalProcessTree(child, 'SIGKILL');
+        resolve();
+      }, SHUTDOWN_TIMEOUT_MS);
+      child.once('exit', () => {
+        clearTimeout(force);
+        resolve();
+      });
+      send(child, { type: 'orbanquel-agent-host-stop' }).catch(() => signalProcessTree(child, 'SIGKILL'));
+    });
   }
 
   /** Done when the host has confirmed that nothing was half done, and has ended. After a refusal it runs on. */
@@ -114,7 +125,7 @@ export class AgentHostSupervisor {
     const { log } = this;
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => reject(new Error('Agent Host startup timed out')), STARTUP_TIMEOUT_MS);
-      child.once('error', (error) => {
+      child.on('error', (error) => {
         // It never ran, so no exit will be reported.
         if (child.pid === undefined) this.child = undefined;
         reject(error);
@@ -163,6 +174,24 @@ export class AgentHostSupervisor {
       return { ok: true, data: Buffer.from(pdf).toString('base64') };
     } catch (error) {
       return { ok: false, error: messageOf(error) };
+    }
+  }
+}
+
+/**
+ * The host of a shell that was killed takes a moment to stop its agents, and a host that starts beside it could write nothing
+ * as long as it lives. Another program's host is not waited for any longer.
+ */
+async function formerHostEnded(agentDirectory: string): Promise<void> {
+  const deadline = Date.now() + FORMER_HOST_TIMEOUT_MS;
+  for (;;) {
+    try {
+      acquireWriteLease(join(agentDirectory, 'host'))();
+      return;
+    } catch {
+      // The new host reports whatever else is wrong there.
+      if (Date.now() > deadline) return;
+      await delay(FORMER_HOST_PAUSE_MS);
     }
   }
 }

@@ -7,6 +7,7 @@ export interface DesktopPaths {
   resourcesDir: string;
   /** The same as the host and the command-line client use: the user's models and conversations are everywhere. */
   userDataDir: string;
+  piAgentDir: string;
   logsDir: string;
   agentHostEntrypoint: string;
   /** The description of the runtimes that a packaged build carries; a development tree has none. */
@@ -16,7 +17,7 @@ export interface DesktopPaths {
 export function resolveDesktopPaths(environment: NodeJS.ProcessEnv = process.env): DesktopPaths {
   // Above the build's folder, which holds the shell's own.
   const appRoot = dirname(dirname(import.meta.dirname));
-  const { resourcesDir, userDataDir, logsDir } = resolveAppPaths({
+  const { resourcesDir, userDataDir, piAgentDir, logsDir } = resolveAppPaths({
     ...environment,
     BRELK_APP_ROOT: appRoot,
   });
@@ -25,6 +26,7 @@ export function resolveDesktopPaths(environment: NodeJS.ProcessEnv = process.env
     appRoot,
     resourcesDir,
     userDataDir,
+    piAgentDir,
     logsDir,
     agentHostEntrypoint: join(appRoot, 'bin', 'brelk'),
     runtimeManifest: existsSync(runtimeManifest) ? runtimeManifest : undefined,

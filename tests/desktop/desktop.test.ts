@@ -185,15 +185,17 @@ test('a new version is installed only whole, and the workbench comes back when t
   served.set(`/releases/v3.999.0/${fileName}`, installer);
   expect(await ask('download')).toMatchObject({ phase: 'downloaded', percent: 100 });
 
+  // A host that has just started is busy with its data, and then refuses.
+  const install = () => eventually('an idle host', async () => (await ask('install'))?.errorCode !== 'host_busy');
   const address = page.url();
   writeFileSync(join(home, 'refuses'), '');
-  await ask('install');
+  await install();
   await eventually('the workbench again', async () => (await ask('getState'))?.errorCode === 'install_failed');
   expect(page.url()).not.toBe(address);
   await page.getByText('Connected', { exact: true }).waitFor();
 
   rmSync(join(home, 'refuses'));
-  await ask('install');
+  await install();
   expect(await shell.ended).toBe(0);
   expect(asked(home)).toContain(`xdg-open\n${join(home, 'data', 'cache', 'updates', fileName)}\n`);
   await eventually('no process left', () => processesLeft().length === 0);
