@@ -111,12 +111,13 @@ async function commitSourceDecision(
 
 async function followUp(context: MigrationContext, id: string, convert: Convert): Promise<MigrationItem> {
   const { migration, gate } = context;
-  const item = migrationItem(context, id);
+  const current = () => migration.betweenRuns(() => migrationItem(context, id));
+  const item = await current();
   if (isSettled(item)) return item;
   if (item.stage === 'restoring') await gate.serialize(item.path, () => restorePrepared(context, id));
   await migration.initialize();
-  for (const workspace of affectedWorkspaces(context, migrationItem(context, id))) await convert(workspace);
-  return migrationItem(context, id);
+  for (const workspace of affectedWorkspaces(context, await current())) await convert(workspace);
+  return current();
 }
 
 /** Which conversation one private record belongs to, or that it belongs to none. */

@@ -31,7 +31,8 @@ const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
 
 /** Converts the item; called in the queue of its directory. */
 export async function convertWorkspace(context: MigrationContext, id: string): Promise<MigrationItem> {
-  const item = migrationItem(context, id);
+  const current = () => context.migration.betweenRuns(() => migrationItem(context, id));
+  const item = await current();
   if (isSettled(item)) return item;
   assertConvertible(context, item);
   try {
@@ -39,7 +40,7 @@ export async function convertWorkspace(context: MigrationContext, id: string): P
     try {
       await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
       const prepared = await prepare(context, item);
-      if (!prepared) return migrationItem(context, id);
+      if (!prepared) return await current();
       await writeOutputs(context, item, prepared);
       await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
       await verifySources(context, item, prepared.report);

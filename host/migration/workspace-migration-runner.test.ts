@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { asked, upload, writeFile, writeLegacyFolder } from '../../tests/support/legacy-folder.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
@@ -231,4 +232,19 @@ test('a report that the inventory never learnt of is put away when the user trie
   const { item, reportDigest } = await runner.report(id);
   const retry = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'retry' };
   expect((await runner.resolveSource(id, retry)).state).toBe('ready');
+});
+
+test('a new search never breaks the conversions that it meets, and what it finds is converted with them', async () => {
+  for (const name of ['a', 'b']) legacyFolder(name, [[asked('Count them', 5)]]);
+  await migration.initialize();
+  let isOver = false;
+  const outcomes = runner.convertPending().finally(() => {
+    isOver = true;
+  });
+  legacyFolder('c', [[asked('Count them', 5)]]);
+  while (!isOver) {
+    await migration.initialize();
+    await nextTurn();
+  }
+  expect((await outcomes).map(({ state }) => state)).toEqual(['ready', 'ready', 'ready']);
 });

@@ -33,7 +33,7 @@ export class WorkspaceMigrationRunner {
   }
 
   private async start(id: string): Promise<MigrationItem> {
-    const { kind, path } = migrationItem(this.context, id);
+    const { kind, path } = await this.context.migration.betweenRuns(() => migrationItem(this.context, id));
     if (kind !== 'workspace') {
       const message = 'This source needs repair or explicit isolation; it is not a convertible workspace.';
       throw conflict('workspace_migration_required', message);
@@ -43,18 +43,22 @@ export class WorkspaceMigrationRunner {
 
   /** Converts everything that waits for nobody. One source's failure is noted on it and doesn't hold up the others. */
   async convertPending(): Promise<ConversionOutcome[]> {
-    const outcomes: ConversionOutcome[] = [];
-    for (const { id, kind, state } of this.context.migration.read().items) {
-      if (kind !== 'workspace' || state !== 'pending') continue;
-      if (this.end.signal.aborted) break;
+    const outcomes = new Map<string, ConversionOutcome>();
+    // What another search finds meanwhile is converted too.
+    for (let id = this.nextPending(outcomes); id && !this.end.signal.aborted; id = this.nextPending(outcomes)) {
       try {
-        outcomes.push({ id, state: (await this.convert(id)).state });
+        outcomes.set(id, { id, state: (await this.convert(id)).state });
       } catch (error) {
-        outcomes.push({ id, state: 'failed', error: failureCode(error) ?? 'migration_failed' });
+        outcomes.set(id, { id, state: 'failed', error: failureCode(error) ?? 'migration_failed' });
       }
       await nextTurn();
     }
-    return outcomes;
+    return [...outcomes.values()];
+  }
+
+  private nextPending(tried: ReadonlyMap<string, unknown>): string | undefined {
+    const { items } = this.context.migration.inventoryFile.committed();
+    return items.find(({ id, kind, state }) => kind === 'workspace' && state === 'pending' && !tried.has(id))?.id;
   }
 
   report(id: string): Promise<SourceReport> {

@@ -208,13 +208,21 @@ export class WorkspaceMigration {
     });
   }
 
+  /** Does something between two runs: whoever works on a source mustn't fail because a run is on its way. */
+  async betweenRuns<Result>(work: () => Result): Promise<Result> {
+    while (this.initializing) await this.initializing.catch(() => {});
+    return work();
+  }
+
   /** Records the progress of one source's conversion. */
   async updateItem(
     id: string,
     update: (item: MigrationItem, inventory: MigrationInventory) => void,
   ): Promise<MigrationItem> {
-    this.assertSystemReady();
-    return this.writer.updateItem(id, update);
+    return this.betweenRuns(() => {
+      this.assertSystemReady();
+      return this.writer.updateItem(id, update);
+    });
   }
 
   /** Told when this host can't write its data at all. */

@@ -1,0 +1,119 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { planCitationMigration } from '../../host/citations/citation-migration.ts';
+import { WorkspaceMigration } from '../../host/migration/workspace-migration.ts';
+import { WorkspaceMigrationRunner } from '../../host/migration/workspace-migration-runner.ts';
+import { assertWorkspaceProcessesStopped } from '../../host/processes/process-inspection.ts';
+import { preparePythonInterpreter } from '../../host/processes/python-interpreter.ts';
+import { acquireWriteLease } from '../../host/util/json-storage.ts';
+import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts';
+import { writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
+import { createUserData } from '../support/workspaces.ts';
+
+const FOLDERS = 5;
+const TURNS = 5_000;
+
+/**
+ * How long a folder of an earlier version with a history of 20 MB takes, beside reading such a history once; and how long
+ * everybody else waits meanwhile, beside the look at the running processes alone, which every conversion takes twice.
+ */
+export default async function bench() {
+  const data = await createUserData();
+  const [agentDir, tasks] = [join(data.root, 'agent'), join(data.root, 'tasks')];
+  const release = acquireWriteLease(join(agentDir, 'host'));
+  try {
+    writeFolders(tasks, data.store.sessionsDirectory);
+    const migration = new WorkspaceMigration(data.store, {
+      agentDir,
+      workspaceRoots: [tasks],
+      recoverTransfers: async () => {},
+      pendingTransfers: () => [],
+    });
+    await preparePythonInterpreter('python3');
+    const gate = new WorkspaceRuntimeGate('python3', join(data.root, 'logs'), join(data.root, 'guards'));
+    const collaborators = { migration, gate, pythonCommand: 'python3', convertCitations: planCitationMigration };
+    const runner = new WorkspaceMigrationRunner(collaborators);
+    const { items } = await migration.initialize();
+
+    const conversions = [];
+    const readings = [];
+    const inspections = [];
+    for (const { id, histories } of items) {
+      conversions.push(await measure(() => runner.convert(id)));
+      const file = join(data.store.sessionsDirectory, histories[0]?.key ?? '');
+      readings.push(
+        await measure(async () =>
+          readFileSync(file, 'utf8')
+            .trim()
+            .split('\n')
+            .map((line) => JSON.parse(line)),
+        ),
+      );
+      inspections.push(await measure(() => assertWorkspaceProcessesStopped(tasks, 'python3')));
+    }
+    const median = (runs: { duration: number; pause: number }[], figure: 'duration' | 'pause') =>
+      runs.map((run) => run[figure]).sort((first, second) => first - second)[Math.floor(runs.length / 2)] ?? 0;
+    return [
+      {
+        name: 'Convert a folder with a history of 20 MB',
+        value: median(conversions, 'duration'),
+        baseline: median(readings, 'duration'),
+        unit: 'ms',
+      },
+      {
+        name: 'Longest pause of the host meanwhile',
+        value: median(conversions, 'pause'),
+        baseline: median(inspections, 'pause'),
+        unit: 'ms',
+      },
+    ];
+  } finally {
+    release();
+    data.remove();
+  }
+}
+
+async function measure(work: () => Promise<unknown>): Promise<{ duration: number; pause: number }> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const startedAt = performance.now();
+  await work();
+  const duration = performance.now() - startedAt;
+  delay.disable();
+  return { duration, pause: delay.max / 1e6 };
+}
+
+/** On its own, so that nothing of it is left in memory when the time is taken. */
+function writeFolders(tasks: string, sessions: string): void {
+  const talk = longTalk();
+  const timings = talk.flatMap(({ timing }) => (timing ? [[`tool:${timing.sourceId}`, timing]] : []));
+  for (let index = 0; index < FOLDERS; index += 1) {
+    const directory = writeLegacyFolder({ tasks, sessions }, `${index}`, [talk.map(({ row }) => row)]);
+    const records = Object.fromEntries(timings);
+    const updatedAt = new Date().toISOString();
+    writeFile(join(directory, '.brelk/timing-metrics.v1.json'), { schemaVersion: 1, updatedAt, records });
+  }
+}
+
+/** Calls of a tool with their results, and the times that were kept of them. */
+function longTalk() {
+  const text = 'The flow of the morning peak is 1,234 vehicles an hour.'.repeat(35);
+  return Array.from({ length: TURNS }, (_, index) => {
+    const sourceId = `call_${index}`;
+    const at = 1_000 * (index + 1);
+    const call = {
+      role: 'assistant',
+      content: [
+        { type: 'thinking', thinking: text },
+        { type: 'toolCall', id: sourceId },
+      ],
+    };
+    const result = { role: 'toolResult', toolCallId: sourceId, content: [{ type: 'text', text }] };
+    const timing = { kind: 'tool', sourceId, startedAt: at + 1, endedAt: at + 2, durationMs: 1 };
+    return [
+      { row: { type: 'message', id: `c${index}`, message: { ...call, timestamp: at } }, timing },
+      { row: { type: 'message', id: `r${index}`, message: { ...result, timestamp: at + 3 } }, timing: undefined },
+    ];
+  }).flat();
+}
