@@ -6,6 +6,7 @@ import { hostPlatform } from '../host/util/host-platform.ts';
 import { AgentHostSupervisor } from './agent-host-supervisor.ts';
 import { bridgeRequests } from './bridge-requests.ts';
 import { downloadToFile } from './downloads.ts';
+import { hostLogin } from './host-login.ts';
 import { moduleTrustQuestion } from './module-trust-question.ts';
 import { type NativeText, nativeText } from './native-text.ts';
 import { exposeDesktopBridge } from './page-bridge.ts';
@@ -91,6 +92,7 @@ class DesktopApplication {
         height: 920,
         background: '#efe9de',
         pageScript: exposeDesktopBridge,
+        login: hostLogin(this.paths.piAgentDir),
         onRequest: bridgeRequests({
           updates: this.updates,
           workbenchOrigin: () => this.workbenchOrigin,

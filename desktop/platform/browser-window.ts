@@ -63,6 +63,8 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
     const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
     const window = new BrowserWindow(browser, options, { child, ended, pipe, targetId, sessionId });
     await window.load(options.address);
+    // Before, an end of the browser is a failure to open.
+    void ended.then(() => window.reportClosed());
     return window;
   } catch (error) {
     signalProcessTree(child, 'SIGKILL');
@@ -137,6 +139,8 @@ class BrowserWindow implements PlatformWindow {
   private origin = '';
   private prepared: Promise<unknown> | undefined;
   private scriptId: string | undefined;
+  /** The last request that was given the login. */
+  private signedIn = '';
   private isOpen = true;
 
   constructor(browser: BrowserOptions, options: WindowOptions, connection: Connection) {
@@ -145,7 +149,6 @@ class BrowserWindow implements PlatformWindow {
     this.connection = connection;
     this.storage = new PageStorage(join(browser.profileDirectory, 'workbench-storage.json'));
     connection.pipe.onEvent((event) => this.receive(event));
-    void connection.ended.then(() => this.closed());
   }
 
   async load(address: string): Promise<void> {
@@ -154,7 +157,7 @@ class BrowserWindow implements PlatformWindow {
       this.send('Runtime.enable'),
       this.send('DOMStorage.enable'),
       this.send('Runtime.addBinding', { name: LINE_NAME }),
-      this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true }),
     ]);
     await this.prepared;
     this.origin = new URL(address).origin;
@@ -208,10 +211,11 @@ class BrowserWindow implements PlatformWindow {
     pipe.send('Browser.close').catch(() => {}); // It is ending already.
     await ended;
     clearTimeout(force);
-    this.closed();
+    this.reportClosed();
   }
 
-  private closed(): void {
+  /** Only the first call counts. */
+  reportClosed(): void {
     if (!this.isOpen) return;
     this.isOpen = false;
     this.storage.flush();
@@ -250,14 +254,18 @@ class BrowserWindow implements PlatformWindow {
     else if (method === 'Runtime.bindingCalled' && params.name === LINE_NAME) {
       void this.answer(params.executionContextId as number, String(params.payload));
     } else if (method === 'Fetch.requestPaused') this.guardNavigation(params as unknown as PausedRequest);
+    else if (method === 'Fetch.authRequired') this.signIn(params as unknown as PausedRequest);
   }
 
   private receiveFromBrowser(method: string, params: DevToolsEvent['params']): void {
     const { targetId, pipe } = this.connection;
     const isOurs = params.targetId === targetId;
     if (method === 'Target.targetCrashed' && isOurs) this.options.onPageCrashed(String(params.status));
-    // On some systems the browser would stay without a window.
-    if (method === 'Target.targetDestroyed' && isOurs) void this.close();
+    if (method === 'Target.targetDestroyed' && isOurs) {
+      this.reportClosed();
+      // On some systems the browser would stay without a window.
+      void this.close();
+    }
     if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
     const target = params.targetInfo as Target;
     // A page that is still empty will tell its address. The browser's own tools for developers may open.
@@ -283,6 +291,15 @@ class BrowserWindow implements PlatformWindow {
       : this.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     action.catch(() => {}); // The page has given the request up.
     if (!isAllowed) this.openOutside(request.url);
+  }
+
+  private signIn({ requestId, request }: PausedRequest): void {
+    const { login } = this.options;
+    // The same request asks again when the login was refused.
+    const isKnown = login && requestId !== this.signedIn && originOf(request.url) === this.origin;
+    this.signedIn = requestId;
+    const authChallengeResponse = isKnown ? { response: 'ProvideCredentials', ...login } : { response: 'Default' };
+    this.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {}); // As above.
   }
 
   private openOutside(address: string): void {

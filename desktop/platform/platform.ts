@@ -43,10 +43,17 @@ export interface WindowOptions {
    * nothing but its argument and what every page has.
    */
   pageScript(port: PagePort): void;
+  /** For the window's address, when it asks for one. */
+  login: Login | undefined;
   onRequest(request: PageRequest): Promise<unknown>;
   /** The page's process ended, and the window shows that. */
   onPageCrashed(reason: string): void;
   onClosed(): void;
+}
+
+export interface Login {
+  username: string;
+  password: string;
 }
 
 /**

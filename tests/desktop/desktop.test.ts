@@ -79,7 +79,8 @@ function asked(home: string): string {
 
 test('the workbench gets what only the desktop can give it', async () => {
   const home = createHome();
-  const page = await startShell(home).page();
+  // It signs in by itself where the host asks for a login.
+  const page = await startShell(home, { env: { BRELK_USER: 'user', BRELK_PASS: 'password' } }).page();
 
   writeFileSync(join(home, 'answer'), `${home}/data\n`);
   expect(await page.evaluate(() => window.orbanquelDesktop?.selectWorkspaceDirectory())).toBe(join(home, 'data'));
