@@ -75,7 +75,7 @@ function areSameNumbers(before: CitationNumbers | undefined, after: CitationNumb
   return [...(before ?? [])].every(([id, number]) => after?.get(id) === number);
 }
 
-function colourCode(element: HTMLElement): void {
+export function colourCode(element: HTMLElement): void {
   for (const block of element.querySelectorAll('.code-block-wrapper')) {
     const code = block.querySelector('pre code');
     const language = block.querySelector('.code-block-header')?.textContent ?? '';

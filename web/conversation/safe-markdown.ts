@@ -38,14 +38,18 @@ export function renderSafeMarkdown(
   resourceLinks: ResourceLinks = {},
 ): string {
   const links = Object.entries(resourceLinks).map(([link, address]) => [link, new URL(address, location.origin).href]);
+  return safeTemplate(renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links))).innerHTML;
+}
+
+/** What the renderer wrote as elements that may stand in the page. A template's content is inert: nothing in it loads or runs. */
+export function safeTemplate(html: string): HTMLTemplateElement {
   const template = document.createElement('template');
-  // A template's content is inert: nothing in it loads or runs.
-  template.innerHTML = renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links));
+  template.innerHTML = html;
   for (const element of template.content.querySelectorAll('*')) {
     if (MARKDOWN_ALLOWED_TAGS.has(element.tagName)) removeStrangeAttributes(element);
     else element.replaceWith(element.textContent);
   }
-  return template.innerHTML;
+  return template;
 }
 
 function removeStrangeAttributes(element: Element): void {

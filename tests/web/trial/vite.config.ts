@@ -1,11 +1,13 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vite';
+import { pdfResources } from '../../../scripts/pdf-resources.mjs';
 
 const root = fileURLToPath(new URL('../../..', import.meta.url));
 
 /** Serves the trial page from the sources, with canned answers in place of the page's kernel. */
 export default defineConfig({
   root,
+  plugins: [pdfResources()],
   cacheDir: `${root}/dist/.vite-trial`,
   optimizeDeps: { entries: ['tests/web/trial/index.html', 'web/**/*-worker.ts'] },
   resolve: {

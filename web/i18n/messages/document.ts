@@ -15,6 +15,7 @@ export const documentMessages = {
     'This document was rewritten. The current content differs from the cited version.',
   ],
   'document.loadFailed': ['无法读取文档（HTTP {{status}}）。', 'Could not load the document (HTTP {{status}}).'],
+  'document.foreignPicture': ['加载外部图片：{{name}}', 'Load external picture: {{name}}'],
   'document.pdfUnavailable': [
     '内嵌 PDF 预览不可用，请下载原文件查看。',
     'Embedded PDF preview is unavailable. Download the original file to read it.',

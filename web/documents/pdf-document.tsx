@@ -1,0 +1,155 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { DocumentPosition } from '../canvas/canvas-view.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button } from '../shared/button.tsx';
+import { clampPage, openPdf, type PdfView } from './pdf-view.ts';
+import '../styles/documents.css';
+
+const ZOOM_STEP = 1.2;
+const SMALLEST_SCALE = 0.25;
+const LARGEST_SCALE = 4;
+
+/** A PDF file, all pages below each other. It comes back at the page and in the size in which its reader left it. */
+export default function PdfReader({
+  url,
+  title,
+  page = 1,
+  navigationId = 0,
+  position,
+  onPosition,
+}: {
+  url: string;
+  title: string;
+  page?: number;
+  navigationId?: number;
+  position?: DocumentPosition;
+  onPosition?: (position: DocumentPosition) => void;
+}) {
+  const { t } = useTranslation();
+  const container = useRef<HTMLDivElement>(null);
+  const view = useRef<PdfView>(undefined);
+  const [{ current, count, scale }, setShown] = useState({ current: 1, count: 0, scale: 1 });
+  const [hasFailed, setFailed] = useState(false);
+
+  const tell = useEffectEvent((place: { scrollTop: number; pdfPage: number; pdfScale: string }) =>
+    onPosition?.({ ...place, navigationId }),
+  );
+  const start = useEffectEvent(() => {
+    const known = position?.navigationId === navigationId ? position : undefined;
+    return { page: known?.pdfPage ?? page, scale: known?.pdfScale ?? 'page-width' };
+  });
+
+  useEffect(() => {
+    if (!container.current) return;
+    setShown({ current: 1, count: 0, scale: 1 });
+    setFailed(false);
+    const opened = openPdf(container.current, url, {
+      start,
+      onChange(shown, place) {
+        setShown(shown);
+        tell(place);
+      },
+      onFailure: () => setFailed(true),
+    });
+    view.current = opened;
+    return () => {
+      view.current = undefined;
+      opened.close();
+    };
+  }, [url]);
+
+  useEffect(() => view.current?.goTo(page), [page, navigationId]);
+
+  const goTo = (wanted: number) => {
+    if (Number.isFinite(wanted)) view.current?.goTo(clampPage(wanted, count));
+  };
+  const zoomBy = (factor: number) =>
+    view.current?.setScale(String(Math.min(LARGEST_SCALE, Math.max(SMALLEST_SCALE, scale * factor))));
+
+  return (
+    <section className="pdf-reader" aria-label={title}>
+      <div className="pdf-tools" role="toolbar" aria-label={t('document.pdfControls')}>
+        <Tool
+          label={t('document.pdfPrevious')}
+          disabled={count === 0 || current === 1}
+          onPress={() => goTo(current - 1)}
+        >
+          ‹
+        </Tool>
+        <input
+          type="number"
+          className="text-field"
+          aria-label={t('document.pdfPage')}
+          min={1}
+          max={count || 1}
+          value={current}
+          disabled={count === 0}
+          onChange={({ target }) => goTo(Number(target.value))}
+        />
+        <span> / {count || '—'}</span>
+        <Tool
+          label={t('document.pdfNext')}
+          disabled={count === 0 || current === count}
+          onPress={() => goTo(current + 1)}
+        >
+          ›
+        </Tool>
+        <i />
+        <Tool
+          label={t('document.pdfZoomOut')}
+          disabled={count === 0 || scale <= SMALLEST_SCALE}
+          onPress={() => zoomBy(1 / ZOOM_STEP)}
+        >
+          −
+        </Tool>
+        <output>{Math.round(scale * 100)}%</output>
+        <Tool
+          label={t('document.pdfZoomIn')}
+          disabled={count === 0 || scale >= LARGEST_SCALE}
+          onPress={() => zoomBy(ZOOM_STEP)}
+        >
+          +
+        </Tool>
+        <Button variant="quiet" disabled={count === 0} onClick={() => view.current?.setScale('page-width')}>
+          {t('document.pdfFitWidth')}
+        </Button>
+      </div>
+      {hasFailed && (
+        <p className="alert reader-failure" role="alert">
+          {t('document.pdfUnavailable')}
+        </p>
+      )}
+      {count === 0 && !hasFailed && <p className="note reader-waiting">{t('workspace.reading')}</p>}
+      <div className="pdf-body">
+        <div ref={container} className="pdf-pages">
+          <div className="pdfViewer" />
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function Tool({
+  label,
+  disabled,
+  onPress,
+  children,
+}: {
+  label: string;
+  disabled: boolean;
+  onPress: () => void;
+  children: string;
+}) {
+  return (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label={label}
+      title={label}
+      disabled={disabled}
+      onClick={onPress}
+    >
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,42 @@
+/** What the printed report needs beyond the printer's own style: the rules and the fonts of its formulas. */
+export async function printStyles(): Promise<string> {
+  const fonts = new Set(
+    [...document.fonts].flatMap((font) => (isFormulaFont(font.family) && font.status === 'loaded' ? keyOf(font) : [])),
+  );
+  if (fonts.size === 0) return PRINT_RULES;
+  const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
+  const formulas = await Promise.all(
+    rules.map((rule) => {
+      if (rule instanceof CSSStyleRule) return rule.selectorText.includes('.katex') ? rule.cssText : '';
+      if (!(rule instanceof CSSFontFaceRule) || !isFormulaFont(rule.style.fontFamily)) return '';
+      const { fontFamily: family, fontWeight: weight, fontStyle: style } = rule.style;
+      return fonts.has(keyOf({ family, weight, style })) ? withFont(rule) : '';
+    }),
+  );
+  return `${formulas.join('\n')}${PRINT_RULES}`;
+}
+
+const PRINT_RULES = `
+.katex svg, .katex img { max-width: none; margin: 0; }
+.katex-display { break-inside: avoid; }
+`;
+
+function isFormulaFont(family: string): boolean {
+  return family.includes('KaTeX');
+}
+
+/** Browsers write "normal" as 400 in one place and not in the other. */
+function keyOf({ family, weight, style }: { family: string; weight: string; style: string }): string {
+  const heaviness = { normal: '400', bold: '700', '': '400' }[weight] ?? weight;
+  return [family.replaceAll('"', ''), heaviness, style || 'normal'].join();
+}
+
+async function withFont(rule: CSSFontFaceRule): Promise<string> {
+  const source = rule.style.getPropertyValue('src');
+  const [, address = ''] = /url\("?([^")]+\.woff2[^")]*)"?\)/.exec(source) ?? [];
+  const response = await fetch(new URL(address, rule.parentStyleSheet?.href ?? location.href));
+  const bytes = new Uint8Array(await response.arrayBuffer());
+  const data = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
+  const { fontFamily, fontWeight, fontStyle } = rule.style;
+  return `@font-face { font-family: ${fontFamily}; font-weight: ${fontWeight || 'normal'}; font-style: ${fontStyle || 'normal'}; src: url(data:font/woff2;base64,${data}) format("woff2"); }`;
+}

@@ -1,0 +1,51 @@
+import { i18n } from '../i18n/i18n.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { downloadFile } from '../shared/download-file.ts';
+import { printStyles } from './print-styles.ts';
+
+/** Has the report printed as it stands on the screen. The printer loads nothing, so everything goes along. */
+export async function exportReportPdf(article: HTMLElement, title: string): Promise<void> {
+  const copy = article.cloneNode(true) as HTMLElement;
+  const copies = copy.querySelectorAll('img');
+  await Promise.all(
+    [...article.querySelectorAll('img')].map(async (image, index) => {
+      const address = image.getAttribute('src');
+      if (!address || address.startsWith('data:')) return;
+      const name = image.alt || String(index + 1);
+      const failure = new Error(i18n.t('workspace.imageLoadFailed', { name }));
+      copies[index]?.setAttribute('src', await imageAsDataUrl(image, failure));
+    }),
+  );
+  const style = document.createElement('style');
+  style.textContent = await printStyles();
+  copy.prepend(style);
+  const { url } = await browserKernel.commands.report.exportPdf(title, copy.outerHTML);
+  await downloadFile(url);
+}
+
+/** The picture as it is shown, or where the page may not read that, as it is fetched. */
+export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): Promise<string> {
+  const { complete, naturalWidth, naturalHeight } = image;
+  if (complete && naturalWidth && naturalHeight) {
+    try {
+      const canvas = document.createElement('canvas');
+      canvas.width = naturalWidth;
+      canvas.height = naturalHeight;
+      const context = canvas.getContext('2d');
+      if (!context) throw new Error('Canvas is unavailable');
+      context.drawImage(image, 0, 0);
+      return canvas.toDataURL();
+    } catch {
+      // A picture of another origin can't be read back.
+    }
+  }
+  const response = await fetch(image.src);
+  if (!response.ok) throw failure;
+  const blob = await response.blob();
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(new Error(i18n.t('workspace.imageConvertFailed')));
+    reader.readAsDataURL(blob);
+  });
+}

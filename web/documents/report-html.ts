@@ -1,0 +1,164 @@
+import type { CitationEnvelope } from '../../contracts/citation.ts';
+import { compileCitations } from '../../contracts/citation-compiler.ts';
+import type { DocumentView } from '../canvas/canvas-view.ts';
+import { renderMarkdown } from '../conversation/markdown.ts';
+import { safeTemplate } from '../conversation/safe-markdown.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { escapeHtml } from '../shared/escape-html.ts';
+import { slugHeadings } from '../shared/headings.ts';
+import { randomUuid } from '../shared/identity.ts';
+import { resolveReportImage } from './report-images.ts';
+
+/**
+ * A report as HTML that may stand in the page: Markdown with numbered citations and their reference list, formulas,
+ * diagrams and pictures. Nothing of the text runs, and nothing is fetched from other servers until the user asks for it.
+ */
+
+export interface RenderedReport {
+  readonly html: string;
+  readonly headings: readonly ReportHeading[];
+}
+
+export interface ReportHeading {
+  readonly text: string;
+  readonly level: number;
+  /** Also in the heading element, as `data-document-heading`. */
+  readonly id: string;
+}
+
+interface Placeholder {
+  readonly kind: 'diagram' | 'display' | 'inline' | 'code';
+  readonly content: string;
+  /** As it stands in the report; where no element can be, this is shown. */
+  readonly written: string;
+}
+
+/**
+ * What Markdown must not touch, in the order in which it begins: fenced blocks, code spans, comments, dollar signs that
+ * somebody escaped, and formulas. After "$5 and $6" stands no formula.
+ */
+const PIECES =
+  /(?:^[ \t]*)?```([^\n`]*)\n([\s\S]*?)```|`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$|\$([^$\n]+)\$(?!\d)/gm;
+
+export async function buildReportHtml(
+  text: string,
+  view: DocumentView,
+  citations: CitationEnvelope | undefined,
+): Promise<RenderedReport> {
+  const compiled = citations && compileCitations(text, citations);
+  const token = `REPORT${randomUuid().replaceAll('-', '')}TOKEN`;
+  const placeholders: Placeholder[] = [];
+  function setAside(kind: Placeholder['kind'], content: string, written: string): string {
+    placeholders.push({ kind, content, written });
+    return `${token}${placeholders.length - 1}E`;
+  }
+  const prose = (compiled?.markdown ?? text)
+    .replaceAll('\r\n', '\n')
+    .replace(PIECES, (written, info?: string, block?: string, display?: string, inline?: string) => {
+      if (block !== undefined) {
+        const isDiagram = info?.trim().toLowerCase() === 'mermaid';
+        return isDiagram ? setAside('diagram', block.trim(), written) : setAside('code', written, written);
+      }
+      if (display !== undefined) return setAside('display', display.trim(), written);
+      if (inline !== undefined) return setAside('inline', inline.trim(), written);
+      if (written === '\\$') return '$';
+      return written.startsWith('<!--') ? '' : written;
+    });
+
+  const template = safeTemplate(
+    renderMarkdown(prose, compiled?.numbers, (target) => resolveReportImage(target, view, citations), i18n.language),
+  );
+  const { content } = template;
+  const marks = new RegExp(`${token}(\\d+)E`, 'g');
+  const asWritten = (marked: string) => marked.replace(marks, (_, index) => placeholders[index]?.written ?? '');
+
+  const found = [...content.querySelectorAll('h1, h2, h3, h4, h5, h6')];
+  const headings = slugHeadings(
+    found.map((heading) => ({ text: asWritten(heading.textContent), level: Number(heading.tagName.slice(1)) })),
+  );
+  for (const [index, heading] of found.entries()) {
+    heading.setAttribute('data-document-heading', headings[index]?.id ?? '');
+  }
+  for (const element of content.querySelectorAll('[alt], [href], [src]')) {
+    for (const { name, value } of element.attributes) element.setAttribute(name, asWritten(value));
+  }
+  holdForeignPictures(content);
+  await fillPlaceholders(content, marks, placeholders);
+  return { html: template.innerHTML, headings };
+}
+
+/** A picture on another server tells it who reads the report and when: it comes only when the user asks for it. */
+function holdForeignPictures(content: DocumentFragment): void {
+  for (const image of content.querySelectorAll('img')) {
+    const address = image.getAttribute('src') ?? '';
+    if (/^data:/i.test(address) || new URL(address, location.origin).origin === location.origin) continue;
+    const button = document.createElement('button');
+    button.type = 'button';
+    button.className = 'report-foreign-picture';
+    button.dataset.picture = address;
+    button.textContent = i18n.t('document.foreignPicture', { name: image.alt || new URL(address).host });
+    button.title = address;
+    image.replaceWith(button);
+  }
+}
+
+/** Each placeholder becomes its own value; a paragraph that holds nothing else gives way to it. */
+async function fillPlaceholders(
+  content: DocumentFragment,
+  marks: RegExp,
+  placeholders: readonly Placeholder[],
+): Promise<void> {
+  if (placeholders.length === 0) return;
+  const formulas = placeholders.some(({ kind }) => kind === 'display' || kind === 'inline')
+    ? await import('./formulas.ts')
+    : undefined;
+  const texts: Text[] = [];
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode())
+    if (walker.currentNode.nodeValue?.search(marks) !== -1) texts.push(walker.currentNode as Text);
+
+  for (const text of texts) {
+    const value = document.createElement('template');
+    const pieces = text.data.split(marks);
+    for (const [index, piece] of pieces.entries()) {
+      // Between the pieces of text stand the ordinals.
+      if (index % 2 === 0) value.content.append(piece);
+      else {
+        const element = document.createElement('template');
+        element.innerHTML = await htmlOf(placeholders[Number(piece)], Number(piece), formulas);
+        value.content.append(element.content);
+      }
+    }
+    const { parentElement: parent } = text;
+    const isAlone = parent?.tagName === 'P' && parent.childNodes.length === 1 && !pieces.some(isProse);
+    (isAlone ? parent : text).replaceWith(value.content);
+  }
+}
+
+function isProse(piece: string, index: number): boolean {
+  return index % 2 === 0 && piece.trim() !== '';
+}
+
+async function htmlOf(
+  placeholder: Placeholder | undefined,
+  ordinal: number,
+  formulas: typeof import('./formulas.ts') | undefined,
+): Promise<string> {
+  if (!placeholder) return '';
+  const { kind, content } = placeholder;
+  if (kind === 'code') return codeBlock(content);
+  if (kind !== 'diagram') return formulas?.renderFormula(content, kind === 'display') ?? '';
+  try {
+    const { renderDiagram } = await import('./diagrams.ts');
+    return `<div class="report-diagram">${await renderDiagram(`chart-${ordinal}`, content)}</div>`;
+  } catch {
+    // What can't be drawn can still be read.
+    return `<pre><code>${escapeHtml(content)}</code></pre>`;
+  }
+}
+
+/** The renderer takes one word after the fence; some write more there, such as a file's name. */
+function codeBlock(written: string): string {
+  const [, language = ''] = /```\s*([\w]*)/.exec(written) ?? [];
+  return safeTemplate(renderMarkdown(written.replace(/```[^\n]*\n/, `\`\`\`${language}\n`))).innerHTML;
+}

@@ -1,0 +1,34 @@
+import type { CitationEnvelope } from '../../contracts/citation.ts';
+import type { DocumentView } from '../canvas/canvas-view.ts';
+import { citationResourceUrl, filePreviewUrl } from '../shared/addresses.ts';
+import { joinWorkspacePath } from '../shared/documents.ts';
+
+/**
+ * The address of a picture as a report names it. Names are relative to the report. A picture that was cited is shown as it
+ * was then; a report of an asset has no others.
+ */
+export function resolveReportImage(
+  written: string,
+  { path, source, sessionId }: Pick<DocumentView, 'path' | 'source' | 'sessionId'>,
+  citations: CitationEnvelope | undefined,
+): string | undefined {
+  const target = written.trim().replace(/^<(.*)>$/, '$1');
+  if (/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(target)) return target;
+
+  const [folder = '.'] = /^.*(?=[/\\])/s.exec(path) ?? [];
+  const wanted = joinWorkspacePath(target, folder || '/');
+  const report = source?.content.kind === 'file' ? source.content : undefined;
+  const cited = citations?.sources.find(
+    ({ content }) =>
+      content.kind === 'file' &&
+      content.mimeType.startsWith('image/') &&
+      content.scope === (report?.scope ?? 'session') &&
+      content.assetId === report?.assetId &&
+      joinWorkspacePath(content.path, '') === joinWorkspacePath(wanted, ''),
+  );
+  if (cited) {
+    const query = new URLSearchParams({ sha256: cited.content.sha256 });
+    return `${location.origin}${citationResourceUrl(sessionId, cited.sourceVersionId)}?${query}`;
+  }
+  return report?.scope === 'asset' ? undefined : location.origin + filePreviewUrl(sessionId, wanted);
+}

@@ -1,0 +1,180 @@
+import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { DocumentPosition } from '../canvas/canvas-view.ts';
+import { OpenCurrentVersionButton } from '../conversation/open-current-version-button.tsx';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { headingIdForTarget } from '../shared/headings.ts';
+import { lazyView } from '../shared/lazy-view.tsx';
+import { useCitationOpener } from '../shared/openers.ts';
+import { CsvTable, rowPlace } from './csv-table.tsx';
+import { documentResourceUrl } from './document-resource.ts';
+import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
+import { ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
+import { useReport } from './use-report.ts';
+import { useReportActions } from './use-report-actions.ts';
+
+const PdfDocument = lazyView(() => import('./pdf-document.tsx'), <Reading />);
+
+/**
+ * Reads reports, tables and PDF files. A place that somebody is sent to is shown once; after that the reader comes back to
+ * where its user left the document.
+ */
+export function ReportReader({ view, active, positions }: ReaderProps & { positions: Map<string, DocumentPosition> }) {
+  const { t } = useTranslation();
+  const openCitation = useCitationOpener();
+  const [refreshes, setRefreshes] = useState(0);
+  const [isOutlineOpen, setOutlineOpen] = useState(false);
+  const report = useReport(view, refreshes);
+  const content = report.state === 'ready' ? report.content : undefined;
+  const markdown = content?.format === 'markdown' ? content : undefined;
+  const failure = report.state === 'failed' ? report.failure : undefined;
+
+  const region = useReaderFocus({ view, active });
+  const scrollArea = useRef<HTMLDivElement>(null);
+  const article = useRef<HTMLElement>(null);
+  const [notice, setNotice] = useState('');
+  const { busy, run } = useReportActions({ view, content, article, setNotice });
+
+  useEffect(() => setNotice(''), [report.state === 'loading']);
+
+  const { id, navigationId, locator, source } = view;
+  const keepPosition = () => {
+    const scrollTop = scrollArea.current?.scrollTop;
+    if (active && scrollTop !== undefined) positions.set(id, { scrollTop, navigationId });
+  };
+
+  useLayoutEffect(() => {
+    if (!active || !content) return;
+    const known = positions.get(id);
+    const isPending = locator !== undefined && known?.navigationId !== navigationId;
+    if (content.format === 'pdf') {
+      if (isPending && !(locator.kind === 'document' && locator.page)) setNotice(t('document.locationUnavailable'));
+      return;
+    }
+    const area = scrollArea.current;
+    if (!area) return;
+    area.scrollTop = known?.scrollTop ?? 0;
+    if (isPending) setNotice(follow(area));
+    keepPosition();
+  }, [active, content, navigationId]);
+
+  /** Gives what there is to say about the place. */
+  function follow(area: HTMLElement): string {
+    if (markdown) {
+      const heading = headingIdForTarget(markdown.rendered.headings, locator);
+      if (heading !== undefined) {
+        scrollToHeading(area, heading);
+        return '';
+      }
+    } else if (content?.format === 'csv' && locator?.kind === 'table' && locator.rowStart) {
+      const place = rowPlace(locator.rowStart);
+      if (locator.rowStart < content.rows.length) {
+        area.scrollTop = place - area.clientHeight / 2;
+        return locator.columns?.length ? `相关字段：${locator.columns.join('、')}` : '';
+      }
+    }
+    return t('document.locationUnavailable');
+  }
+
+  function press({ target }: MouseEvent) {
+    const element = target instanceof Element ? target : null;
+    const { citationId, citationIds } = element?.closest<HTMLElement>('[data-citation-id]')?.dataset ?? {};
+    if (citationId) openCitation(view.sessionId, citationIds?.split(',') ?? [citationId]);
+  }
+
+  const isChanged = failure?.code === 'content-changed';
+  return (
+    <section
+      ref={region}
+      className="document-reader"
+      aria-label={t('document.reader', { title: view.title })}
+      tabIndex={-1}
+    >
+      <header className="reader-toolbar">
+        <span className="reader-title">
+          <SourceLabel view={view} />
+          <small title={view.path}>
+            <bdi>{source ? `${source.content.sha256.slice(0, 8)} · ${view.path}` : view.path}</bdi>
+          </small>
+        </span>
+        {view.format === 'markdown' && (
+          <IconButton
+            icon="menu"
+            label={t('document.outline')}
+            aria-pressed={isOutlineOpen}
+            disabled={!markdown?.rendered.headings.length}
+            onClick={() => setOutlineOpen(!isOutlineOpen)}
+          />
+        )}
+        <IconButton
+          icon="refresh"
+          label={t('document.refresh')}
+          disabled={isChanged}
+          onClick={() => setRefreshes(refreshes + 1)}
+        />
+        <IconButton
+          icon="download"
+          label={t(busy === 'download' ? 'workspace.downloading' : 'workspace.downloadOriginal')}
+          disabled={busy !== undefined || failure?.code !== undefined}
+          onClick={() => run('download')}
+        />
+        {isChanged && source && <OpenCurrentVersionButton sessionId={view.sessionId} source={source} />}
+        {view.format === 'markdown' && (
+          <>
+            <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('markdown')}>
+              导出 Markdown
+            </Button>
+            <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('export')}>
+              {t(busy === 'export' ? 'workspace.generating' : 'workspace.downloadPdf')}
+            </Button>
+          </>
+        )}
+      </header>
+      {notice && (
+        <p className="reader-notice" role="status">
+          {notice}
+        </p>
+      )}
+      {failure && (
+        <p className="alert reader-failure" role="alert">
+          {failure.text}
+        </p>
+      )}
+      {report.state === 'loading' && <Reading />}
+      {content?.format === 'pdf' && (
+        <PdfDocument
+          key={`${view.revision}:${refreshes}`}
+          url={documentResourceUrl(view)}
+          title={view.title}
+          page={(locator?.kind === 'document' && locator.page) || 1}
+          navigationId={navigationId}
+          position={positions.get(id)}
+          onPosition={(position) => positions.set(id, position)}
+        />
+      )}
+      {content?.format === 'csv' && (
+        <div ref={scrollArea} className="reader-scroll" onScroll={keepPosition}>
+          <CsvTable rows={content.rows} locator={locator} scrollArea={scrollArea} />
+        </div>
+      )}
+      {markdown && (
+        <div className="report-body">
+          {isOutlineOpen && (
+            <ReportOutline
+              headings={markdown.rendered.headings}
+              onOpen={(heading) => scrollArea.current && scrollToHeading(scrollArea.current, heading)}
+            />
+          )}
+          <div ref={scrollArea} className="reader-scroll" onScroll={keepPosition}>
+            <ReportArticle ref={article} html={markdown.rendered.html} onPress={press} />
+          </div>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Reading() {
+  const { t } = useTranslation();
+  return <p className="note reader-waiting">{t('workspace.reading')}</p>;
+}

@@ -1,0 +1,57 @@
+import { type RefObject, useState } from 'react';
+import { exportCitationMarkdown } from '../../contracts/citation-compiler.ts';
+import type { DocumentView } from '../canvas/canvas-view.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { downloadOriginal } from './document-resource.ts';
+import { exportReportPdf } from './report-export.ts';
+import type { ReportContent } from './use-report.ts';
+
+type Action = 'download' | 'markdown' | 'export';
+
+const ADDRESS_LIFE_MS = 1_000;
+
+/** What the user can take away of a report, one at a time. */
+export function useReportActions({
+  view,
+  content,
+  article,
+  setNotice,
+}: {
+  view: DocumentView;
+  content: ReportContent | undefined;
+  article: RefObject<HTMLElement | null>;
+  setNotice: (notice: string) => void;
+}) {
+  const { t } = useTranslation();
+  const [busy, setBusy] = useState<Action>();
+
+  async function runReportAction(kind: Action): Promise<void> {
+    if (busy) return;
+    setBusy(kind);
+    setNotice('');
+    try {
+      if (kind === 'download') await downloadOriginal(view);
+      if (kind === 'markdown' && content?.format === 'markdown') {
+        const { text, citations } = content;
+        saveText(`${view.title.replace(/\.md$/i, '')}.md`, citations ? exportCitationMarkdown(text, citations) : text);
+      }
+      if (kind === 'export' && article.current) await exportReportPdf(article.current, view.title);
+    } catch (cause) {
+      setNotice(failureText(cause, '') || t('workspace.downloadFailed'));
+    } finally {
+      setBusy(undefined);
+    }
+  }
+
+  return { busy, run: (kind: Action) => void runReportAction(kind) };
+}
+
+function saveText(name: string, text: string): void {
+  const address = URL.createObjectURL(new Blob([text], { type: 'text/markdown;charset=utf-8' }));
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(address), ADDRESS_LIFE_MS);
+}
