@@ -22,6 +22,11 @@ test.each([
     `<p>${anchor('https://h/*x*?a=1&amp;b=_2_', '<em>a</em> b')}</p>`,
   ],
   ['words keep theirs', 'a_b_c ***d*** ~~e~~', '<p>a<em>b</em>c <strong><em>d</em></strong> <del>e</del></p>'],
+  [
+    'the stop of a sentence is not part of an address',
+    '**a https://h/a.b.** c https://h/?a=1.',
+    `<p><strong>a ${anchor('https://h/a.b')}.</strong> c ${anchor('https://h/?a=1')}.</p>`,
+  ],
   ['code is left alone', '`[x](https://h) **y**`', '<p><code>[x](https://h) **y**</code></p>'],
   ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],
   ['an address of an earlier version is refused', '[x](/api/files/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],

@@ -33,8 +33,8 @@ const MASKS = '\x03\x04\x05';
 const FENCE = /(^[ \t]*)?```(\w*)\n([\s\S]*?)```/gm;
 const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
 
-/** Everything of a bare address; characters that no address may hold end it. */
-const ADDRESS = String.raw`https?:\/\/(?:(?!&(?:quot|lt|gt);)[^\s<\x01])+`;
+/** Everything of a bare address but the stop of its sentence; characters that no address may hold end it. */
+const ADDRESS = String.raw`https?:\/\/(?:(?!&(?:quot|lt|gt);|\.{1,3}(?:[\s<]|$))[^\s<\x01])+`;
 const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]\(([^)]+)\)|(?<!["']|&quot;)${ADDRESS}`, 'g');
 /** Chinese goes on without a blank after an address; the addresses of files never held any. */
