@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { parseJsonRecord } from '../../contracts/common.ts';
 import { childEnvironment } from '../../host/util/child-environment.ts';
 import { messageOf } from '../../host/util/failure.ts';
 import { hostPlatform } from '../../host/util/host-platform.ts';
@@ -112,7 +113,8 @@ function firstPage(pipe: DevToolsPipe, child: ChildProcess): Promise<string> {
     child.once('exit', (code, signal) => fail(String(signal ?? code)));
     pipe.onEvent(({ method, params }) => {
       const target = params.targetInfo as Target | undefined;
-      if (method !== 'Target.targetCreated' || target?.type !== 'page') return;
+      // Some browsers greet their user with a page of their own.
+      if (!method.startsWith('Target.') || target?.type !== 'page' || !target.url.startsWith('data:')) return;
       clearTimeout(timer);
       resolve(target.targetId);
     });
@@ -313,8 +315,9 @@ class BrowserWindow implements PlatformWindow {
 
   private async answer(context: number, payload: string): Promise<void> {
     const sender = this.contexts.get(context);
-    if (!sender) return;
-    const message = JSON.parse(payload) as PageMessage;
+    // Any frame could call the function, with anything.
+    const message = parseJsonRecord(payload) as PageMessage | undefined;
+    if (!sender || !message) return;
     if (message.kind === 'open') {
       if (this.isWorkbench(sender)) this.openOutside(message.address);
       return;
