@@ -86,15 +86,19 @@ export function SourceReport({
           </Button>
         ))}
       </div>
-      {prepared?.issues.map((issue) => (
-        <PrivateIssue
-          key={issue.sourceId}
-          issue={issue}
-          isBusy={isBusy}
-          onBind={(candidate) => decidePrivate(issue, 'bind', candidate)}
-          onIsolate={() => decidePrivate(issue, 'isolate', null)}
-        />
-      ))}
+      {prepared && prepared.issues.length > 0 && (
+        <ul className="settings-card">
+          {prepared.issues.map((issue) => (
+            <PrivateIssue
+              key={issue.sourceId}
+              issue={issue}
+              isBusy={isBusy}
+              onBind={(candidate) => decidePrivate(issue, 'bind', candidate)}
+              onIsolate={() => decidePrivate(issue, 'isolate', null)}
+            />
+          ))}
+        </ul>
+      )}
     </section>
   );
 }
@@ -118,7 +122,7 @@ function PrivateIssue({
   const { t } = useTranslation();
   const [candidate, ...others] = candidates;
   return (
-    <div className="settings-card diagnostics-item">
+    <li className="diagnostics-item">
       <b>
         {file} · {key}
       </b>
@@ -136,6 +140,6 @@ function PrivateIssue({
           {t('workspaceFlow.isolatePrivate')}
         </Button>
       </div>
-    </div>
+    </li>
   );
 }
