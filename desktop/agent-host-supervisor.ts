@@ -27,6 +27,9 @@ const FORMER_HOST_TIMEOUT_MS = 5_000;
 const FORMER_HOST_PAUSE_MS = 100;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
+/** How Node names the error that ends a program. */
+const UNCAUGHT_ERROR = /^\w*(?:Error|Failure): (.+)/;
+
 export interface SupervisorOptions {
   paths: DesktopPaths;
   /** The host had started, and has ended without being asked to. */
@@ -124,6 +127,8 @@ export class AgentHostSupervisor {
   private healthyAddress(child: ChildProcess): Promise<string> {
     const { log } = this;
     return new Promise((resolve, reject) => {
+      /** The error that ended it, as people can read it. */
+      let reason = '';
       const timer = setTimeout(() => reject(new Error('Agent Host startup timed out')), STARTUP_TIMEOUT_MS);
       child.on('error', (error) => {
         // It never ran, so no exit will be reported.
@@ -134,10 +139,13 @@ export class AgentHostSupervisor {
         clearTimeout(timer);
         log(this.isStopping ? 'info' : 'error', 'host_exited', { exitCode, signal });
         this.child = undefined;
-        reject(new Error(`Agent Host exited (${signal ?? exitCode})\nLog: ${this.logFile}`));
+        const lines = [`Agent Host exited (${signal ?? exitCode})`, reason, `Log: ${this.logFile}`];
+        reject(new Error(lines.filter(Boolean).join('\n')));
       });
-      if (child.stderr) recordOutput(child.stderr, { log, level: 'warn', event: 'host_stderr' });
-      if (!child.stdout) return;
+      if (!child.stdout || !child.stderr) return;
+      recordOutput(child.stderr, { log, level: 'warn', event: 'host_stderr' }, (line) => {
+        reason ||= UNCAUGHT_ERROR.exec(line)?.[1] ?? '';
+      });
       recordOutput(child.stdout, { log, level: 'info', event: 'host_stdout' }, (line) => {
         const address = readyAddress(line);
         if (!address) return;

@@ -118,7 +118,7 @@ function firstPage(pipe: DevToolsPipe, child: ChildProcess): Promise<string> {
       clearTimeout(timer);
       resolve(target.targetId);
     });
-    pipe.send('Target.setDiscoverTargets', { discover: true }).catch((error) => fail(messageOf(error)));
+    pipe.send('Target.setDiscoverTargets', { discover: true }).catch(() => {}); // The browser's exit says more.
   });
 }
 

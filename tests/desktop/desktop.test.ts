@@ -140,11 +140,12 @@ test('one window for all starts, which ends with everything behind it and comes 
 
 test('the user is told when the host ends or never starts', async () => {
   const home = createHome();
-  const broken = startShell(home, { env: { BRELK_PI_COMMAND: '/nowhere/pi' } });
-  expect(await broken.ended).toBe(0);
-  expect(asked(home)).toMatch(
-    /--title=Orbanquel Agent failed to start\n--text=Agent Host exited \(1\)\nLog: .*agent-host.log/,
-  );
+  const settings = join(home, 'agent', 'settings.json');
+  writeFileSync(settings, '{');
+  expect(await startShell(home).ended).toBe(0);
+  expect(asked(home)).toContain('--title=Orbanquel Agent failed to start\n--text=Agent Host exited (1)\n');
+  expect(asked(home)).toContain(`\nJSON metadata is corrupt: ${settings}. `);
+  rmSync(settings);
 
   const shell = startShell(home);
   await shell.page();
