@@ -1,6 +1,10 @@
 import type { ComponentType } from 'react';
 import { CAD_CANVAS_ADAPTER_ID } from '../../contracts/canvas-cad.ts';
-import { GEO_CANVAS_ADAPTER_ID, VIDEO_CANVAS_ADAPTER_ID } from '../../contracts/canvas-document.ts';
+import {
+  DOCUMENT_CANVAS_ADAPTER_ID,
+  GEO_CANVAS_ADAPTER_ID,
+  VIDEO_CANVAS_ADAPTER_ID,
+} from '../../contracts/canvas-document.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
 import { canvasAdapterFor, canvasAdapterRegistry } from './canvas-adapters.ts';
 import type { CanvasRendererProps, CanvasView } from './canvas-view.ts';
@@ -10,6 +14,7 @@ type Renderer = ComponentType<CanvasRendererProps>;
 /** Where the renderer of each adapter lies, by the adapter's id. Each is large, and is fetched when a view first needs it. */
 const loaders: Readonly<Record<string, () => Promise<{ default: Renderer }>>> = {
   [CAD_CANVAS_ADAPTER_ID]: () => import('../cad/cad-canvas-renderer.tsx'),
+  [DOCUMENT_CANVAS_ADAPTER_ID]: () => import('../documents/document-canvas-renderer.tsx'),
   [GEO_CANVAS_ADAPTER_ID]: () => import('../map/geo-canvas-renderer.tsx'),
   [VIDEO_CANVAS_ADAPTER_ID]: () => import('../video/video-canvas-renderer.tsx'),
 };

@@ -1,6 +1,286 @@
+import { type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { DocumentCanvasTarget } from '../../contracts/canvas-document.ts';
-import type { ReaderProps } from './reader-parts.tsx';
+import type { DocumentView } from '../canvas/canvas-view.ts';
+import { OpenCurrentVersionButton } from '../conversation/open-current-version-button.tsx';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { Button, IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
+import { downloadOriginal } from './document-resource.ts';
+import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
+import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
+import { useOfficeViewer } from './use-office-viewer.ts';
 
-export function OfficeReader(_: ReaderProps & { onContext: (target: DocumentCanvasTarget) => void }) {
-  return null;
+/** Shows Word, Excel and PowerPoint files as they look, to be read and not changed. */
+export function OfficeReader({
+  view,
+  active,
+  onContext,
+}: ReaderProps & { onContext: (target: DocumentCanvasTarget) => void }) {
+  const { t } = useTranslation();
+  const { format, source, canvasTarget, navigationId } = view;
+  const region = useReaderFocus({ view, active });
+  const container = useRef<HTMLDivElement>(null);
+  const [refreshes, setRefreshes] = useState(0);
+  const { viewer, failure, position, notes } = useOfficeViewer(view, refreshes, container);
+  const isReady = viewer !== undefined && failure === undefined;
+
+  const [notice, setNotice] = useState('');
+  const [query, setQuery] = useState('');
+  const [matches, setMatches] = useState<number>();
+  const [hasNotesOpen, setNotesOpen] = useState(false);
+  const [isDownloading, setDownloading] = useState(false);
+
+  // What was said of the former load is over.
+  const [shown, setShown] = useState(viewer);
+  if (shown !== viewer) {
+    setShown(viewer);
+    setNotice('');
+    setMatches(undefined);
+  }
+
+  async function act(work: (open: OfficeViewerHandle) => unknown, otherwise = t('office.error.action')): Promise<void> {
+    try {
+      if (viewer) await work(viewer);
+    } catch (cause) {
+      setNotice(failureText(cause, '') || otherwise);
+    }
+  }
+
+  async function find(open: OfficeViewerHandle, text: string): Promise<void> {
+    if (text) return setMatches(await open.findText(text));
+    open.clearFind();
+    setMatches(undefined);
+  }
+
+  function search(event: SubmitEvent) {
+    event.preventDefault();
+    void act((open) => find(open, query.trim()));
+  }
+
+  const follow = useEffectEvent((open: OfficeViewerHandle, target: DocumentCanvasTarget) => {
+    const way = wayTo(target, open);
+    setNotice(way ? '' : t('document.locationUnavailable'));
+    if (target.kind === 'search') {
+      setQuery(target.query);
+      void act(() => find(open, target.query));
+    } else if (way) void act(way, t('document.locationUnavailable'));
+  });
+  useEffect(() => {
+    if (active && isReady && canvasTarget) follow(viewer, canvasTarget);
+  }, [active, isReady, viewer, canvasTarget, navigationId]);
+
+  const report = useEffectEvent(onContext);
+  const { current, label } = position;
+  useEffect(() => {
+    if (current < 1) return;
+    if (format === 'pptx') report({ kind: 'slide', number: current });
+    else if (format === 'docx') report({ kind: 'page', number: current });
+    else if (label) report({ kind: 'sheet', name: label });
+  }, [format, current, label]);
+
+  async function download() {
+    setDownloading(true);
+    try {
+      await downloadOriginal(view);
+    } catch (cause) {
+      setNotice(failureText(cause, '') || t('workspace.downloadFailed'));
+    } finally {
+      setDownloading(false);
+    }
+  }
+
+  async function openInSystem() {
+    try {
+      await browserKernel.commands.session.openInSystem(view.sessionId, view.path);
+    } catch (cause) {
+      setNotice(failureText(cause, '') || t('workspace.loadFailed'));
+    }
+  }
+
+  async function copy(open: OfficeViewerHandle) {
+    const result = await open.copySelection?.();
+    if (result) setNotice(t(`office.copy.${result.status}`));
+  }
+
+  const isChanged = failure?.code === 'content-changed';
+  const downloadLabel = t(isDownloading ? 'workspace.downloading' : 'workspace.downloadOriginal');
+  return (
+    <section
+      ref={region}
+      className="document-reader"
+      aria-label={t('office.reader', { title: view.title })}
+      tabIndex={-1}
+    >
+      <header className="reader-toolbar">
+        <span className="reader-title">
+          <b title={view.title}>{view.title}</b>
+          <SourceLabel view={view} />
+          <small>{positionText(view, position, t)}</small>
+        </span>
+        <IconButton
+          icon="refresh"
+          label={t('document.refresh')}
+          disabled={isChanged}
+          onClick={() => setRefreshes(refreshes + 1)}
+        />
+        <IconButton
+          icon="download"
+          label={downloadLabel}
+          disabled={isDownloading || failure?.code !== undefined}
+          onClick={download}
+        />
+        {!source && <IconButton icon="external" label={t('office.openSystem')} onClick={openInSystem} />}
+      </header>
+      <div className="office-tools">
+        {/* biome-ignore lint/a11y/useSemanticElements: the element for searching is not known everywhere yet. */}
+        <form role="search" onSubmit={search}>
+          <input
+            className="text-field"
+            placeholder={t('office.searchPlaceholder')}
+            aria-label={t('office.search')}
+            value={query}
+            onChange={({ target }) => {
+              setQuery(target.value);
+              if (!target.value) void act((open) => find(open, ''));
+            }}
+          />
+          <IconButton icon="search" type="submit" label={t('office.search')} disabled={!isReady} />
+          <span aria-live="polite">{matches !== undefined && t('office.matches', { count: matches })}</span>
+          <Tool
+            label={t('office.previousMatch')}
+            isOn={isReady && !!matches}
+            onPress={() => act((open) => open.findPrev())}
+          >
+            ↑
+          </Tool>
+          <Tool
+            label={t('office.nextMatch')}
+            isOn={isReady && !!matches}
+            onPress={() => act((open) => open.findNext())}
+          >
+            ↓
+          </Tool>
+        </form>
+        <Tool label={t('office.zoomOut')} isOn={isReady} onPress={() => act((open) => open.zoomOut())}>
+          −
+        </Tool>
+        <Tool label={t('office.zoomIn')} isOn={isReady} onPress={() => act((open) => open.zoomIn())}>
+          ＋
+        </Tool>
+        <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitWidth())}>
+          {t('office.fitWidth')}
+        </Button>
+        <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitPage())}>
+          {t('office.fitPage')}
+        </Button>
+        {format === 'xlsx' && (
+          <Button variant="quiet" disabled={!isReady} onClick={() => act(copy)}>
+            {t('office.copySelection')}
+          </Button>
+        )}
+        {format === 'pptx' && (
+          <Button
+            variant="quiet"
+            aria-pressed={hasNotesOpen}
+            disabled={!isReady}
+            onClick={() => setNotesOpen(!hasNotesOpen)}
+          >
+            {t('office.notes')}
+          </Button>
+        )}
+      </div>
+      {notice && (
+        <p className="reader-notice" role="status">
+          {notice}
+        </p>
+      )}
+      {failure && (
+        <div className="office-failure" role="alert">
+          <strong>{t('office.loadFailed')}</strong>
+          <p>{failure.text}</p>
+          <div>
+            {!isChanged && (
+              <Button variant="outline" onClick={() => setRefreshes(refreshes + 1)}>
+                {t('common.retry')}
+              </Button>
+            )}
+            {!failure.code && (
+              <Button variant="outline" disabled={isDownloading} onClick={download}>
+                {downloadLabel}
+              </Button>
+            )}
+            {isChanged && source && <OpenCurrentVersionButton sessionId={view.sessionId} source={source} />}
+          </div>
+        </div>
+      )}
+      {!viewer && !failure && <p className="note reader-waiting">{t('office.loading')}</p>}
+      <div className="office-body" hidden={failure !== undefined}>
+        <div ref={container} className="office-pages" data-format={format} />
+        {format === 'pptx' && hasNotesOpen && (
+          <aside className="office-notes">
+            <h3>{t('office.notesFor', { current: current || 1 })}</h3>
+            <p>{notes || t('office.noNotes')}</p>
+          </aside>
+        )}
+      </div>
+    </section>
+  );
+}
+
+/** How a viewer gets to a target; nothing where its format has no such place. */
+function wayTo(target: DocumentCanvasTarget, open: OfficeViewerHandle): (() => unknown) | undefined {
+  const { goToPage, goToSlide, goToSheet, scrollToCell } = open;
+  switch (target.kind) {
+    case 'page':
+      return goToPage && (() => goToPage(target.number));
+    case 'slide':
+      return goToSlide && (() => goToSlide(target.number));
+    case 'sheet':
+      return goToSheet && (() => goToSheet(target.name));
+    case 'sheet-cell':
+      return (
+        goToSheet &&
+        (async () => {
+          await goToSheet(target.sheet);
+          await scrollToCell?.(target.cell);
+        })
+      );
+    case 'search':
+      return () => undefined;
+    case 'locator': {
+      const { page } = target;
+      return page && goToPage ? () => goToPage(page) : undefined;
+    }
+    case 'rows':
+      return undefined;
+  }
+}
+
+function positionText(
+  { format }: DocumentView,
+  { current, total, label = '' }: OfficePosition,
+  t: ReturnType<typeof useTranslation>['t'],
+): string {
+  if (!total) return t('office.positionPending');
+  if (format === 'xlsx') return t('office.sheetPosition', { label, current, total });
+  return t(format === 'pptx' ? 'office.slidePosition' : 'office.pagePosition', { current, total });
+}
+
+function Tool({
+  label,
+  isOn,
+  onPress,
+  children,
+}: {
+  label: string;
+  isOn: boolean;
+  onPress: () => void;
+  children: string;
+}) {
+  return (
+    <button type="button" className="icon-button" aria-label={label} title={label} disabled={!isOn} onClick={onPress}>
+      {children}
+    </button>
+  );
 }

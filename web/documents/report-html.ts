@@ -153,7 +153,7 @@ async function htmlOf(
     return `<div class="report-diagram">${await renderDiagram(`chart-${ordinal}`, content)}</div>`;
   } catch {
     // What can't be drawn can still be read.
-    return `<pre><code>${escapeHtml(content)}</code></pre>`;
+    return `<div class="code-block-wrapper"><pre><code>${escapeHtml(content)}</code></pre></div>`;
   }
 }
 

@@ -1,0 +1,43 @@
+import { type Options, parseAsync, renderDocument } from 'docx-preview';
+import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
+import { paginate } from './paginate.ts';
+import { createPaperFrame, PaperView } from './paper-view.ts';
+
+const OPTIONS: Partial<Options> = {
+  inWrapper: false,
+  // Pages are cut where they are full; where another program cut them with other fonts says nothing here.
+  ignoreLastRenderedPageBreak: true,
+  renderComments: true,
+  // Whole web pages inside of a document.
+  renderAltChunks: false,
+  // Addresses of pictures would have to be given back one by one.
+  useBase64URL: true,
+};
+
+const STYLE = `
+.docx { font-family: "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif; }
+.docx ol, .docx ul { margin: 0; }
+`;
+
+export async function openDocx(
+  container: HTMLElement,
+  bytes: Uint8Array<ArrayBuffer>,
+  { onPosition }: OfficeCallbacks,
+): Promise<OfficeViewerHandle> {
+  const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
+  const nodes = await renderDocument(parsed, OPTIONS);
+  const { document, main } = await createPaperFrame(container);
+  const style = document.createElement('style');
+  style.textContent = STYLE;
+  document.head.append(style);
+  main.append(...nodes);
+  await document.fonts.ready;
+  const pages = paginate([...main.querySelectorAll<HTMLElement>(':scope > section')]);
+  for (const page of pages) page.classList.add('sheet');
+  const view = new PaperView(main, pages, {
+    blocks: () => main.querySelectorAll('p'),
+    onPosition,
+    largestFit: 1.25,
+  });
+  return { format: 'docx', ...view.handle(), goToPage: (page) => view.goTo(page) };
+}

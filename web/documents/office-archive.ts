@@ -1,0 +1,123 @@
+/**
+ * The package in which an Office file comes. Before any reader gets it, it is proved to be one and to hold no more than a page
+ * can bear: what an archive says about its own size is not to be trusted.
+ */
+
+export const OFFICE_RESOURCE_LIMITS = {
+  /** Of one entry, unpacked, in bytes. */
+  entryBytes: 64 * 1024 * 1024,
+  totalBytes: 192 * 1024 * 1024,
+  entries: 4_096,
+};
+
+/** Why a file can't be shown; its code decides what the reader says. */
+export class OfficeFileError extends Error {
+  constructor(
+    readonly code: 'encrypted' | 'legacy-binary-format' | 'not-ooxml' | 'too-large-unpacked',
+    message: string = code,
+  ) {
+    super(message);
+  }
+}
+
+interface Entry {
+  readonly start: number;
+  readonly end: number;
+  readonly isPacked: boolean;
+}
+
+export interface OfficeArchive {
+  /** A text of the package, or nothing where it has no such part. */
+  text(path: string): Promise<string | undefined>;
+}
+
+const END_OF_DIRECTORY = 0x06054b50;
+const DIRECTORY_ENTRY = 0x02014b50;
+const COMPOUND_FILE = 0xe011cfd0;
+
+export async function openArchive(bytes: Uint8Array<ArrayBuffer>): Promise<OfficeArchive> {
+  const entries = readDirectory(bytes);
+  if (!entries.has('[Content_Types].xml')) throw new OfficeFileError('not-ooxml');
+  await proveSize(bytes, entries);
+  return provedArchive(bytes, entries);
+}
+
+/** For a package that another thread has opened already. */
+export function provedArchive(bytes: Uint8Array<ArrayBuffer>, entries = readDirectory(bytes)): OfficeArchive {
+  return {
+    async text(path) {
+      const entry = entries.get(path);
+      if (!entry) return undefined;
+      const decoder = new TextDecoder();
+      let text = '';
+      for await (const chunk of unpack(bytes, entry)) text += decoder.decode(chunk, { stream: true });
+      return text + decoder.decode();
+    },
+  };
+}
+
+async function proveSize(bytes: Uint8Array<ArrayBuffer>, entries: ReadonlyMap<string, Entry>): Promise<void> {
+  if (entries.size > OFFICE_RESOURCE_LIMITS.entries) throw tooLarge();
+  let total = 0;
+  for (const entry of entries.values()) {
+    let size = 0;
+    for await (const chunk of unpack(bytes, entry)) {
+      size += chunk.length;
+      total += chunk.length;
+      if (size > OFFICE_RESOURCE_LIMITS.entryBytes || total > OFFICE_RESOURCE_LIMITS.totalBytes) throw tooLarge();
+    }
+  }
+}
+
+function tooLarge(): OfficeFileError {
+  return new OfficeFileError('too-large-unpacked', 'The file unpacks to more than can be shown.');
+}
+
+function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (bytes.length > 4 && view.getUint32(0, true) === COMPOUND_FILE) {
+    // An encrypted package lies in a file of the older kind.
+    const isEncrypted = new TextDecoder('utf-16le').decode(bytes).includes('EncryptedPackage');
+    throw new OfficeFileError(isEncrypted ? 'encrypted' : 'legacy-binary-format');
+  }
+  const entries = new Map<string, Entry>();
+  try {
+    let end = bytes.length - 22;
+    while (view.getUint32(end, true) !== END_OF_DIRECTORY) end -= 1;
+    const names = new TextDecoder();
+    for (let at = view.getUint32(end + 16, true); view.getUint32(at, true) === DIRECTORY_ENTRY; ) {
+      if (view.getUint16(at + 8, true) & 1) throw new OfficeFileError('encrypted');
+      const local = view.getUint32(at + 42, true);
+      const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
+      const nameEnd = at + 46 + view.getUint16(at + 28, true);
+      entries.set(names.decode(bytes.subarray(at + 46, nameEnd)), {
+        start,
+        end: start + view.getUint32(at + 20, true),
+        isPacked: view.getUint16(at + 10, true) !== 0,
+      });
+      at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+    }
+  } catch (cause) {
+    if (cause instanceof OfficeFileError) throw cause;
+    throw new OfficeFileError('not-ooxml');
+  }
+  return entries;
+}
+
+async function* unpack(bytes: Uint8Array<ArrayBuffer>, { start, end, isPacked }: Entry): AsyncGenerator<Uint8Array> {
+  const packed = bytes.subarray(start, end);
+  if (!isPacked) {
+    yield packed;
+    return;
+  }
+  const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw')).getReader();
+  try {
+    for (;;) {
+      const { done, value } = await reader.read();
+      if (done) return;
+      yield value;
+    }
+  } finally {
+    await reader.cancel().catch(() => undefined);
+  }
+}

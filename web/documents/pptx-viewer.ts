@@ -1,0 +1,68 @@
+import { readPptx } from '@pptx-glimpse/document';
+import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
+import type { OfficeArchive } from './office-archive.ts';
+import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
+import { createPaperFrame, PaperView, release } from './paper-view.ts';
+import { notesOfSlide } from './slide-notes.ts';
+import { withRowHeights } from './slide-tables.ts';
+
+const EMU_PER_PIXEL = 9_525;
+
+export async function openPptx(
+  container: HTMLElement,
+  bytes: Uint8Array<ArrayBuffer>,
+  archive: OfficeArchive,
+  { onError, onPosition, onNotes }: OfficeCallbacks,
+): Promise<OfficeViewerHandle> {
+  const source = withRowHeights(readPptx(bytes));
+  const { width = 9_144_000, height = 6_858_000 } = source.presentation.slideSize ?? {};
+  const { document, main } = await createPaperFrame(container);
+  const pages = source.slides.map(() => {
+    const page = document.createElement('div');
+    page.className = 'sheet';
+    page.style.width = `${width / EMU_PER_PIXEL}px`;
+    page.style.height = `${height / EMU_PER_PIXEL}px`;
+    return page;
+  });
+  main.append(...pages);
+
+  const drawings = new Map<number, Promise<void>>();
+  function show(index: number): Promise<void> {
+    const drawing = drawings.get(index) ?? draw(index);
+    drawings.set(index, drawing);
+    return drawing;
+  }
+  async function draw(index: number): Promise<void> {
+    const { slides } = await renderPptxSourceModelToSvg(source, { slides: [index + 1], textOutput: 'text' });
+    const page = pages[index];
+    if (!page) return;
+    // The names of colours and clips are the same on every slide.
+    page.innerHTML = (slides[0]?.svg ?? '').replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
+    for (const link of page.querySelectorAll('a')) release(link);
+  }
+
+  let front = 0;
+  const view = new PaperView(main, pages, {
+    async blocks() {
+      for (const index of pages.keys()) await show(index);
+      return main.querySelectorAll('text');
+    },
+    onShow(first, last) {
+      for (let index = Math.max(0, first - 1); index <= Math.min(last + 1, pages.length - 1); index += 1) {
+        show(index).catch(onError);
+      }
+    },
+    onPosition(position) {
+      onPosition(position);
+      if (position.current === front) return;
+      front = position.current;
+      const path = source.slides[front - 1]?.partPath;
+      if (!path) return;
+      notesOfSlide(archive, path).then((notes) => {
+        if (position.current === front) onNotes(notes);
+      }, onError);
+    },
+    largestFit: 4,
+  });
+  return { format: 'pptx', ...view.handle(), goToSlide: (slide) => view.goTo(slide) };
+}

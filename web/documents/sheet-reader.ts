@@ -1,0 +1,200 @@
+import { SSF } from '@e965/xlsx';
+import { attributeOf, isOn, richTextOf, tagsOf, unescapeXml } from './xml-text.ts';
+
+/**
+ * Reads single rows out of a sheet. Only where each row begins is found out beforehand, so that 100,000 rows open as fast as
+ * they are unpacked.
+ */
+
+export interface SheetCell {
+  readonly column: number;
+  readonly text: string;
+  readonly kind: 'text' | 'number' | 'truth';
+  /** The place of its format in the workbook. */
+  readonly style: number;
+  readonly isRed?: boolean;
+}
+
+/** What the sheets of a workbook share. */
+export interface WorkbookParts {
+  readonly texts: SharedTexts;
+  /** By the place of a cell's format: how its numbers are written. */
+  readonly numberFormats: readonly (string | number)[];
+  readonly hasLateDates: boolean;
+}
+
+/** Rows and columns count from 0, ends included. */
+export interface CellArea {
+  readonly top: number;
+  readonly left: number;
+  readonly bottom: number;
+  readonly right: number;
+}
+
+const PIXELS_PER_CHARACTER = 7;
+const PIXELS_PER_POINT = 4 / 3;
+/** Formatted cells without content behind the last one that has some; beyond so many they count. */
+const BLANK_CELLS = 40;
+
+export class SheetReader {
+  readonly rowCount: number;
+  readonly columnCount: number;
+  readonly merges: readonly CellArea[];
+  readonly heights: [row: number, height: number][] = [];
+  readonly widths: [column: number, width: number][] = [];
+  readonly usualHeight: number | undefined;
+  readonly usualWidth: number | undefined;
+  readonly frozenRows: number;
+  readonly frozenColumns: number;
+  readonly hasGrid: boolean;
+  /** By row: where it begins in the text, and where it ends. */
+  private readonly rows: (readonly [start: number, end: number] | undefined)[] = [];
+  private readonly columnStyles: number[] = [];
+
+  constructor(
+    private readonly xml: string,
+    private readonly parts: WorkbookParts,
+  ) {
+    const [, prefix = ''] = /<(\w+:)?sheetData[\s/>]/.exec(xml) ?? [];
+    const data = xml.indexOf(`<${prefix}sheetData`);
+    const dataEnd = Math.max(data, xml.lastIndexOf(`</${prefix}sheetData>`));
+    const [head, tail] = [xml.slice(0, Math.max(0, data)), xml.slice(dataEnd)];
+
+    let columns = 0;
+    let last = -1;
+    const opening = new RegExp(`<${prefix}row(?=[\\s/>])[^>]*>`, 'g');
+    opening.lastIndex = Math.max(0, data);
+    for (let found = opening.exec(xml); found; found = opening.exec(xml)) {
+      const [tag] = found;
+      const row = Number(attributeOf(tag, 'r') ?? last + 2) - 1;
+      last = row;
+      const height = isOn(tag, 'hidden') ? 0 : attributeOf(tag, 'ht');
+      if (height !== undefined) this.heights.push([row, Math.round(Number(height) * PIXELS_PER_POINT)]);
+      const end = tag.endsWith('/>') ? opening.lastIndex : xml.indexOf(`</${prefix}row>`, opening.lastIndex);
+      if (end < 0) break;
+      this.rows[row] = [found.index, end];
+      columns = Math.max(columns, this.lastColumn(`<${prefix}c `, opening.lastIndex, end) + 1);
+      opening.lastIndex = end;
+    }
+    this.merges = tagsOf(tail, 'mergeCell').map((tag) => areaOf(attributeOf(tag, 'ref') ?? 'A1'));
+    this.rowCount = Math.max(this.rows.length, ...this.merges.map(({ bottom }) => bottom + 1));
+    this.columnCount = Math.max(columns, ...this.merges.map(({ right }) => right + 1));
+
+    for (const tag of tagsOf(head, 'col')) {
+      const [first, end] = [Number(attributeOf(tag, 'min')) - 1, Number(attributeOf(tag, 'max')) - 1];
+      const width = isOn(tag, 'hidden') ? 0 : attributeOf(tag, 'width');
+      const style = Number(attributeOf(tag, 'style') ?? 0);
+      // The last of them often reaches to the end of all columns there can be.
+      for (let column = first; column <= Math.min(end, this.columnCount + 50); column += 1) {
+        if (width !== undefined) this.widths.push([column, Math.round(Number(width) * PIXELS_PER_CHARACTER)]);
+        if (style) this.columnStyles[column] = style;
+      }
+    }
+    const [usual = ''] = tagsOf(head, 'sheetFormatPr');
+    const [usualHeight, usualWidth] = [attributeOf(usual, 'defaultRowHeight'), attributeOf(usual, 'defaultColWidth')];
+    this.usualHeight = usualHeight ? Math.round(Number(usualHeight) * PIXELS_PER_POINT) : undefined;
+    this.usualWidth = usualWidth ? Math.round(Number(usualWidth) * PIXELS_PER_CHARACTER) : undefined;
+    const [pane = ''] = tagsOf(head, 'pane');
+    const isFrozen = attributeOf(pane, 'state')?.startsWith('frozen');
+    this.frozenRows = isFrozen ? Number(attributeOf(pane, 'ySplit') ?? 0) : 0;
+    this.frozenColumns = isFrozen ? Number(attributeOf(pane, 'xSplit') ?? 0) : 0;
+    this.hasGrid = isOn(tagsOf(head, 'sheetView')[0] ?? '', 'showGridLines', true);
+  }
+
+  /** The cells of a row that are there, in their order. */
+  cellsOf(row: number): SheetCell[] {
+    const [start, end] = this.rows[row] ?? [];
+    if (start === undefined) return [];
+    const cells: SheetCell[] = [];
+    let last = -1;
+    const written = /<(?:\w+:)?c(?=[\s/>])([^>]*?)(?:\/>|>([\s\S]*?)<\/(?:\w+:)?c>)/g;
+    for (const [, tag = '', content = ''] of this.xml.slice(start, end).matchAll(written)) {
+      const reference = attributeOf(` ${tag}`, 'r');
+      last = reference ? columnOf(reference) : last + 1;
+      cells.push(this.cellAt(last, ` ${tag}`, content));
+    }
+    return cells;
+  }
+
+  /** Of a cell that isn't there: the row's or the column's. */
+  blankStyle(row: number, column: number): number {
+    const [start, end] = this.rows[row] ?? [0, 0];
+    const tag = this.xml.slice(start, Math.min(end, this.xml.indexOf('>', start)));
+    return (isOn(tag, 'customFormat') && Number(attributeOf(tag, 's'))) || this.columnStyles[column] || 0;
+  }
+
+  private cellAt(column: number, tag: string, content: string): SheetCell {
+    const style = Number(attributeOf(tag, 's') ?? 0);
+    const type = attributeOf(tag, 't') ?? 'n';
+    if (type === 'inlineStr') return { column, text: richTextOf(content), kind: 'text', style };
+    const [, value = ''] = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
+    if (value === '') return { column, text: '', kind: 'text', style };
+    if (type === 's') return { column, text: this.parts.texts.at(Number(value)), kind: 'text', style };
+    if (type === 'b') return { column, text: value === '1' ? 'TRUE' : 'FALSE', kind: 'truth', style };
+    if (type === 'e') return { column, text: unescapeXml(value), kind: 'truth', style };
+    if (type !== 'n') return { column, text: unescapeXml(value), kind: 'text', style };
+    const format = this.parts.numberFormats[style] ?? 0;
+    const isRed = value.startsWith('-') && /;[^;]*\[(?:red|红色)\]/i.test(String(format));
+    return { column, text: numberText(Number(value), format, this.parts.hasLateDates), kind: 'number', style, isRed };
+  }
+
+  /** The last cell with content, as far as that is near the end of the row. */
+  private lastColumn(opening: string, start: number, end: number): number {
+    let at = end;
+    let column = -1;
+    for (let step = 0; step < BLANK_CELLS; step += 1) {
+      at = this.xml.lastIndexOf(opening, at - 1);
+      if (at < start) break;
+      const tag = this.xml.slice(at, this.xml.indexOf('>', at) + 1);
+      column = columnOf(attributeOf(tag, 'r') ?? 'A');
+      if (!tag.endsWith('/>')) break;
+    }
+    return column;
+  }
+}
+
+function numberText(value: number, format: string | number, hasLateDates: boolean): string {
+  if (format === 0 && Number.isSafeInteger(value)) return String(value);
+  try {
+    return SSF.format(format, value, { date1904: hasLateDates });
+  } catch {
+    // Formats that nobody understands are shown as Excel would store them.
+    return String(value);
+  }
+}
+
+/** The texts that cells refer to by their number; each is taken out of the XML when it is first read. */
+export class SharedTexts {
+  private readonly places: number[] = [];
+  private readonly known: string[] = [];
+
+  constructor(private readonly xml: string) {
+    const opening = /<(?:\w+:)?si(?=[\s/>])/g;
+    for (let found = opening.exec(xml); found; found = opening.exec(xml)) this.places.push(found.index);
+  }
+
+  at(index: number): string {
+    const start = this.places[index];
+    if (start === undefined) return '';
+    const text = this.known[index] ?? richTextOf(this.xml.slice(start, this.places[index + 1]));
+    this.known[index] = text;
+    return text;
+  }
+}
+
+/** "B7" and "B" are column 1. */
+export function columnOf(reference: string): number {
+  let column = 0;
+  for (const letter of reference) {
+    const value = letter.charCodeAt(0) - 64;
+    if (value < 1 || value > 26) break;
+    column = column * 26 + value;
+  }
+  return column - 1;
+}
+
+function areaOf(reference: string): CellArea {
+  const [first = 'A1', last = first] = reference.replaceAll('$', '').split(':');
+  const row = (cell: string) => Number(/\d+/.exec(cell)?.[0] ?? 1) - 1;
+  return { top: row(first), left: columnOf(first), bottom: row(last), right: columnOf(last) };
+}

@@ -1,0 +1,355 @@
+import { SheetLines } from './sheet-lines.ts';
+import type { CellArea } from './sheet-reader.ts';
+import type { Workbook } from './workbook.ts';
+import type { CellPlace, SheetShape, ShownCell } from './workbook-worker.ts';
+
+/**
+ * One sheet at a time, of which only what can be seen is in the page. Everything moves by itself with the scrolling element:
+ * the names of rows and columns and the frozen ones stay where they are.
+ */
+
+const ROW_HEIGHT = 20;
+const COLUMN_WIDTH = 72;
+const HEADER_HEIGHT = 22;
+const HEADER_WIDTH = 46;
+/** Empty rows and columns around the data, as people are used to. */
+const SPARE_ROWS = 30;
+const SPARE_COLUMNS = 8;
+const SMALLEST_ROWS = 60;
+const SMALLEST_COLUMNS = 20;
+/** Drawn beyond what can be seen. */
+const OVERSCAN_ROWS = 24;
+const OVERSCAN_COLUMNS = 6;
+
+interface Pane {
+  readonly element: HTMLElement;
+  readonly layer: HTMLElement;
+  readonly isFrozenRow: boolean;
+  readonly isFrozenColumn: boolean;
+  area?: CellArea;
+  /** Counts the requests: a late answer is no longer wanted. */
+  asked: number;
+}
+
+export class SheetView {
+  private readonly room = elementOf('sheet-room');
+  private readonly window = elementOf('sheet-window');
+  private readonly columnNames = elementOf('sheet-columns');
+  private readonly rowNames = elementOf('sheet-rows');
+  private readonly selectionMark = elementOf('sheet-selection');
+  private readonly panes: readonly Pane[] = [
+    [false, false],
+    [true, false],
+    [false, true],
+    [true, true],
+  ].map(([isFrozenRow = false, isFrozenColumn = false]) => {
+    const [element, layer] = [elementOf('sheet-pane'), elementOf('sheet-layer')];
+    element.append(layer);
+    return { element, layer, isFrozenRow, isFrozenColumn, asked: 0 };
+  });
+  private rows = new SheetLines(0, ROW_HEIGHT, []);
+  private columns = new SheetLines(0, COLUMN_WIDTH, []);
+  private sheet: SheetShape | undefined;
+  private index = 0;
+  private scale = 1;
+  private matches: ReadonlySet<string> = new Set();
+  private selected: { readonly from: readonly [number, number]; readonly to: readonly [number, number] } | undefined;
+  private readonly end = new AbortController();
+  private readonly sizes = new ResizeObserver(() => this.draw());
+
+  constructor(
+    private readonly scroller: HTMLElement,
+    private readonly workbook: Workbook,
+    private readonly styles: readonly string[],
+    private readonly onError: (cause: unknown) => void,
+  ) {
+    this.window.append(
+      ...this.panes.map(({ element }) => element),
+      this.columnNames,
+      this.rowNames,
+      elementOf('sheet-corner'),
+    );
+    this.room.append(this.window);
+    scroller.append(this.room);
+    const { signal } = this.end;
+    scroller.addEventListener('scroll', () => this.draw(), { signal, passive: true });
+    this.window.addEventListener('pointerdown', (event) => this.startSelection(event), { signal });
+    this.sizes.observe(scroller);
+  }
+
+  close(): void {
+    this.end.abort();
+    this.sizes.disconnect();
+  }
+
+  show(index: number, sheet: SheetShape): void {
+    this.index = index;
+    this.sheet = sheet;
+    this.rows = new SheetLines(
+      Math.max(SMALLEST_ROWS, sheet.rowCount + SPARE_ROWS),
+      sheet.usualHeight ?? ROW_HEIGHT,
+      sheet.heights,
+    );
+    this.columns = new SheetLines(
+      Math.max(SMALLEST_COLUMNS, sheet.columnCount + SPARE_COLUMNS),
+      sheet.usualWidth ?? COLUMN_WIDTH,
+      sheet.widths,
+    );
+    this.selected = undefined;
+    this.window.classList.toggle('has-grid', sheet.hasGrid);
+    this.scroller.scrollTo(0, 0);
+    this.drawAnew();
+  }
+
+  zoom(scale: number): void {
+    const { scrollTop, scrollLeft } = this.scroller;
+    const ratio = scale / this.scale;
+    this.scale = scale;
+    this.window.style.zoom = String(scale);
+    this.layOut();
+    this.scroller.scrollTo(scrollLeft * ratio, scrollTop * ratio);
+    this.draw();
+  }
+
+  get factor(): number {
+    return this.scale;
+  }
+
+  /** The scale at which the filled columns, or the whole filled area, can be seen. */
+  fitting(side: 'width' | 'page'): number {
+    if (!this.sheet) return 1;
+    const { clientWidth, clientHeight } = this.scroller;
+    const wide = clientWidth / (HEADER_WIDTH + this.columns.start(this.sheet.columnCount) + 2);
+    const high = clientHeight / (HEADER_HEIGHT + this.rows.start(this.sheet.rowCount) + 2);
+    return side === 'width' ? wide : Math.min(wide, high);
+  }
+
+  /** Brings a cell to the middle when it can't be seen, and selects it. */
+  reveal(row: number, column: number): void {
+    const { frozenRows = 0, frozenColumns = 0 } = this.sheet ?? {};
+    const { clientWidth, clientHeight, scrollTop, scrollLeft } = this.scroller;
+    const top = this.rows.start(row) * this.scale;
+    const left = this.columns.start(column) * this.scale;
+    const frozenHeight = (HEADER_HEIGHT + this.rows.start(frozenRows)) * this.scale;
+    const frozenWidth = (HEADER_WIDTH + this.columns.start(frozenColumns)) * this.scale;
+    const isSeen = (place: number, scrolled: number, frozen: number, size: number) =>
+      place >= scrolled + frozen - HEADER_HEIGHT * this.scale && place < scrolled + size - frozen;
+    if (row >= frozenRows && !isSeen(top, scrollTop, frozenHeight, clientHeight)) {
+      this.scroller.scrollTop = top - clientHeight / 2;
+    }
+    if (column >= frozenColumns && !isSeen(left, scrollLeft, frozenWidth, clientWidth)) {
+      this.scroller.scrollLeft = left - clientWidth / 2;
+    }
+    this.select([row, column], [row, column]);
+  }
+
+  mark(matches: readonly CellPlace[]): void {
+    this.matches = new Set(matches.map(({ sheet, row, column }) => `${sheet}:${row}:${column}`));
+    this.drawAnew();
+  }
+
+  get selection(): CellArea | undefined {
+    if (!this.selected) return undefined;
+    const { from, to } = this.selected;
+    const [top, bottom] = [Math.min(from[0], to[0]), Math.max(from[0], to[0])];
+    const [left, right] = [Math.min(from[1], to[1]), Math.max(from[1], to[1])];
+    return { top, left, bottom, right };
+  }
+
+  private select(from: readonly [number, number], to: readonly [number, number]): void {
+    this.selected = { from, to };
+    this.draw();
+  }
+
+  private startSelection(event: PointerEvent): void {
+    if (event.button !== 0) return;
+    const from = this.cellUnder(event);
+    this.select(event.shiftKey && this.selected ? this.selected.from : from, from);
+    this.window.setPointerCapture(event.pointerId);
+    const drag = new AbortController();
+    const { signal } = drag;
+    this.window.addEventListener(
+      'pointermove',
+      (move) => this.selected && this.select(this.selected.from, this.cellUnder(move)),
+      { signal },
+    );
+    for (const end of ['pointerup', 'pointercancel'] as const) {
+      this.window.addEventListener(end, () => drag.abort(), { signal });
+    }
+  }
+
+  private cellUnder({ clientX, clientY }: PointerEvent): [number, number] {
+    const { left, top } = this.window.getBoundingClientRect();
+    const x = (clientX - left) / this.scale - HEADER_WIDTH;
+    const y = (clientY - top) / this.scale - HEADER_HEIGHT;
+    const { frozenRows = 0, frozenColumns = 0 } = this.sheet ?? {};
+    const scrolledY = y < this.rows.start(frozenRows) ? y : y + this.scroller.scrollTop / this.scale;
+    const scrolledX = x < this.columns.start(frozenColumns) ? x : x + this.scroller.scrollLeft / this.scale;
+    return [this.rows.at(scrolledY), this.columns.at(scrolledX)];
+  }
+
+  private drawAnew(): void {
+    for (const pane of this.panes) pane.area = undefined;
+    this.layOut();
+    this.draw();
+  }
+
+  private layOut(): void {
+    this.room.style.width = `${(HEADER_WIDTH + this.columns.start(this.columns.count)) * this.scale}px`;
+    this.room.style.height = `${(HEADER_HEIGHT + this.rows.start(this.rows.count)) * this.scale}px`;
+  }
+
+  private draw(): void {
+    const { clientWidth, clientHeight, scrollLeft, scrollTop } = this.scroller;
+    if (!this.sheet || !clientWidth) return;
+    const [width, height] = [clientWidth / this.scale, clientHeight / this.scale];
+    const [left, top] = [scrollLeft / this.scale, scrollTop / this.scale];
+    this.window.style.width = `${width}px`;
+    this.window.style.height = `${height}px`;
+    const { frozenRows, frozenColumns } = this.sheet;
+    const frozenHeight = this.rows.start(frozenRows);
+    const frozenWidth = this.columns.start(frozenColumns);
+    const seen: CellArea = {
+      top: this.rows.at(top + frozenHeight),
+      bottom: this.rows.at(top + height - HEADER_HEIGHT),
+      left: this.columns.at(left + frozenWidth),
+      right: this.columns.at(left + width - HEADER_WIDTH),
+    };
+
+    for (const pane of this.panes) {
+      const { element, layer, isFrozenRow, isFrozenColumn } = pane;
+      element.hidden = (isFrozenRow && frozenRows === 0) || (isFrozenColumn && frozenColumns === 0);
+      if (element.hidden) continue;
+      const startX = isFrozenColumn ? 0 : frozenWidth;
+      const startY = isFrozenRow ? 0 : frozenHeight;
+      element.style.left = `${HEADER_WIDTH + startX}px`;
+      element.style.top = `${HEADER_HEIGHT + startY}px`;
+      element.style.width = isFrozenColumn ? `${frozenWidth}px` : `${width - HEADER_WIDTH - startX}px`;
+      element.style.height = isFrozenRow ? `${frozenHeight}px` : `${height - HEADER_HEIGHT - startY}px`;
+      layer.style.translate = `${-startX - (isFrozenColumn ? 0 : left)}px ${-startY - (isFrozenRow ? 0 : top)}px`;
+      this.fill(pane, {
+        top: isFrozenRow ? 0 : seen.top,
+        bottom: isFrozenRow ? frozenRows - 1 : seen.bottom,
+        left: isFrozenColumn ? 0 : seen.left,
+        right: isFrozenColumn ? frozenColumns - 1 : seen.right,
+      });
+    }
+    this.drawNames(seen, left, top);
+    this.drawSelection();
+  }
+
+  private fill(pane: Pane, seen: CellArea): void {
+    const { area } = pane;
+    const isThere =
+      area && area.top <= seen.top && area.bottom >= seen.bottom && area.left <= seen.left && area.right >= seen.right;
+    if (isThere) return;
+    const { frozenRows = 0, frozenColumns = 0 } = this.sheet ?? {};
+    const wanted = {
+      top: pane.isFrozenRow ? 0 : Math.max(frozenRows, seen.top - OVERSCAN_ROWS),
+      bottom: pane.isFrozenRow ? seen.bottom : Math.min(this.rows.count - 1, seen.bottom + OVERSCAN_ROWS),
+      left: pane.isFrozenColumn ? 0 : Math.max(frozenColumns, seen.left - OVERSCAN_COLUMNS),
+      right: pane.isFrozenColumn ? seen.right : Math.min(this.columns.count - 1, seen.right + OVERSCAN_COLUMNS),
+    };
+    pane.area = wanted;
+    pane.asked += 1;
+    const mine = pane.asked;
+    this.workbook.cells(this.index, wanted).then((cells) => {
+      if (mine === pane.asked) pane.layer.replaceChildren(...this.cellElements(cells));
+    }, this.onError);
+  }
+
+  private cellElements(cells: readonly ShownCell[]): HTMLElement[] {
+    const filled = new Set(cells.flatMap(({ row, column, text, end }) => (text || end ? `${row}:${column}` : [])));
+    return cells.map((cell) => {
+      const { row, column, text, kind, style, end = [row, column], isRed } = cell;
+      const element = elementOf('sheet-cell');
+      const [left, top] = [this.columns.start(column), this.rows.start(row)];
+      const [width, height] = [this.columns.end(end[1]) - left, this.rows.end(end[0]) - top];
+      element.style.cssText = this.styles[style] ?? '';
+      element.style.left = `${left}px`;
+      element.style.top = `${top}px`;
+      element.style.width = `${width}px`;
+      element.style.height = `${height}px`;
+      if (isRed) element.style.color = '#c00000';
+      element.dataset.kind = kind;
+      if (this.matches.has(`${this.index}:${row}:${column}`)) element.classList.add('is-match');
+      if (!text || !width || !height) return element;
+      const words = document.createElement('span');
+      words.textContent = text;
+      element.append(words);
+      // Text runs on over empty neighbours, as long as nothing says otherwise.
+      const isFree =
+        kind === 'text' && !cell.end && !/white-space|text-align:(?:center|right)/.test(this.styles[style] ?? '');
+      if (isFree) {
+        let last = column;
+        while (last + 1 < this.columns.count && last < column + 12 && !filled.has(`${row}:${last + 1}`)) last += 1;
+        if (last > column) words.style.maxWidth = `${this.columns.end(last) - left - 6}px`;
+        element.classList.add('runs-on');
+      }
+      return element;
+    });
+  }
+
+  private drawNames(seen: CellArea, left: number, top: number): void {
+    const { frozenRows = 0, frozenColumns = 0 } = this.sheet ?? {};
+    const range = (first: number, last: number) =>
+      Array.from({ length: last - first + 1 }, (_, index) => first + index);
+    const { selection } = this;
+    const column = (index: number, scrolled: number) => {
+      const name = nameOf(columnName(index), selection && index >= selection.left && index <= selection.right);
+      name.style.left = `${HEADER_WIDTH + this.columns.start(index) - scrolled}px`;
+      name.style.width = `${this.columns.end(index) - this.columns.start(index)}px`;
+      return name;
+    };
+    const row = (index: number, scrolled: number) => {
+      const name = nameOf(String(index + 1), selection && index >= selection.top && index <= selection.bottom);
+      name.style.top = `${HEADER_HEIGHT + this.rows.start(index) - scrolled}px`;
+      name.style.height = `${this.rows.end(index) - this.rows.start(index)}px`;
+      return name;
+    };
+    // The frozen ones lie over those that pass below them.
+    this.columnNames.replaceChildren(
+      ...range(seen.left, seen.right).map((index) => column(index, left)),
+      ...range(0, frozenColumns - 1).map((index) => column(index, 0)),
+    );
+    this.rowNames.replaceChildren(
+      ...range(seen.top, seen.bottom).map((index) => row(index, top)),
+      ...range(0, frozenRows - 1).map((index) => row(index, 0)),
+    );
+  }
+
+  private drawSelection(): void {
+    const { selection } = this;
+    this.selectionMark.remove();
+    if (!selection) return;
+    const { frozenRows = 0, frozenColumns = 0 } = this.sheet ?? {};
+    const { top, left, bottom, right } = selection;
+    const pane = this.panes.find(
+      ({ isFrozenRow, isFrozenColumn }) => isFrozenRow === top < frozenRows && isFrozenColumn === left < frozenColumns,
+    );
+    this.selectionMark.style.left = `${this.columns.start(left)}px`;
+    this.selectionMark.style.top = `${this.rows.start(top)}px`;
+    this.selectionMark.style.width = `${this.columns.end(right) - this.columns.start(left)}px`;
+    this.selectionMark.style.height = `${this.rows.end(bottom) - this.rows.start(top)}px`;
+    this.selectionMark.style.translate = pane?.layer.style.translate ?? '';
+    pane?.element.append(this.selectionMark);
+  }
+}
+
+export function columnName(index: number): string {
+  const rest = Math.floor(index / 26);
+  return (rest > 0 ? columnName(rest - 1) : '') + String.fromCharCode(65 + (index % 26));
+}
+
+function nameOf(text: string, isSelected: boolean | undefined): HTMLElement {
+  const element = elementOf('sheet-name');
+  element.textContent = text;
+  if (isSelected) element.classList.add('is-selected');
+  return element;
+}
+
+function elementOf(className: string): HTMLElement {
+  const element = document.createElement('div');
+  element.className = className;
+  return element;
+}

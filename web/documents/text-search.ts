@@ -1,0 +1,61 @@
+/** Finds text as people read it: regardless of case, of elements in between and of the lines that it is broken into. */
+
+interface Letter {
+  readonly letter: string;
+  readonly text: Text;
+  readonly offset: number;
+}
+
+const WIDE = /[\u2e80-\uffef]/;
+
+/** Every place in the blocks, each of which holds running text. */
+export function findInBlocks(blocks: Iterable<Element>, query: string): Range[] {
+  const wanted = lettersOf([document.createTextNode(query)])
+    .map(({ letter }) => letter)
+    .join('');
+  if (!wanted) return [];
+  const ranges: Range[] = [];
+  for (const block of blocks) {
+    const letters = lettersOf(textsOf(block));
+    const read = letters.map(({ letter }) => letter).join('');
+    for (let at = read.indexOf(wanted); at >= 0; at = read.indexOf(wanted, at + wanted.length)) {
+      const [first, last] = [letters[at], letters[at + wanted.length - 1]];
+      if (!first || !last) break;
+      const range = block.ownerDocument.createRange();
+      range.setStart(first.text, first.offset);
+      range.setEnd(last.text, Math.min(last.offset + 1, last.text.length));
+      ranges.push(range);
+    }
+  }
+  return ranges;
+}
+
+function textsOf(block: Element): Text[] {
+  const walker = block.ownerDocument.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  return texts;
+}
+
+/** One blank for any space; none beside Chinese, where lines break without one. */
+function lettersOf(texts: readonly Text[]): Letter[] {
+  const letters: Letter[] = [];
+  let space: Letter | undefined;
+  for (const text of texts) {
+    // In drawings each line stands at a place of its own.
+    if (text.parentElement?.hasAttribute('x')) space = { letter: ' ', text, offset: 0 };
+    for (let offset = 0; offset < text.length; offset += 1) {
+      const character = text.data[offset] ?? '';
+      if (/\s/.test(character)) {
+        space ??= { letter: ' ', text, offset };
+        continue;
+      }
+      const former = letters.at(-1)?.letter;
+      if (space && former && !WIDE.test(former) && !WIDE.test(character)) letters.push(space);
+      space = undefined;
+      // Some capitals become two letters.
+      letters.push({ letter: character.toLowerCase().charAt(0), text, offset });
+    }
+  }
+  return letters;
+}

@@ -1,0 +1,82 @@
+import { type RefObject, useEffect, useState } from 'react';
+import type { DocumentView } from '../canvas/canvas-view.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
+import { isOfficeFormat } from '../shared/documents.ts';
+import { documentResourceUrl, type ReadingFailure } from './document-resource.ts';
+import { fetchOfficeBytes, officeFailure } from './office-file.ts';
+import { type OfficePosition, type OfficeViewerHandle, openOfficeViewer } from './office-viewer.ts';
+
+interface Opened {
+  readonly key: string;
+  readonly viewer?: OfficeViewerHandle;
+  readonly failure?: ReadingFailure;
+  readonly position: OfficePosition;
+  readonly notes: string;
+}
+
+const NOWHERE: OfficePosition = { current: 0, total: 0 };
+
+/** Opens a view's file in a container, once that has a size, and anew with each revision, refresh and language. */
+export function useOfficeViewer(
+  view: DocumentView,
+  refreshes: number,
+  container: RefObject<HTMLElement | null>,
+): Omit<Opened, 'key'> {
+  const translation = useTranslation();
+  const hasSize = useHasSize(container);
+  const { id, format, revision } = view;
+  const url = documentResourceUrl(view);
+  const key = [id, format, revision, url, refreshes, translation.language].join('\n');
+  const [opened, setOpened] = useState<Opened>();
+
+  useEffect(() => {
+    const element = container.current;
+    if (!hasSize || !element || !isOfficeFormat(format)) return;
+    const end = new AbortController();
+    let viewer: OfficeViewerHandle | undefined;
+    setOpened({ key, position: NOWHERE, notes: '' });
+    const tell = (change: Partial<Opened>) => {
+      if (!end.signal.aborted) setOpened((former) => ({ key, position: NOWHERE, notes: '', ...former, ...change }));
+    };
+    const onError = (cause: unknown) => tell({ failure: officeFailure(cause, translation) });
+    // A place of its own: what comes too late for this load is not seen in the next one.
+    const place = document.createElement('div');
+    element.replaceChildren(place);
+    fetchOfficeBytes(url, end.signal)
+      .then((bytes) =>
+        openOfficeViewer(format, place, bytes, {
+          onError,
+          onPosition: (position) => tell({ position }),
+          onNotes: (notes) => tell({ notes }),
+        }),
+      )
+      .then((handle) => {
+        if (end.signal.aborted) handle.destroy();
+        else {
+          viewer = handle;
+          tell({ viewer });
+        }
+      }, onError);
+    return () => {
+      end.abort();
+      viewer?.destroy();
+      place.remove();
+    };
+  }, [key, hasSize, url, format, container, translation]);
+
+  return opened?.key === key ? opened : { position: NOWHERE, notes: '' };
+}
+
+/** A tab that was opened in the background has none before it is first shown. */
+function useHasSize(container: RefObject<HTMLElement | null>): boolean {
+  const [hasSize, setHasSize] = useState(false);
+  useEffect(() => {
+    if (hasSize || !container.current) return;
+    const sizes = new ResizeObserver(([entry]) => {
+      if (entry && entry.contentRect.width > 0 && entry.contentRect.height > 0) setHasSize(true);
+    });
+    sizes.observe(container.current);
+    return () => sizes.disconnect();
+  }, [hasSize, container]);
+  return hasSize;
+}

@@ -1,0 +1,174 @@
+import { type OfficeArchive, provedArchive } from './office-archive.ts';
+import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
+import { attributeOf, isOn, tagsOf } from './xml-text.ts';
+
+/** Holds a workbook off the page's thread and hands out of it what is to be seen. Sheets are unpacked when they are needed. */
+
+export interface SheetName {
+  readonly name: string;
+  readonly isHidden: boolean;
+}
+
+export interface SheetShape
+  extends Pick<
+    SheetReader,
+    | 'rowCount'
+    | 'columnCount'
+    | 'heights'
+    | 'widths'
+    | 'usualHeight'
+    | 'usualWidth'
+    | 'frozenRows'
+    | 'frozenColumns'
+    | 'hasGrid'
+  > {}
+
+export interface ShownCell extends SheetCell {
+  readonly row: number;
+  /** The last row and column of a merged cell. */
+  readonly end?: readonly [row: number, column: number];
+}
+
+export interface CellPlace {
+  readonly sheet: number;
+  readonly row: number;
+  readonly column: number;
+}
+
+export interface WorkbookCalls {
+  open(bytes: Uint8Array<ArrayBuffer>): Promise<readonly SheetName[]>;
+  shapeOf(sheet: number): Promise<SheetShape>;
+  cells(sheet: number, area: CellArea): Promise<readonly ShownCell[]>;
+  find(query: string): Promise<readonly CellPlace[]>;
+  /** Tab-separated, as other programs take it from the clipboard. */
+  textOf(sheet: number, area: CellArea): Promise<string>;
+}
+
+export type WorkbookRequest = { readonly id: number; readonly call: keyof WorkbookCalls; readonly values: unknown[] };
+export type WorkbookAnswer = { readonly id: number } & ({ readonly value: unknown } | { readonly error: string });
+
+interface OpenWorkbook {
+  readonly archive: OfficeArchive;
+  readonly parts: WorkbookParts;
+  readonly paths: readonly string[];
+  readonly sheets: Map<number, Promise<SheetReader>>;
+}
+
+let book: Promise<OpenWorkbook>;
+
+const calls: WorkbookCalls = {
+  async open(bytes) {
+    const archive = provedArchive(bytes);
+    const xml = (await archive.text('xl/workbook.xml')) ?? '';
+    const names = tagsOf(xml, 'sheet');
+    book = openBook(archive, xml, names);
+    await book;
+    return names.map((tag) => ({
+      name: attributeOf(tag, 'name') ?? '',
+      isHidden: (attributeOf(tag, 'state') ?? 'visible') !== 'visible',
+    }));
+  },
+  async shapeOf(index) {
+    const { rowCount, columnCount, heights, widths, usualHeight, usualWidth, frozenRows, frozenColumns, hasGrid } =
+      await sheetAt(index);
+    return { rowCount, columnCount, heights, widths, usualHeight, usualWidth, frozenRows, frozenColumns, hasGrid };
+  },
+  async cells(index, { top, left, bottom, right }) {
+    const sheet = await sheetAt(index);
+    const merges = sheet.merges.filter(
+      (merge) => merge.top <= bottom && merge.bottom >= top && merge.left <= right && merge.right >= left,
+    );
+    const isMerged = (row: number, column: number) =>
+      merges.some((merge) => row >= merge.top && row <= merge.bottom && column >= merge.left && column <= merge.right);
+    const shown: ShownCell[] = [];
+    for (const merge of merges) {
+      const cell = sheet.cellsOf(merge.top).find(({ column }) => column === merge.left);
+      const blank = { column: merge.left, text: '', kind: 'text', style: 0 } as const;
+      shown.push({ ...(cell ?? blank), row: merge.top, end: [merge.bottom, merge.right] });
+    }
+    for (let row = top; row <= bottom; row += 1) {
+      const there = new Map(sheet.cellsOf(row).map((cell) => [cell.column, cell]));
+      for (let column = left; column <= right; column += 1) {
+        if (merges.length > 0 && isMerged(row, column)) continue;
+        const cell = there.get(column);
+        const style = cell ? cell.style : sheet.blankStyle(row, column);
+        if (cell?.text || style) shown.push({ ...(cell ?? { column, text: '', kind: 'text', style }), row });
+      }
+    }
+    return shown;
+  },
+  async find(query) {
+    const wanted = query.toLowerCase();
+    const places: CellPlace[] = [];
+    for (const sheet of (await book).paths.keys()) {
+      const reader = await sheetAt(sheet);
+      for (let row = 0; row < reader.rowCount; row += 1) {
+        for (const { column, text } of reader.cellsOf(row)) {
+          if (text.toLowerCase().includes(wanted)) places.push({ sheet, row, column });
+        }
+      }
+    }
+    return places;
+  },
+  async textOf(index, { top, left, bottom, right }) {
+    const sheet = await sheetAt(index);
+    const lines: string[] = [];
+    // What lies beyond the data is empty and would only make the text longer.
+    for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
+      const texts = new Map(sheet.cellsOf(row).map(({ column, text }) => [column, text]));
+      const width = Math.max(1, Math.min(right, sheet.columnCount - 1) - left + 1);
+      lines.push(Array.from({ length: width }, (_, column) => quoted(texts.get(left + column) ?? '')).join('\t'));
+    }
+    return lines.join('\n');
+  },
+};
+
+self.onmessage = async ({ data: { id, call, values } }: MessageEvent<WorkbookRequest>) => {
+  try {
+    const perform = calls[call] as (...values: unknown[]) => unknown;
+    self.postMessage({ id, value: await perform(...values) } satisfies WorkbookAnswer);
+  } catch (cause) {
+    self.postMessage({ id, error: cause instanceof Error ? cause.message : String(cause) } satisfies WorkbookAnswer);
+  }
+};
+
+async function openBook(archive: OfficeArchive, xml: string, names: readonly string[]): Promise<OpenWorkbook> {
+  const [relations = '', texts = '', styles = ''] = await Promise.all([
+    archive.text('xl/_rels/workbook.xml.rels'),
+    archive.text('xl/sharedStrings.xml'),
+    archive.text('xl/styles.xml'),
+  ]);
+  const targets = new Map(
+    tagsOf(relations, 'Relationship').map((tag) => [attributeOf(tag, 'Id'), attributeOf(tag, 'Target') ?? '']),
+  );
+  const paths = names.map((tag) => {
+    const target = targets.get(/\s\w+:id="([^"]*)"/.exec(tag)?.[1]) ?? '';
+    return target.startsWith('/') ? target.slice(1) : `xl/${target}`;
+  });
+  const hasLateDates = isOn(tagsOf(xml, 'workbookPr')[0] ?? '', 'date1904');
+  const parts = { texts: new SharedTexts(texts), numberFormats: numberFormatsOf(styles), hasLateDates };
+  return { archive, parts, paths, sheets: new Map() };
+}
+
+/** Formats of its own a workbook writes out; the others have numbers that every program knows. */
+function numberFormatsOf(styles: string): (string | number)[] {
+  const written = new Map(
+    tagsOf(styles, 'numFmt').map((tag) => [attributeOf(tag, 'numFmtId'), attributeOf(tag, 'formatCode') ?? '']),
+  );
+  const [formats = ''] = /<(?:\w+:)?cellXfs[\s>][\s\S]*?<\/(?:\w+:)?cellXfs>/.exec(styles) ?? [];
+  return tagsOf(formats, 'xf').map((tag) => {
+    const id = attributeOf(tag, 'numFmtId') ?? '0';
+    return written.get(id) ?? Number(id);
+  });
+}
+
+async function sheetAt(index: number): Promise<SheetReader> {
+  const { archive, parts, paths, sheets } = await book;
+  const reading = sheets.get(index) ?? archive.text(paths[index] ?? '').then((xml = '') => new SheetReader(xml, parts));
+  sheets.set(index, reading);
+  return reading;
+}
+
+function quoted(text: string): string {
+  return /[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}

@@ -1,0 +1,38 @@
+/** What a worker needs of XML, where there is no parser: the parts of spreadsheets are large, and always of the same few elements. */
+
+const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+
+/** All elements of a name, each as its opening tag. Programs differ in the prefix that they write before it. */
+export function tagsOf(xml: string, name: string): string[] {
+  return xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])[^>]*>`, 'g')) ?? [];
+}
+
+export function attributeOf(tag: string, name: string): string | undefined {
+  const value = new RegExp(`\\s(?:\\w+:)?${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(tag);
+  return value ? unescapeXml(value[1] ?? value[2] ?? '') : undefined;
+}
+
+export function isOn(tag: string, name: string, otherwise = false): boolean {
+  const value = attributeOf(tag, name);
+  return value === undefined ? otherwise : value !== '0' && value !== 'false';
+}
+
+/** The text of all `t` elements, without the reading aids that stand beside Chinese characters. */
+export function richTextOf(xml: string): string {
+  let text = '';
+  const spoken = xml.replace(/<(?:\w+:)?rPh[\s>][\s\S]*?<\/(?:\w+:)?rPh>/g, '');
+  for (const [, piece = ''] of spoken.matchAll(/<(?:\w+:)?t(?:\s[^>]*)?>([^<]*)</g)) text += unescapeXml(piece);
+  return text;
+}
+
+export function unescapeXml(text: string): string {
+  if (!text.includes('&') && !text.includes('_x')) return text;
+  return text
+    .replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (written, hex?: string, decimal?: string, name = '') => {
+      if (!hex && !decimal) return ENTITIES[name] ?? written;
+      const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
+      return code <= 0x10ffff ? String.fromCodePoint(code) : '';
+    })
+    .replace(/_x([\da-f]{4})_/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+    .replaceAll('\r', '');
+}
