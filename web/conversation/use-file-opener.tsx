@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react';
-import { rendererFor } from '../canvas/canvas-renderers.ts';
 import { type ExternalSource, FilePreviewCard } from '../files/file-preview-card.tsx';
 import type { DocumentOpenRequest } from '../shared/documents.ts';
 import { documentFormatOf } from '../shared/documents.ts';
@@ -24,8 +23,7 @@ export function useFileOpener(sessionId: string): { open: (file: OpenedFile) => 
   return {
     open(file) {
       const { name, path, mimeType, source } = file;
-      const isOnCanvas = documentFormatOf(path, mimeType) && rendererFor({ kind: 'document' });
-      if (isOnCanvas) openDocument({ sessionId, title: name, path, source });
+      if (documentFormatOf(path, mimeType)) openDocument({ sessionId, title: name, path, source });
       else setShown(file);
     },
     card: shown && (

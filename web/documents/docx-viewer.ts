@@ -1,5 +1,6 @@
 import { type Options, parseAsync, renderDocument } from 'docx-preview';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
+import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { paginate } from './paginate.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
 
@@ -25,6 +26,8 @@ export async function openDocx(
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
+  for (const { rootElement } of parsed.parts)
+    if (/^(?:header|footer)$/.test(rootElement?.type)) markPageNumbers(rootElement);
   const nodes = await renderDocument(parsed, OPTIONS);
   const { document, main } = await createPaperFrame(container);
   const style = document.createElement('style');
@@ -33,6 +36,7 @@ export async function openDocx(
   main.append(...nodes);
   await document.fonts.ready;
   const pages = paginate([...main.querySelectorAll<HTMLElement>(':scope > section')]);
+  writePageNumbers(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {
     blocks: () => main.querySelectorAll('p'),

@@ -146,7 +146,9 @@ export function OfficeReader({
             }}
           />
           <IconButton icon="search" type="submit" label={t('office.search')} disabled={!isReady} />
-          <span aria-live="polite">{matches !== undefined && t('office.matches', { count: matches })}</span>
+          <span className="office-matches" aria-live="polite">
+            {matches !== undefined && t('office.matches', { count: matches })}
+          </span>
           <Tool
             label={t('office.previousMatch')}
             isOn={isReady && !!matches}

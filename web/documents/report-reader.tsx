@@ -120,14 +120,14 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
         />
         {isChanged && source && <OpenCurrentVersionButton sessionId={view.sessionId} source={source} />}
         {view.format === 'markdown' && (
-          <>
+          <span className="reader-exports">
             <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('markdown')}>
               导出 Markdown
             </Button>
             <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('export')}>
               {t(busy === 'export' ? 'workspace.generating' : 'workspace.downloadPdf')}
             </Button>
-          </>
+          </span>
         )}
       </header>
       {notice && (

@@ -96,7 +96,6 @@ export class SheetView {
       sheet.widths,
     );
     this.selected = undefined;
-    this.window.classList.toggle('has-grid', sheet.hasGrid);
     this.scroller.scrollTo(0, 0);
     this.drawAnew();
   }
@@ -254,8 +253,27 @@ export class SheetView {
     pane.asked += 1;
     const mine = pane.asked;
     this.workbook.cells(this.index, wanted).then((cells) => {
-      if (mine === pane.asked) pane.layer.replaceChildren(...this.cellElements(cells));
+      if (mine === pane.asked) pane.layer.replaceChildren(...this.gridOf(wanted), ...this.cellElements(cells));
     }, this.onError);
+  }
+
+  private gridOf({ top, left, bottom, right }: CellArea): HTMLElement[] {
+    if (!this.sheet?.hasGrid) return [];
+    const [x, y] = [this.columns.start(left), this.rows.start(top)];
+    const [width, height] = [this.columns.end(right) - x, this.rows.end(bottom) - y];
+    const line = (style: string) => {
+      const element = elementOf('sheet-line');
+      element.style.cssText = style;
+      return element;
+    };
+    return [
+      ...range(left, right).map((column) =>
+        line(`left:${this.columns.end(column) - 1}px;top:${y}px;width:1px;height:${height}px`),
+      ),
+      ...range(top, bottom).map((row) =>
+        line(`left:${x}px;top:${this.rows.end(row) - 1}px;width:${width}px;height:1px`),
+      ),
+    ];
   }
 
   private cellElements(cells: readonly ShownCell[]): HTMLElement[] {
@@ -334,6 +352,10 @@ export class SheetView {
     this.selectionMark.style.translate = pane?.layer.style.translate ?? '';
     pane?.element.append(this.selectionMark);
   }
+}
+
+function range(first: number, last: number): number[] {
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
 export function columnName(index: number): string {

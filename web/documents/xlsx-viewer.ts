@@ -42,6 +42,7 @@ export async function openXlsx(
           if (isHidden && other !== index) return [];
           const tab = document.createElement('button');
           tab.type = 'button';
+          tab.className = 'sheet-tab';
           tab.textContent = name;
           tab.setAttribute('aria-pressed', String(other === index));
           tab.addEventListener('click', () => show(other).catch(onError));

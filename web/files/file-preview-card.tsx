@@ -9,6 +9,7 @@ import { failureText } from '../shared/failure-text.ts';
 import { classifyFile, externalSourceKind, type FileClassification } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
+import { lazyView } from '../shared/lazy-view.tsx';
 import { useCardPlacement } from './card-placement.ts';
 import { CodePreview } from './code-preview.tsx';
 import { DownloadButton } from './download-button.tsx';
@@ -29,6 +30,8 @@ export interface ExternalSource {
   readonly kind: 'image' | 'document';
   readonly mimeType?: string;
 }
+
+const PdfDocument = lazyView(() => import('../documents/pdf-document.tsx'));
 
 const CORNERS = ['nw', 'ne', 'se', 'sw'] as const;
 const LOWEST_LEVEL = 80;
@@ -137,14 +140,11 @@ function Preview({
   }
   if (externalSource) {
     const type = externalSource.mimeType?.split(';')[0]?.trim().toLowerCase();
-    // A browser shows no PDF inside a sandbox, and a PDF can't reach the page. Anything else gets no rights at all.
-    const sandbox = type === 'application/pdf' ? undefined : '';
-    return (
-      <iframe title={t('workspace.sourceTitle', { name: item.name })} src={externalSource.url} sandbox={sandbox} />
-    );
+    if (type === 'application/pdf') return <PdfDocument url={externalSource.url} title={item.name} />;
+    return <iframe title={t('workspace.sourceTitle', { name: item.name })} src={externalSource.url} sandbox="" />;
   }
   if (classification.preview === 'pdf') {
-    return <iframe title={t('workspace.preview', { name: item.name })} src={rawFileUrl(sessionId, item.path)} />;
+    return <PdfDocument url={rawFileUrl(sessionId, item.path)} title={item.name} />;
   }
   if (classification.preview === null) return null;
   return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;

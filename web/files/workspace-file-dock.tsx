@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from 'react';
-import { rendererFor } from '../canvas/canvas-renderers.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
@@ -25,10 +24,9 @@ interface DockedConversation {
 
 const heightOfRow = () => FILE_ROW_HEIGHT;
 
-/** Whether the canvas reads such a file, and this build has the reader. */
+/** Whether the canvas reads such a file. */
 function isOnCanvas(path: string): boolean {
-  const kind = documentFormatOf(path) ? 'document' : /\.dxf$/i.test(path) && 'cad';
-  return kind !== false && rendererFor({ kind }) !== null;
+  return documentFormatOf(path) !== undefined || /\.dxf$/i.test(path);
 }
 
 /** The files of the conversation's workspace, folder by folder. What the canvas can't show opens in a card of its own. */
