@@ -73,4 +73,30 @@ test('what is no drawing is refused', () => {
   for (const text of ['', 'Not found', '{"error": 1}\n2\n']) {
     expect(() => buildDrawing(new TextEncoder().encode(text))).toThrow('Not a DXF file');
   }
+  const whole = dxf(['ENTITIES', 0, 'LINE', 5, '1', 8, '0', 10, 0, 20, 0, 11, 1, 21, 1]);
+  expect(() => buildDrawing(whole.subarray(0, -30))).toThrow('it ends in the middle');
+});
+
+test('a note points from its text to what it is about', () => {
+  const line = [304, 'LEADER_LINE{', 10, 0, 20, 0, 91, 0, 305, '}'];
+  const leader = [302, 'LEADER{', 290, 1, 10, 4, 20, 3, 11, 1, 21, 0, 40, 2, ...line, 303, '}'];
+  const text = [290, 1, 304, '{\\C1;Signal} head', 12, 7, 22, 4, 171, 1, 296, 0];
+  const context = [300, 'CONTEXT_DATA{', 40, 1, 41, 1.5, 140, 1, ...text, ...leader, 301, '}'];
+  const model = buildDrawing(dxf(['ENTITIES', 0, 'MULTILEADER', 5, 'B', 8, 'NOTES', ...context, 271, 0]));
+  const lines = model.chunks.find(({ corners }) => corners === 2);
+  expect(lines?.points).toEqual(Float64Array.of(0, 0, 4, 3, 4, 3, 6, 3));
+  expect(model.texts).toMatchObject([{ lines: ['Signal head'], x: 7, y: 4, height: 1.5, color: 0xffffff }]);
+});
+
+test('a large drawing loses nothing when it is divided', () => {
+  const count = 20_000;
+  const lines = Array.from({ length: count }, (_, index) => {
+    const [x, y] = [(index * 7919) % 1009, (index * 104729) % 997];
+    // Every hundredth crosses the whole drawing.
+    return [0, 'LINE', 5, index.toString(16), 8, '0', 10, x, 20, y, 11, index % 100 ? x + 1 : 1009 - x, 21, y + 1];
+  });
+  const { chunks } = buildDrawing(dxf(['ENTITIES', ...lines.flat()]));
+  const owners = chunks.flatMap((chunk) => [...chunk.owners]);
+  expect(chunks.length).toBeGreaterThan(2);
+  expect([owners.length, new Set(owners).size]).toEqual([count, count]);
 });

@@ -10,6 +10,8 @@ export function readDrawing(bytes: Uint8Array<ArrayBuffer>): Promise<DrawingMode
       else reject(new Error(data.failure));
     };
     worker.onerror = ({ message }) => reject(new Error(message || 'CAD drawing could not be opened.'));
+    // More than the page has room for arrives as nothing.
+    worker.onmessageerror = () => reject(new Error('CAD drawing could not be opened.'));
     worker.postMessage(bytes, [bytes.buffer]);
   }).finally(() => worker.terminate());
 }

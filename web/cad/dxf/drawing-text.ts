@@ -21,10 +21,23 @@ export interface FormattedText {
 /** A text without its formatting codes. What they change in the middle of it is left out. */
 export function formattedText(text: string): FormattedText {
   let plain = '';
-  const begin: { -readonly [Member in keyof Omit<FormattedText, 'lines'>]: FormattedText[Member] } = {};
+  let begin: { -readonly [Member in keyof Omit<FormattedText, 'lines'>]: FormattedText[Member] } = {};
+  let depth = 0;
+  let beginDepth = 0;
+  /** How much of the text the group held in which the first codes stand. */
+  let beginLength = Number.POSITIVE_INFINITY;
   for (let index = 0; index < text.length; index += 1) {
     const character = text[index];
-    if (character === '{' || character === '}') continue;
+    if (character === '{') {
+      depth += 1;
+      if (plain === '') beginDepth = depth;
+      continue;
+    }
+    if (character === '}') {
+      if (depth === beginDepth && beginLength > plain.length) beginLength = plain.length;
+      depth -= 1;
+      continue;
+    }
     if (character !== '\\') {
       plain += character;
       continue;
@@ -54,5 +67,6 @@ export function formattedText(text: string): FormattedText {
       index = end;
     }
   }
+  if (plain.trimEnd().length > beginLength) begin = {};
   return { ...begin, lines: plainText(plain).split('\n') };
 }
