@@ -1,3 +1,4 @@
+import { HANDLE, LAYER_NAME } from '../../contracts/cad-validation.ts';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import {
   CAD_CANVAS_MAX_HANDLES,
@@ -117,7 +118,7 @@ async function loadNow(
     const isOpen = shown.activate(title);
     if (!isOpen) {
       const bytes = await fetchDrawing(rawFileUrl(source.conversationId, payload.path), payload.sha256, signal);
-      await shown.openBytes(title, bytes);
+      await shown.openBytes(title, bytes, signal);
     }
     signal.throwIfAborted();
     closeEarlier(shown, source, title);
@@ -221,12 +222,14 @@ export const EMPTY_CAD_SELECTION: CadCanvasSelection = {
 /** The first of the chosen entities, and how many there are in all. */
 export function cadSelectionContext(shown: CadViewer): CadCanvasSelection {
   const listed = shown.firstSelected(CAD_CANVAS_MAX_HANDLES);
-  const layers = [...new Set(listed.map(({ layer }) => layer).filter(Boolean))];
+  // Old files hold entities without handles, and names that no drawing program takes any more: the host refuses both.
+  const handles = listed.map(({ handle }) => handle).filter((handle) => HANDLE.test(handle));
+  const layers = [...new Set(listed.map(({ layer }) => layer))].filter((layer) => LAYER_NAME.test(layer));
   return {
     kind: 'cad-selection',
-    handles: listed.map(({ handle }) => handle),
+    handles,
     layers: layers.slice(0, CAD_CANVAS_MAX_LAYERS),
     count: shown.selectionCount,
-    truncated: shown.selectionCount > listed.length || layers.length > CAD_CANVAS_MAX_LAYERS,
+    truncated: shown.selectionCount > handles.length || layers.length > CAD_CANVAS_MAX_LAYERS,
   };
 }

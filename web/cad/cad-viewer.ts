@@ -26,6 +26,8 @@ interface OpenDrawing {
   readonly camera: Camera;
   /** In the order of choosing. */
   readonly selection: Set<number>;
+  /** Still to be shown whole: it was opened while nobody looked. */
+  mustFit: boolean;
 }
 
 /** How near in pixels the pointer must come. */
@@ -41,7 +43,7 @@ export class CadViewer {
   private readonly painter = new DrawingPainter(() => this.restore());
   private readonly open: OpenDrawing[] = [];
   private readonly listeners = new Set<(change: ViewerChange) => void>();
-  private readonly sizes = new ResizeObserver(() => this.redraw());
+  private readonly sizes = new ResizeObserver(() => (this.current?.mustFit ? this.fit() : this.redraw()));
   private colors = DEFAULT_COLORS;
   private current: OpenDrawing | undefined;
   private frame = 0;
@@ -71,9 +73,9 @@ export class CadViewer {
   }
 
   /** Reads a drawing and shows it whole. Fails with what is wrong with the file. */
-  async openBytes(title: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-    const drawing = this.painter.load(await readDrawing(bytes));
-    this.current = { title, drawing, camera: { x: 0, y: 0, zoom: 1 }, selection: new Set() };
+  async openBytes(title: string, bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
+    const drawing = this.painter.load(await readDrawing(bytes, signal));
+    this.current = { title, drawing, camera: { x: 0, y: 0, zoom: 1 }, selection: new Set(), mustFit: true };
     this.open.push(this.current);
     this.fit();
   }
@@ -83,6 +85,7 @@ export class CadViewer {
     const found = this.open.find((candidate) => candidate.title === title);
     if (!found) return false;
     this.current = found;
+    if (found.mustFit) this.fit();
     this.changed('content');
     return true;
   }
@@ -121,20 +124,23 @@ export class CadViewer {
 
   flyTo([x, y]: readonly [number, number], zoom: number): void {
     if (!this.current) return;
+    this.current.mustFit = false;
     const [originX, originY] = this.current.drawing.model.origin;
     Object.assign(this.current.camera, { x: x - originX, y: y - originY, zoom });
     this.changed('view');
   }
 
   fit(): void {
-    const { bounds } = this.current?.drawing.model ?? {};
     const [width, height] = this.painter.size;
-    if (this.current && bounds && width > 0 && height > 0) {
-      const { left, right, bottom, top } = bounds;
+    if (!this.current || width === 0 || height === 0) return;
+    const { drawing, camera } = this.current;
+    this.current.mustFit = false;
+    if (drawing.model.bounds) {
+      const { left, right, bottom, top } = drawing.model.bounds;
       const across = width / Math.max(right - left, 1e-9);
       const up = height / Math.max(top - bottom, 1e-9);
       const zoom = Math.min(across, up, 1e6) / FIT_MARGIN;
-      Object.assign(this.current.camera, { x: (left + right) / 2, y: (bottom + top) / 2, zoom });
+      Object.assign(camera, { x: (left + right) / 2, y: (bottom + top) / 2, zoom });
     }
     this.changed('view');
   }

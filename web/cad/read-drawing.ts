@@ -1,10 +1,14 @@
 import type { DrawingModel } from './drawing-model.ts';
 import type { DrawingAnswer } from './drawing-worker.ts';
 
-/** Reads a DXF file in a worker of its own, which takes the bytes with it. Fails with what is wrong with the file. */
-export function readDrawing(bytes: Uint8Array<ArrayBuffer>): Promise<DrawingModel> {
+/**
+ * Reads a DXF file in a worker of its own, which takes the bytes with it and ends at once when nobody wants the drawing any
+ * more. Fails with what is wrong with the file.
+ */
+export function readDrawing(bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<DrawingModel> {
   const worker = new Worker(new URL('./drawing-worker.ts', import.meta.url), { type: 'module' });
   return new Promise<DrawingModel>((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
     worker.onmessage = ({ data }: MessageEvent<DrawingAnswer>) => {
       if ('model' in data) resolve(data.model);
       else reject(new Error(data.failure));
