@@ -1,10 +1,12 @@
-import { type MouseEvent, memo, type Ref, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, memo, type RefObject, useLayoutEffect } from 'react';
 import { colourCode } from '../conversation/markdown-text.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ReportHeading } from './report-html.ts';
 
 const ABOVE_HEADING = 16;
 const INDENT = 10;
+const BETWEEN_PARTS_MS = 30;
+const UNMEASURED_PART = '.report-part:not(.is-measured)';
 
 /** A report's text. Its markers and the pictures of other servers are buttons without a will of their own. */
 export function ReportArticle({
@@ -12,7 +14,7 @@ export function ReportArticle({
   html,
   onPress,
 }: {
-  ref: Ref<HTMLElement>;
+  ref: RefObject<HTMLElement | null>;
   html: string;
   onPress: (event: MouseEvent) => void;
 }) {
@@ -35,17 +37,26 @@ export function ReportArticle({
 }
 
 /** Drawn once a text: colours and pictures that came later stay. */
-const ReportText = memo(function ReportText({ ref, html }: { ref: Ref<HTMLElement>; html: string }) {
-  const text = useRef<HTMLDivElement>(null);
+const ReportText = memo(function ReportText({ ref, html }: { ref: RefObject<HTMLElement | null>; html: string }) {
   useLayoutEffect(() => {
-    if (text.current) colourCode(text.current);
-  }, [html]);
-  return (
-    <article ref={ref} className="markdown report">
-      <div ref={text} className="markdown-chunk" dangerouslySetInnerHTML={{ __html: html }} />
-    </article>
-  );
+    const article = ref.current;
+    if (!article || !html) return;
+    colourCode(article);
+    // The user reads the beginning while the rest gets its true height.
+    const rest = [...article.querySelectorAll(UNMEASURED_PART)];
+    const timer = setInterval(() => {
+      rest.shift()?.classList.add('is-measured');
+      if (rest.length === 0) clearInterval(timer);
+    }, BETWEEN_PARTS_MS);
+    return () => clearInterval(timer);
+  }, [ref, html]);
+  return <article ref={ref} className="markdown report" dangerouslySetInnerHTML={{ __html: html }} />;
 });
+
+/** For places that are kept as a distance from the top. */
+export function measureReport(article: HTMLElement): void {
+  for (const part of article.querySelectorAll(UNMEASURED_PART)) part.classList.add('is-measured');
+}
 
 export function ReportOutline({
   headings,

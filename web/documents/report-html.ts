@@ -1,7 +1,7 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { compileCitations } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
-import { renderMarkdown } from '../conversation/markdown.ts';
+import { markdownChunks, renderMarkdown } from '../conversation/markdown.ts';
 import { safeTemplate } from '../conversation/safe-markdown.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { escapeHtml } from '../shared/escape-html.ts';
@@ -40,6 +40,10 @@ interface Placeholder {
 const PIECES =
   /(?:^[ \t]*)?```([^\n`]*)\n([\s\S]*?)```|`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$|\$([^$\n]+)\$(?!\d)/gm;
 
+const PART_CHUNKS = 40;
+/** Markup included. */
+const LINE_CHARACTERS = 70;
+
 export async function buildReportHtml(
   text: string,
   view: DocumentView,
@@ -65,9 +69,10 @@ export async function buildReportHtml(
       return written.startsWith('<!--') ? '' : written;
     });
 
-  const template = safeTemplate(
-    renderMarkdown(prose, compiled?.numbers, (target) => resolveReportImage(target, view, citations), i18n.language),
+  const chunks = markdownChunks(prose).map((chunk) =>
+    renderMarkdown(chunk, compiled?.numbers, (target) => resolveReportImage(target, view, citations), i18n.language),
   );
+  const template = safeTemplate(partsOf(chunks));
   const { content } = template;
   const marks = new RegExp(`${token}(\\d+)E`, 'g');
   const asWritten = (marked: string) => marked.replace(marks, (_, index) => placeholders[index]?.written ?? '');
@@ -85,6 +90,21 @@ export async function buildReportHtml(
   holdForeignPictures(content);
   await fillPlaceholders(content, marks, placeholders);
   return { html: template.innerHTML, headings };
+}
+
+/**
+ * Long reports are laid out part by part. Until its turn comes, a part takes the room that its text will need: as many lines as
+ * this says.
+ */
+function partsOf(chunks: readonly string[]): string {
+  const parts: string[] = [];
+  for (let first = 0; first < chunks.length; first += PART_CHUNKS) {
+    const part = chunks.slice(first, first + PART_CHUNKS);
+    const lines = part.reduce((sum, chunk) => sum + 1.4 + Math.floor(chunk.length / LINE_CHARACTERS), 0);
+    const content = part.map((chunk) => `<div class="markdown-chunk">${chunk}</div>`).join('');
+    parts.push(`<div class="report-part" style="--lines:${Math.round(lines)}">${content}</div>`);
+  }
+  return parts.join('');
 }
 
 /** A picture on another server tells it who reads the report and when: it comes only when the user asks for it. */

@@ -9,7 +9,7 @@ import { useCitationOpener } from '../shared/openers.ts';
 import { CsvTable, rowPlace } from './csv-table.tsx';
 import { documentResourceUrl } from './document-resource.ts';
 import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
-import { ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
+import { measureReport, ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
 import { useReport } from './use-report.ts';
 import { useReportActions } from './use-report-actions.ts';
 
@@ -53,6 +53,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     }
     const area = scrollArea.current;
     if (!area) return;
+    if (known?.scrollTop && article.current) measureReport(article.current);
     area.scrollTop = known?.scrollTop ?? 0;
     if (isPending) setNotice(follow(area));
     keepPosition();
