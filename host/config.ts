@@ -1,7 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { asRecord } from '../contracts/common.ts';
-import { expandHomeIn, parseArgs, readBrelkSettings, userHome, writeBrelkSetting } from './settings.ts';
+import {
+  type BrelkSettings,
+  expandHomeIn,
+  parseArgs,
+  readBrelkSettings,
+  userHome,
+  writeBrelkSetting,
+} from './settings.ts';
 import { ensureWritableAppPaths, resolveAppPaths } from './util/app-paths.ts';
 import {
   type FfmpegExecutables,
@@ -37,14 +44,7 @@ export const PI_EXECUTABLE = resolvePiExecutable({ ...resolverOptions, appRoot: 
 export const PYTHON_EXECUTABLE = resolvePythonExecutable({ ...resolverOptions, appRoot: APP_PATHS.appRoot });
 export const FFMPEG_EXECUTABLES = ffmpegExecutables();
 
-export const BRELK_SETTINGS = readBrelkSettings({
-  agentDir: PI_AGENT_DIR,
-  flags: ARGS,
-  environment: process.env,
-  isDesktop: DESKTOP_MODE,
-  home: USER_HOME,
-  scenarioDir: APP_PATHS.scenarioDir,
-});
+export const BRELK_SETTINGS = readSettings();
 
 export const AUTH_CONFIGURED = BRELK_SETTINGS.user !== '' && BRELK_SETTINGS.pass !== '';
 export const WEB_CLIENT_DIR = process.env.BRELK_WEB_DIR || findWebClient();
@@ -77,6 +77,18 @@ export const LOCAL_MODULE_MANIFESTS = (process.env.BRELK_MODULE_MANIFESTS ?? '')
 
 export function expandHome<T>(value: T): T | string {
   return expandHomeIn(USER_HOME, value);
+}
+
+/** As they are now; this process goes by `BRELK_SETTINGS`. */
+export function readSettings(): BrelkSettings {
+  return readBrelkSettings({
+    agentDir: PI_AGENT_DIR,
+    flags: ARGS,
+    environment: process.env,
+    isDesktop: DESKTOP_MODE,
+    home: USER_HOME,
+    scenarioDir: APP_PATHS.scenarioDir,
+  });
 }
 
 /** Whether the value was saved; `BRELK_SETTINGS` stays as it was read. */

@@ -11,6 +11,7 @@ import { processExited } from './util/process-existence.ts';
 
 const PORT_ATTEMPTS = 10;
 const PARENT_WATCH_MS = 1_000;
+const LEASE_RETRY_MS = 500;
 const FORCED_EXIT_MS = 2_500;
 
 export type StopReason = 'SIGINT' | 'SIGTERM' | 'uncaughtException' | 'desktop_stop' | 'parent_exit';
@@ -29,8 +30,8 @@ export interface LifecycleOptions {
   /** What runs programs of its own, beside the conversations. */
   capabilities: readonly { readonly activeCount: number; terminateAll(): Promise<void> }[];
   conversations: { shutdown(): Promise<void> };
-  /** Brings the stored data into the state that this version works on. */
-  initializeData(): Promise<unknown>;
+  /** Brings the stored data into the state that this version works on. Another host has had it while this one waited. */
+  initializeData(hasWaited: boolean): Promise<unknown>;
   /** Learns why this host can't write its data, so that whoever asks for the data does too. */
   refuseData(reason: unknown): void;
   /** Learns the port and tells where the host is now found. */
@@ -45,6 +46,7 @@ export class HostLifecycle {
   isStopping = false;
   private readonly options: LifecycleOptions;
   private lease: WriteLease | undefined;
+  private leaseRetry: NodeJS.Timeout | undefined;
   private openRequests = 0;
 
   constructor(options: LifecycleOptions) {
@@ -129,24 +131,47 @@ export class HostLifecycle {
     this.options.afterStart(addresses);
   }
 
-  /** Only one host writes an agent directory. A second one serves on, and everything that would write refuses. */
+  /**
+   * Only one host writes an agent directory. A second one serves on, and everything that would write refuses until the first
+   * one has ended.
+   */
   private takeWriterLease(): void {
-    if (this.lease) return;
+    if (this.lease || this.leaseRetry) return;
     try {
-      this.lease = acquireWriteLease(`${this.options.agentDir}/host`);
+      this.openData(false);
     } catch (error) {
       logHostError('host_writer_unavailable', error);
       this.options.refuseData(error);
-      return;
+      if (failureCode(error) === 'writer_busy') this.waitForWriterLease();
     }
-    this.options.server.once('close', () => {
-      if (this.options.sessions.size === 0 && this.options.capabilities.every((work) => work.activeCount === 0)) {
-        this.lease?.();
+  }
+
+  private waitForWriterLease(): void {
+    const retry = setInterval(() => {
+      try {
+        if (!this.isStopping) this.openData(true);
+        clearInterval(retry);
+      } catch {
+        // The log has the reason already.
       }
+    }, LEASE_RETRY_MS);
+    this.leaseRetry = retry.unref();
+  }
+
+  private openData(hasWaited: boolean): void {
+    const { preparation, server, sessions, capabilities } = this.options;
+    const endOperation = preparation.beginOperation();
+    try {
+      this.lease = acquireWriteLease(`${this.options.agentDir}/host`);
+    } catch (error) {
+      endOperation();
+      throw error;
+    }
+    server.once('close', () => {
+      if (sessions.size === 0 && capabilities.every((work) => work.activeCount === 0)) this.lease?.();
     });
-    const endOperation = this.options.preparation.beginOperation();
     this.options
-      .initializeData()
+      .initializeData(hasWaited)
       .catch((error) => logHostError('workspace_migration_failed', error))
       .finally(endOperation);
   }

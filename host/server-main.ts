@@ -28,6 +28,7 @@ import {
   PLATFORM_VERSION,
   PROJECT_SYSTEM_PROMPT_PATH,
   PYTHON_EXECUTABLE,
+  readSettings,
   SESSIONS_DIR,
   saveBrelkSetting,
   WEB_CLIENT_DIR,
@@ -441,7 +442,11 @@ const lifecycle = new HostLifecycle({
   sessions: sessions.sessions,
   capabilities: [...capabilities, conversions],
   conversations,
-  async initializeData() {
+  async initializeData(hasWaited) {
+    if (hasWaited) {
+      modules.enabledModuleIds = readSettings().enabledModuleIds;
+      modules.reloadModules();
+    }
     await migration.initialize();
     await workspaces.startConversions();
     await removeLeftOvers();

@@ -63,7 +63,7 @@ test('stops by itself, and in order, when its parent is gone', async () => {
   expect(host.log()).toContainEqual(expect.objectContaining({ event: 'host_shutdown', signal: 'parent_exit' }));
 });
 
-test('lets one host write an agent directory, and the next one after it was killed', async () => {
+test('lets one host write an agent directory, and the waiting one as soon as it is gone', async () => {
   const first = await startHost();
   const second = await startHost({ home: first.home });
   const health = await (await second.request('/api/health')).json();
@@ -71,7 +71,5 @@ test('lets one host write an agent directory, and the next one after it was kill
   expect((await second.request('/api/workspaces')).status).toBe(503);
 
   first.process.kill('SIGKILL');
-  await first.ended();
-  const third = await startHost({ home: first.home });
-  await third.isReady();
+  await second.isReady();
 });

@@ -18,7 +18,7 @@ export interface HostClientOptions {
   translate(key: HostNotice): string;
 }
 
-type HostNotice = `workspaceFlow.${'incompatibleHost' | 'indexRepairNotice' | 'indexWaitHelp'}`;
+type HostNotice = `workspaceFlow.${'dataInUse' | 'incompatibleHost' | 'indexRepairNotice' | 'indexWaitHelp'}`;
 
 export interface HostClient {
   /** Sends a request, unless the host's data can't serve it now. */
@@ -32,6 +32,7 @@ export interface HostClient {
 
 const HEALTH_TIMEOUT_MS = 5_000;
 const INVENTORY_PROBE_MS = 500;
+const OTHER_HOST_PROBE_MS = 1_000;
 
 /** What stays open while the storage index is made or mended: its own routes, and those that help with it. */
 const UNGATED_PATH =
@@ -66,6 +67,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     dispatch({ type: 'runtime/healthReceived', health });
     // Whoever asked: from now on the page follows until the data can be used.
     if (health.dataState === 'initializing') probeLater(INVENTORY_PROBE_MS);
+    else if (waitsForAnotherHost(health)) probeLater(OTHER_HOST_PROBE_MS);
     return health;
   }
 
@@ -106,10 +108,10 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
   return {
     probeHostHealth,
     async hostFetch(path, options = {}) {
-      const { dataState } = await probeHostHealth();
-      if (dataState !== 'ready' && !isUngated(path, options)) {
-        const text = dataState === 'blocked' ? 'workspaceFlow.indexRepairNotice' : 'workspaceFlow.indexWaitHelp';
-        const error = { code: 'host_data_not_ready', category: 'runtime', message: translate(text) } as const;
+      const health = await probeHostHealth();
+      if (health.dataState !== 'ready' && !isUngated(path, options)) {
+        const message = translate(unreadyNotice(health));
+        const error = { code: 'host_data_not_ready', category: 'runtime', message } as const;
         throw appError({ ...error, retryable: true });
       }
       const { method, signal, body, headers } = options;
@@ -131,6 +133,16 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     },
     restartHostConnection: () => void connectHost(true),
   };
+}
+
+/** Only one host works with the data at a time; the next one goes on by itself when that one has ended. */
+export function waitsForAnotherHost({ dataState, migration }: HostHealth): boolean {
+  return dataState === 'blocked' && asRecord(migration)?.code === 'writer_busy';
+}
+
+function unreadyNotice(health: HostHealth): HostNotice {
+  if (waitsForAnotherHost(health)) return 'workspaceFlow.dataInUse';
+  return health.dataState === 'blocked' ? 'workspaceFlow.indexRepairNotice' : 'workspaceFlow.indexWaitHelp';
 }
 
 function isUngated(path: string, { method, body }: RequestOptions): boolean {

@@ -6,6 +6,10 @@ export const workspaceFlowMessages = {
     '存储索引需要修复，请打开迁移诊断。',
     'The storage index needs repair. Open migration diagnostics.',
   ],
+  'workspaceFlow.dataInUse': [
+    '另一个正在运行的 Orbanquel Agent 正在使用这些数据。它结束后，这里会自动继续。',
+    'Another running Orbanquel Agent is using this data. Work continues here once it has ended.',
+  ],
   'workspaceFlow.incompatibleHost': [
     'Agent Host 协议不兼容，请升级或重启。',
     'Agent Host protocol is incompatible. Upgrade or restart it.',
