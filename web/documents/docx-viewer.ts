@@ -9,13 +9,19 @@ const OPTIONS: Partial<Options> = {
   // Pages are cut where they are full; where another program cut them with other fonts says nothing here.
   ignoreLastRenderedPageBreak: true,
   renderComments: true,
+  // Tabulators reach their stops.
+  experimental: true,
   // Whole web pages inside of a document.
   renderAltChunks: false,
   // Addresses of pictures would have to be given back one by one.
   useBase64URL: true,
 };
 
+const TABULATORS_MS = 500;
+
 const STYLE = `
+main:not([style]) { visibility: hidden; }
+
 .docx { font-family: "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif; }
 .docx ol, .docx ul { margin: 0; }
 `;
@@ -35,6 +41,10 @@ export async function openDocx(
   document.head.append(style);
   main.append(...nodes);
   await document.fonts.ready;
+  if (main.querySelector('.docx-tab-stop')) {
+    // The library measures them so long after it has drawn, and must not find the pages cut and scaled. This timer began later.
+    await new Promise((resolve) => setTimeout(resolve, TABULATORS_MS));
+  }
   const pages = paginate([...main.querySelectorAll<HTMLElement>(':scope > section')]);
   writePageNumbers(pages);
   for (const page of pages) page.classList.add('sheet');
