@@ -35,9 +35,15 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const [notice, setNotice] = useState('');
   const { busy, run } = useReportActions({ view, content, article, setNotice });
 
-  useEffect(() => setNotice(''), [report.state === 'loading']);
+  // What was said of the former load is over.
+  const isLoading = report.state === 'loading';
+  useEffect(() => {
+    if (isLoading) setNotice('');
+  }, [isLoading]);
 
-  const { id, navigationId, locator, source } = view;
+  const { id, navigationId, source } = view;
+  // Evidence for a whole source leads nowhere in it.
+  const locator = view.locator?.kind === 'source' ? undefined : view.locator;
   const keepPosition = () => {
     const scrollTop = scrollArea.current?.scrollTop;
     if (active && scrollTop !== undefined) positions.set(id, { scrollTop, navigationId });
@@ -141,7 +147,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           {failure.text}
         </p>
       )}
-      {report.state === 'loading' && <Reading />}
+      {isLoading && <Reading />}
       {content?.format === 'pdf' && (
         <PdfDocument
           key={`${view.revision}:${refreshes}`}

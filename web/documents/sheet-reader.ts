@@ -73,7 +73,7 @@ export class SheetReader {
       const end = tag.endsWith('/>') ? opening.lastIndex : xml.indexOf(`</${prefix}row>`, opening.lastIndex);
       if (end < 0) break;
       this.rows[row] = [found.index, end];
-      columns = Math.max(columns, this.lastColumn(`<${prefix}c `, opening.lastIndex, end) + 1);
+      columns = Math.max(columns, this.lastColumn(row, `<${prefix}c`, opening.lastIndex, end) + 1);
       opening.lastIndex = end;
     }
     this.merges = tagsOf(tail, 'mergeCell').map((tag) => areaOf(attributeOf(tag, 'ref') ?? 'A1'));
@@ -139,14 +139,17 @@ export class SheetReader {
   }
 
   /** The last cell with content, as far as that is near the end of the row. */
-  private lastColumn(opening: string, start: number, end: number): number {
+  private lastColumn(row: number, opening: string, start: number, end: number): number {
     let at = end;
     let column = -1;
     for (let step = 0; step < BLANK_CELLS; step += 1) {
       at = this.xml.lastIndexOf(opening, at - 1);
       if (at < start) break;
       const tag = this.xml.slice(at, this.xml.indexOf('>', at) + 1);
-      column = columnOf(attributeOf(tag, 'r') ?? 'A');
+      const reference = attributeOf(tag, 'r');
+      // Some programs leave the places out.
+      if (!reference) return this.cellsOf(row).at(-1)?.column ?? -1;
+      column = columnOf(reference);
       if (!tag.endsWith('/>')) break;
     }
     return column;

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { SharedTexts, SheetReader } from './sheet-reader.ts';
+
+const parts = {
+  texts: new SharedTexts(
+    '<sst><si><t xml:space="preserve"> 路口 &amp; </t></si><si><r><t>延</t></r><r><t>误</t></r><rPh><t>yan</t></rPh></si></sst>',
+  ),
+  numberFormats: [0, 'yyyy"年"m"月"d"日"', '#,##0;[Red]-#,##0', 'no such [format'],
+  hasLateDates: false,
+};
+const sheet = (rows: string, rest = '') =>
+  new SheetReader(`<worksheet><sheetData>${rows}</sheetData>${rest}</worksheet>`, parts);
+
+test.each([
+  ['a text that others share', '<c r="A1" t="s"><v>0</v></c>', ' 路口 & '],
+  ['a text in pieces, without its reading aid', '<c r="A1" t="s"><v>1</v></c>', '延误'],
+  ['a text of its own', '<c r="A1" t="inlineStr"><is><t>a &lt; b_x000A_c</t></is></c>', 'a < b\nc'],
+  ['what a formula gave', '<c r="A1" t="str"><f>A2&amp;"&gt;"</f><v>x</v></c>', 'x'],
+  ['a date', '<c r="A1" s="1"><v>46235</v></c>', '2026年8月1日'],
+  ['a negative number', '<c r="A1" s="2"><v>-12345</v></c>', '-12,345'],
+  ['a format that nobody understands', '<c r="A1" s="3"><v>1.5</v></c>', '1.5'],
+  ['a truth', '<c r="A1" t="b"><v>0</v></c>', 'FALSE'],
+  ['attributes in another order', "<c t='s' s='0' r='A1' ><v>1</v></c>", '延误'],
+])('reads %s', (_, cell, text) => {
+  expect(sheet(`<row r="1">${cell}</row>`).cellsOf(0)).toMatchObject([{ column: 0, text }]);
+});
+
+test('cells and rows that say no place follow each other, also under a prefix', () => {
+  const xml = '<x:row><x:c><x:v>1</x:v></x:c><x:c r="D1"><x:v>2</x:v></x:c><x:c><x:v>3</x:v></x:c></x:row><x:row/>';
+  const prefixed = new SheetReader(`<x:worksheet><x:sheetData>${xml}</x:sheetData></x:worksheet>`, parts);
+  expect(prefixed.cellsOf(0).map(({ column, text }) => [column, text])).toEqual([
+    [0, '1'],
+    [3, '2'],
+    [4, '3'],
+  ]);
+  expect(prefixed).toMatchObject({ rowCount: 2, columnCount: 5 });
+});
+
+test('a sheet is as large as what it holds', () => {
+  const coloured = '<row r="2"><c r="B2"><v>1</v></c><c r="XFD2" s="1"/></row>';
+  const merged = '<mergeCells><mergeCell ref="$A$3:C4"/></mergeCells>';
+  expect(sheet(coloured, merged)).toMatchObject({ rowCount: 4, columnCount: 3 });
+});
