@@ -2,13 +2,11 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ModuleTrustRequest } from '../contracts/module-trust.ts';
 import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
 import { Failure, messageOf } from '../host/util/failure.ts';
 import { hostPlatform } from '../host/util/host-platform.ts';
-import { acquireWriteLease } from '../host/util/json-storage.ts';
 import { signalProcessTree } from '../host/util/process-tree.ts';
 import {
   resolveFfmpegExecutables,
@@ -23,8 +21,6 @@ import type { DesktopPaths } from './paths.ts';
 const STARTUP_TIMEOUT_MS = 15_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
 const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
-const FORMER_HOST_TIMEOUT_MS = 5_000;
-const FORMER_HOST_PAUSE_MS = 100;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
 /** How Node names the error that ends a program. */
@@ -62,7 +58,6 @@ export class AgentHostSupervisor {
     if (!existsSync(agentHostEntrypoint)) throw new Error(`Agent Host entrypoint is missing: ${agentHostEntrypoint}`);
     this.isStopping = false;
     this.log('info', 'host_starting');
-    await formerHostEnded(this.options.paths.piAgentDir);
     const child = spawn(process.execPath, [agentHostEntrypoint, '--desktop', '--parent-pid', String(process.pid)], {
       env: { ...process.env, ...hostVariables(this.options.paths) },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
@@ -100,6 +95,8 @@ export class AgentHostSupervisor {
       });
       send(child, { type: 'orbanquel-agent-host-stop' }).catch(() => signalProcessTree(child, 'SIGKILL'));
     });
+    // One that was killed reports its end a moment later.
+    if (this.child === child) this.child = undefined;
   }
 
   /** Done when the host has confirmed that nothing was half done, and has ended. After a refusal it runs on. */
@@ -136,9 +133,12 @@ export class AgentHostSupervisor {
         reject(error);
       });
       child.once('exit', (exitCode, signal) => {
-        clearTimeout(timer);
         log(this.isStopping ? 'info' : 'error', 'host_exited', { exitCode, signal });
-        this.child = undefined;
+        if (this.child === child) this.child = undefined;
+      });
+      // Only now has all been read that it printed.
+      child.once('close', (exitCode, signal) => {
+        clearTimeout(timer);
         const lines = [`Agent Host exited (${signal ?? exitCode})`, reason, `Log: ${this.logFile}`];
         reject(new Error(lines.filter(Boolean).join('\n')));
       });
@@ -182,24 +182,6 @@ export class AgentHostSupervisor {
       return { ok: true, data: Buffer.from(pdf).toString('base64') };
     } catch (error) {
       return { ok: false, error: messageOf(error) };
-    }
-  }
-}
-
-/**
- * The host of a shell that was killed takes a moment to stop its agents, and a host that starts beside it could write nothing
- * as long as it lives. Another program's host is not waited for any longer.
- */
-async function formerHostEnded(agentDirectory: string): Promise<void> {
-  const deadline = Date.now() + FORMER_HOST_TIMEOUT_MS;
-  for (;;) {
-    try {
-      acquireWriteLease(join(agentDirectory, 'host'))();
-      return;
-    } catch {
-      // The new host reports whatever else is wrong there.
-      if (Date.now() > deadline) return;
-      await delay(FORMER_HOST_PAUSE_MS);
     }
   }
 }

@@ -17,6 +17,7 @@ import { ApplicationUpdater } from './updates/application-updater.ts';
 import { type ReleaseSource, readWebsiteRelease, releaseSource } from './updates/release-page.ts';
 import { startInstaller } from './updates/start-installer.ts';
 import { UpdateService } from './updates/update-service.ts';
+import { waitingPage } from './waiting-page.ts';
 
 const TITLE = 'Orbanquel Agent';
 
@@ -37,8 +38,8 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<void> 
 }
 
 /**
- * One window on one Agent Host. The window opens only on a healthy host, and the application ends with either of them: the host
- * is stopped in order, and the user is told why when nobody wanted the end.
+ * One window on one Agent Host. The workbench opens only on a healthy host, and the application ends with either of them: the
+ * host is stopped in order, and the user is told why when nobody wanted the end.
  */
 class DesktopApplication {
   private readonly paths: DesktopPaths;
@@ -72,41 +73,57 @@ class DesktopApplication {
       const isFirst = await this.platform.becomeOnlyInstance(this.paths.userDataDir, () => this.showWindow());
       if (!isFirst) return;
       this.log('info', 'desktop_started', { version: this.updates.getState().currentVersion });
-      const address = await this.supervisor.start();
-      if (!this.isQuitting) await this.openWindow(address);
+      const [host, window] = await Promise.allSettled([this.supervisor.start(), this.openWindow()]);
+      if (host.status === 'rejected') throw host.reason;
+      if (window.status === 'rejected') throw window.reason;
+      await this.showWorkbench(host.value);
     } catch (error) {
       if (this.isQuitting) return;
       this.logError('desktop_start_failed', error);
+      await this.closeWaitingWindow();
       const title = this.text('Orbanquel Agent 启动失败', 'Orbanquel Agent failed to start');
       await this.quitWith(title, messageOf(error));
     }
   }
 
-  private async openWindow(address: string): Promise<void> {
+  /** The window is there at once; the workbench comes to it when the host is healthy. */
+  private async openWindow(): Promise<void> {
+    this.window = await this.platform.openWindow({
+      title: TITLE,
+      width: 1440,
+      height: 920,
+      waitingPage: (stored) => waitingPage(TITLE, this.text, stored),
+      pageScript: exposeDesktopBridge,
+      login: hostLogin(this.paths.piAgentDir),
+      onRequest: bridgeRequests({
+        updates: this.updates,
+        workbenchOrigin: () => this.workbenchOrigin,
+        window: () => this.window,
+        chooseDirectory: () =>
+          this.platform.chooseDirectory(this.text('选择工作区文件夹', 'Choose a workspace folder')),
+        download: (file) => this.download(file),
+      }),
+      onPageCrashed: (reason, exitCode) => this.log('error', 'renderer_exited', { reason, exitCode }),
+      onClosed: () => {
+        if (!this.window) return;
+        this.window = undefined;
+        this.quit();
+      },
+    });
+  }
+
+  /** Behind a message of failure it would go on to promise a start. */
+  private async closeWaitingWindow(): Promise<void> {
+    const { window } = this;
+    this.window = undefined;
+    await window?.close();
+  }
+
+  private async showWorkbench(address: string): Promise<void> {
+    if (this.isQuitting) return;
     this.workbenchOrigin = address;
     try {
-      this.window = await this.platform.openWindow({
-        address: this.workbenchAddress(),
-        title: TITLE,
-        width: 1440,
-        height: 920,
-        background: '#efe9de',
-        pageScript: exposeDesktopBridge,
-        login: hostLogin(this.paths.piAgentDir),
-        onRequest: bridgeRequests({
-          updates: this.updates,
-          workbenchOrigin: () => this.workbenchOrigin,
-          window: () => this.window,
-          chooseDirectory: () =>
-            this.platform.chooseDirectory(this.text('选择工作区文件夹', 'Choose a workspace folder')),
-          download: (file) => this.download(file),
-        }),
-        onPageCrashed: (reason) => this.log('error', 'renderer_exited', { reason }),
-        onClosed: () => {
-          this.window = undefined;
-          this.quit();
-        },
-      });
+      await this.window?.load(this.workbenchAddress());
     } catch (error) {
       // Closed before its page was there.
       if (this.isQuitting) return;

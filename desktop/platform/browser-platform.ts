@@ -19,8 +19,9 @@ export interface BrowserPlatformOptions {
 
 /** The desktop platform made of what a user's machine has: a Chromium-like browser in application mode, and dialog programs. */
 export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlatformOptions): DesktopPlatform {
+  const locale = systemLocale();
   return {
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    locale,
     framesWindows: true,
     downloadsDirectory,
     becomeOnlyInstance,
@@ -28,13 +29,22 @@ export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlat
       // A browser that was named for printing by its release channel is no command that could be started here.
       const executable = installedBrowser() ?? installedBrowser('');
       if (!executable) throw new Error('No browser was found. Install Chromium, Chrome or Edge.');
-      return openBrowserWindow({ executable, profileDirectory, switches, openExternally: openNativeTarget }, options);
+      const browser = { executable, profileDirectory, locale, switches, openExternally: openNativeTarget };
+      return openBrowserWindow(browser, options);
     },
     printToPdf: printInBrowser,
     showError,
     confirm,
     chooseDirectory,
   };
+}
+
+/** As the system's own programs find it. Node takes a variable that is set to nothing for a language. */
+function systemLocale(): string {
+  const { LC_ALL, LC_MESSAGES, LANG } = process.env;
+  const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? [];
+  if (!language) return Intl.DateTimeFormat().resolvedOptions().locale;
+  return region ? `${language}-${region}` : language;
 }
 
 /** Linux names the folder in the user's language. */

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { pathToFileURL } from 'node:url';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { childEnvironment } from '../../host/util/child-environment.ts';
 import { messageOf } from '../../host/util/failure.ts';
@@ -11,7 +12,7 @@ import { signalProcessTree } from '../../host/util/process-tree.ts';
 import { type DevToolsEvent, DevToolsPipe } from './devtools-pipe.ts';
 import { installPagePort, type PageMessage, type PageReceiver, type PageSetup } from './page-port.ts';
 import { PageStorage } from './page-storage.ts';
-import type { PageRequest, PlatformWindow, WindowOptions } from './platform.ts';
+import type { PageRequest, PlatformWindow, WaitingPage, WindowOptions } from './platform.ts';
 
 const START_TIMEOUT_MS = 30_000;
 const CLOSE_TIMEOUT_MS = 3_000;
@@ -29,19 +30,25 @@ const SWITCHES = [
   '--disable-extensions',
   '--disable-sync',
   // The last ones would ask the user about addresses that the window refuses to go to.
-  '--disable-features=Translate,MediaRouter,HttpsUpgrades,HttpsFirstBalancedMode,HttpsFirstBalancedModeAutoEnable',
+  '--disable-features=MediaRouter,HttpsUpgrades,HttpsFirstBalancedMode,HttpsFirstBalancedModeAutoEnable',
   // It keeps no passwords, so it needn't ask for the user's keyring.
   '--password-store=basic',
   '--use-mock-keychain',
 ];
 
-/** API keys are typed into this page: the browser must not offer to keep them. */
-const PREFERENCES = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
+/** API keys are typed into this page: the browser must not offer to keep them, nor to have its texts translated elsewhere. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  translate: { enabled: false },
+};
 
 export interface BrowserOptions {
   executable: string;
   /** The browser's own data, apart from that of the user's browser. */
   profileDirectory: string;
+  /** The user's language, as in "zh-CN". */
+  locale: string;
   switches: readonly string[];
   openExternally(address: string): Promise<void>;
 }
@@ -53,7 +60,8 @@ interface Target {
 }
 
 export async function openBrowserWindow(browser: BrowserOptions, options: WindowOptions): Promise<PlatformWindow> {
-  const child = startBrowser(browser, options);
+  const storage = new PageStorage(join(browser.profileDirectory, 'workbench-storage.json'));
+  const child = startBrowser(browser, options, options.waitingPage(new Map(storage.entries())));
   const ended = new Promise<void>((resolve) => {
     child.once('error', () => resolve()).once('exit', () => resolve());
   });
@@ -62,8 +70,7 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
   try {
     const targetId = await firstPage(pipe, child);
     const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
-    const window = new BrowserWindow(browser, options, { child, ended, pipe, targetId, sessionId });
-    await window.load(options.address);
+    const window = new BrowserWindow(browser, options, storage, { child, ended, pipe, targetId, sessionId });
     // Before, an end of the browser is a failure to open.
     void ended.then(() => window.reportClosed());
     return window;
@@ -74,25 +81,29 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
 }
 
 function startBrowser(
-  { executable, profileDirectory, switches }: BrowserOptions,
-  options: WindowOptions,
+  { executable, profileDirectory, locale, switches }: BrowserOptions,
+  { title, width, height }: WindowOptions,
+  { html, isDark }: WaitingPage,
 ): ChildProcess {
   const preferences = join(profileDirectory, 'Default', 'Preferences');
   if (!existsSync(preferences)) {
     mkdirSync(join(profileDirectory, 'Default'), { recursive: true, mode: 0o700 });
     writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 });
   }
-  const { title, width, height, background } = options;
-  const placeholder = `<!doctype html><title>${title}</title><body style="background:${background}">`;
+  // As a file, because the window's title shows the address for a moment.
+  const waitingFile = join(profileDirectory, `${title}.html`);
+  writeFileSync(waitingFile, html, { mode: 0o600 });
   const parameters = [
     ...SWITCHES,
     `--user-data-dir=${profileDirectory}`,
     `--window-size=${width},${height}`,
-    // Root can't have the sandbox.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // It may have no texts of its own in the user's language; the page has.
+    `--accept-lang=${locale}`,
+    ...(isDark ? ['--force-dark-mode'] : []),
+    // Root can't have the sandbox; the second one keeps the browser from saying so over the page for good.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
-    // The workbench itself comes when the line to its page stands.
-    `--app=data:text/html,${encodeURIComponent(placeholder)}`,
+    `--app=${pathToFileURL(waitingFile)}`,
   ];
   return spawn(executable, parameters, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -114,7 +125,7 @@ function firstPage(pipe: DevToolsPipe, child: ChildProcess): Promise<string> {
     pipe.onEvent(({ method, params }) => {
       const target = params.targetInfo as Target | undefined;
       // Some browsers greet their user with a page of their own.
-      if (!method.startsWith('Target.') || target?.type !== 'page' || !target.url.startsWith('data:')) return;
+      if (!method.startsWith('Target.') || target?.type !== 'page' || !target.url.startsWith('file:')) return;
       clearTimeout(timer);
       resolve(target.targetId);
     });
@@ -145,11 +156,11 @@ class BrowserWindow implements PlatformWindow {
   private signedIn = '';
   private isOpen = true;
 
-  constructor(browser: BrowserOptions, options: WindowOptions, connection: Connection) {
+  constructor(browser: BrowserOptions, options: WindowOptions, storage: PageStorage, connection: Connection) {
     this.browser = browser;
     this.options = options;
     this.connection = connection;
-    this.storage = new PageStorage(join(browser.profileDirectory, 'workbench-storage.json'));
+    this.storage = storage;
     connection.pipe.onEvent((event) => this.receive(event));
   }
 
@@ -262,7 +273,8 @@ class BrowserWindow implements PlatformWindow {
   private receiveFromBrowser(method: string, params: DevToolsEvent['params']): void {
     const { targetId, pipe } = this.connection;
     const isOurs = params.targetId === targetId;
-    if (method === 'Target.targetCrashed' && isOurs) this.options.onPageCrashed(String(params.status));
+    if (method === 'Target.targetCrashed' && isOurs)
+      this.options.onPageCrashed(String(params.status), params.errorCode);
     if (method === 'Target.targetDestroyed' && isOurs) {
       this.reportClosed();
       // On some systems the browser would stay without a window.

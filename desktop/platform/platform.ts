@@ -11,7 +11,7 @@ export interface DesktopPlatform {
   downloadsDirectory(): Promise<string>;
   /** False when this user's application runs already on the same data; that one then hears of the second start. */
   becomeOnlyInstance(dataDirectory: string, onSecondStart: () => void): Promise<boolean>;
-  /** Gives the window once its page has loaded. */
+  /** Gives the window while it shows its waiting page. */
   openWindow(options: WindowOptions): Promise<PlatformWindow>;
   /** An A4 document. Its scripts don't run, and it reaches neither the network nor a file. */
   printToPdf(html: string): Promise<Uint8Array>;
@@ -32,23 +32,29 @@ export interface Question {
 }
 
 export interface WindowOptions {
-  address: string;
   title: string;
   width: number;
   height: number;
-  /** Of the window while its page is not there yet. */
-  background: string;
+  /** What the window shows until an address is loaded. `stored` is the page's local storage. */
+  waitingPage(stored: ReadonlyMap<string, string>): WaitingPage;
   /**
    * Runs in the page before the page's own scripts, with the line to the shell. It is handed over as text: it can use
    * nothing but its argument and what every page has.
    */
   pageScript(port: PagePort): void;
-  /** For the window's address, when it asks for one. */
+  /** For the addresses that the window is given, when they ask for one. */
   login: Login | undefined;
   onRequest(request: PageRequest): Promise<unknown>;
-  /** The page's process ended, and the window shows that. */
-  onPageCrashed(reason: string): void;
+  /** The page's process ended. */
+  onPageCrashed(reason: string, exitCode: unknown): void;
   onClosed(): void;
+}
+
+export interface WaitingPage {
+  /** A document that has nothing outside of itself. */
+  html: string;
+  /** Whether the window itself is to be dark as well. */
+  isDark: boolean;
 }
 
 export interface Login {
@@ -57,8 +63,8 @@ export interface Login {
 }
 
 /**
- * A window that stays with its page: it never shows another origin than that of its address, and never opens a second
- * window. Web addresses that would lead there open in the user's own browser. What the page keeps in its local storage is
+ * A window that stays with its page: it never shows another origin than that of the address that it was given last, and never
+ * opens a second window. Web addresses that would lead there open in the user's own browser. What the page keeps in its local storage is
  * there again at the next start and at the next address.
  */
 export interface PlatformWindow {
