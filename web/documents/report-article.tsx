@@ -1,4 +1,4 @@
-import { type MouseEvent, memo, type RefObject, useLayoutEffect } from 'react';
+import { type MouseEvent, memo, type RefObject, useLayoutEffect, useRef } from 'react';
 import { colourCode } from '../conversation/markdown-text.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ReportHeading } from './report-html.ts';
@@ -61,15 +61,23 @@ export function measureReport(article: HTMLElement): void {
 export function ReportOutline({
   headings,
   onOpen,
+  onClose,
 }: {
   headings: readonly ReportHeading[];
   onOpen: (headingId: string) => void;
+  onClose: () => void;
 }) {
   const { t } = useTranslation();
+  const outline = useRef<HTMLElement>(null);
+  function open(id: string) {
+    onOpen(id);
+    // On a narrow canvas it lies over what the user wants to read.
+    if (outline.current && getComputedStyle(outline.current).position === 'absolute') onClose();
+  }
   return (
-    <nav className="report-outline" aria-label={t('document.outline')}>
+    <nav ref={outline} className="report-outline" aria-label={t('document.outline')}>
       {headings.map(({ id, text, level }) => (
-        <button key={id} type="button" title={text} style={{ paddingLeft: level * INDENT }} onClick={() => onOpen(id)}>
+        <button key={id} type="button" title={text} style={{ paddingLeft: level * INDENT }} onClick={() => open(id)}>
           {text}
         </button>
       ))}

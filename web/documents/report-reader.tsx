@@ -170,6 +170,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
             <ReportOutline
               headings={markdown.rendered.headings}
               onOpen={(heading) => scrollArea.current && scrollToHeading(scrollArea.current, heading)}
+              onClose={() => setOutlineOpen(false)}
             />
           )}
           <div ref={scrollArea} className="reader-scroll" onScroll={keepPosition}>

@@ -1,0 +1,266 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { addEmptySlideFromLayout, addTextBox, asEmu, createPptx, writePptx } from '@pptx-glimpse/document';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { CitationEnvelope } from '../../contracts/citation.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { programFile } from '../../scripts/programs.mjs';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { newPage } from '../support/browser.ts';
+import { openConversation, useModel } from '../support/conversations.ts';
+import { startHost, type TestHost } from '../support/host.ts';
+
+/** Documents of a workspace on the canvas, in a browser in front of a real host. */
+
+let model: ModelServer;
+let host: TestHost;
+let talk: Awaited<ReturnType<typeof openConversation>>;
+
+beforeAll(async () => {
+  model = await startModelServer([]);
+  host = await startHost();
+  useModel(host, model.baseUrl);
+  await host.isReady();
+  talk = await openConversation(host);
+});
+afterAll(() => model?.close());
+
+/** The page with its files beside it, and every address outside of the host that it has asked for. */
+async function openPage(): Promise<{ page: Page; foreign: string[] }> {
+  const page = await newPage({ permissions: ['clipboard-read', 'clipboard-write'] });
+  const foreign: string[] = [];
+  await page.context().route(
+    (url) => !url.href.startsWith(host.url) && /^http/.test(url.protocol),
+    (route) => {
+      foreign.push(route.request().url());
+      return route.abort();
+    },
+  );
+  await page.goto(host.url);
+  await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
+  await page.getByRole('button', { name: 'Toggle files' }).click();
+  return { page, foreign };
+}
+
+/** Opens a file as the user does and gives what the canvas shows of it. */
+async function openFile(page: Page, name: string): Promise<Locator> {
+  await page.locator('.file-dock').getByRole('button', { name }).click();
+  return page.locator('.canvas-panel:not([hidden])').getByRole('region', { name });
+}
+
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+const report = (flow: string) => `# 路口报告
+
+早高峰流量为 1,234[[cite:${flow}]]，另见[[cite:e_none]]。预算 \\$5 到 \\$6，代码 \`$a$\`。
+
+![平面图](图/plan.png) ![](https://example.com/who-reads-this.png)
+
+## 延误 $d$
+
+$$ d = \\frac{C}{2} \\href{javascript:window.hacked=1}{x} $$
+
+\`\`\` Mermaid
+%%{init: {"securityLevel": "loose", "themeCSS": "g { background: url(https://example.com/theme) }"}}%%
+flowchart LR
+  A["<img src=x onerror=window.hacked=1>检测"] --> B[标定]
+  click A "javascript:window.hacked=1"
+\`\`\`
+
+\`\`\`mermaid
+no diagram
+\`\`\`
+
+${'一段很长的正文。\n\n'.repeat(120)}
+## 结论
+
+完。`;
+
+test('a report shows its evidence, pictures, formulas and diagrams, and can be printed; nothing of it reaches out', async () => {
+  mkdirSync(join(talk.directory, '图'));
+  writeFileSync(join(talk.directory, '图', 'plan.png'), Buffer.from(PIXEL, 'base64'));
+  const rows = Array.from({ length: 3_000 }, (_, hour) => `${hour + 1},${hour * 10}`);
+  writeFileSync(join(talk.directory, 'flows.csv'), ['hour,flow', ...rows].join('\n'));
+  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
+  const locator = { kind: 'table', rowStart: 2_000, rowEnd: 2_001, columns: ['flow'] };
+  const sources = [{ path: 'flows.csv', title: 'Hourly flows', contentKind: 'result', locator }];
+  const resolve = { name: 'brelk_resolve_citation', arguments: { sources } };
+  model.play([{ toolCalls: [enable] }, { toolCalls: [resolve] }, { text: 'Done.' }]);
+  await talk.say('Register it');
+  await talk.settled();
+  const { result } = talk.events().findLast(({ type }) => type === 'tool_execution_end') as { result: JsonRecord };
+  const { evidence } = (result.details as { citations: CitationEnvelope }).citations;
+  writeFileSync(join(talk.directory, 'report.md'), report(evidence[0]?.evidenceId ?? ''));
+
+  const { page, foreign } = await openPage();
+  const reader = await openFile(page, 'report.md');
+  await reader.locator('.report-diagram svg').waitFor();
+  expect(await reader.locator('.citation-marker, .citation-unavailable').allTextContents()).toEqual([
+    '1',
+    'Citation unavailable',
+  ]);
+  expect(await reader.locator('p').first().textContent()).toContain('预算 $5 到 $6，代码 $a$');
+  expect(await reader.locator('.katex').count()).toBe(2);
+  expect(await reader.locator('pre').allTextContents()).toEqual(['no diagram']);
+  await expect
+    .poll(() => reader.getByAltText('平面图').evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBe(1);
+  expect(await reader.locator('li').last().textContent()).toContain('Hourly flows');
+
+  // It is read further down, and found there again.
+  await reader.getByRole('button', { name: 'Contents' }).click();
+  const outline = reader.getByRole('navigation');
+  expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', '参考文献']);
+  await outline.getByRole('button', { name: '结论' }).click();
+  const place = () => reader.locator('.reader-scroll').evaluate(({ scrollTop }) => Math.round(scrollTop));
+  await expect.poll(place).toBeGreaterThan(1_000);
+  const left = await place();
+  await page.getByRole('button', { name: 'Close view: report.md' }).click();
+  await openFile(page, 'report.md');
+  await expect.poll(place).toBe(left);
+
+  const download = page.waitForEvent('download');
+  await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
+  const pdf = await (await download).path();
+  const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', [pdf, '-'], { encoding: 'utf8' });
+  for (const text of ['路口报告', '标定', '参考文献', 'Hourly flows']) expect(printed).toContain(text);
+
+  expect(foreign).toEqual([]);
+  await reader.getByRole('button', { name: 'Load external picture: example.com' }).click();
+  await expect.poll(() => foreign).toEqual(['https://example.com/who-reads-this.png']);
+  expect(await page.evaluate('window.hacked')).toBeUndefined();
+});
+
+test('cited rows are shown where they are, until the file is another one', async () => {
+  const { page } = await openPage();
+  await (await openFile(page, 'report.md')).locator('.citation-marker').click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /canvas/i })
+    .click();
+  const reader = page.locator('.canvas-panel:not([hidden])').getByRole('region', { name: 'Hourly flows' });
+  await reader.getByText('相关字段：flow').waitFor();
+  expect(await reader.locator('.is-cited td:last-child').allTextContents()).toEqual(['19990', '20000']);
+  // The table holds 3,000 rows, and the page some of them.
+  expect(await reader.locator('tr').count()).toBeLessThan(150);
+
+  appendFileSync(join(talk.directory, 'flows.csv'), '\n3001,7');
+  await reader.getByRole('button', { name: 'Refresh document' }).click();
+  await reader.getByRole('alert').getByText('The original file was modified').waitFor();
+  expect(await reader.getByRole('button', { name: 'Download original' }).isDisabled()).toBe(true);
+  await reader.getByRole('button', { name: 'Open current file' }).click();
+  await page.locator('.canvas-panel:not([hidden]) .reader-scroll').evaluate((area) => {
+    area.scrollTop = area.scrollHeight;
+  });
+  await page.getByRole('row', { name: '3001 7' }).waitFor();
+});
+
+const WRITE_PACKAGE = `
+import json, sys, zipfile
+with zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED) as package:
+    for name, text in json.load(sys.stdin).items(): package.writestr(name, text)
+`;
+
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+/** An Office file of these parts, whose first one is its main part. */
+function writeOfficeFile(name: string, parts: Readonly<Record<string, string>>, links: readonly string[] = []): void {
+  const [main = ''] = Object.keys(parts);
+  const [folder, file] = main.split('/');
+  const relations = (targets: readonly (readonly [type: string, target: string])[]) =>
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${targets
+      .map(([type, target], index) => {
+        const mode = target.startsWith('http') ? ' TargetMode="External"' : '';
+        return `<Relationship Id="rId${index + 1}" Type="${RELATIONSHIPS}/${type}" Target="${target}"${mode}/>`;
+      })
+      .join('')}</Relationships>`;
+  const sheets = Object.keys(parts).flatMap((part) => (part.includes('sheets/') ? [part.replace('xl/', '')] : []));
+  const all = {
+    '[Content_Types].xml': `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>`,
+    '_rels/.rels': relations([['officeDocument', main]]),
+    [`${folder}/_rels/${file}.rels`]: relations([
+      ...sheets.map((sheet) => ['worksheet', sheet] as const),
+      ...links.map((link) => [link.endsWith('.png') ? 'image' : 'hyperlink', link] as const),
+    ]),
+    ...parts,
+  };
+  execFileSync('python3', ['-c', WRITE_PACKAGE, join(talk.directory, name)], { input: JSON.stringify(all) });
+}
+
+async function search(reader: Locator, text: string): Promise<void> {
+  await reader.getByRole('textbox', { name: 'Search' }).fill(text);
+  await reader.getByRole('textbox', { name: 'Search' }).press('Enter');
+}
+
+test('Office files are shown, searched and copied from, and lead nowhere', async () => {
+  const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const paragraph = (runs: string) => `<w:p>${runs}</w:p>`;
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const size =
+    '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1440" w:bottom="1440" w:left="1440" w:right="1440"/></w:sectPr>';
+  const link = `<w:hyperlink r:id="rId1">${run('项目主页')}</w:hyperlink>`;
+  const body = paragraph(link) + paragraph(run('平均延') + run('误下降')) + paragraph(run('正文')).repeat(90);
+  writeOfficeFile(
+    'plan.docx',
+    {
+      'word/document.xml': `<w:document ${word} xmlns:r="${RELATIONSHIPS}"><w:body>${body}${size}</w:body></w:document>`,
+    },
+    ['https://example.com/page'],
+  );
+  const spreadsheet = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
+  const row = (number: number) =>
+    `<row r="${number}"><c r="A${number}"><v>${number}</v></c><c r="B${number}" t="inlineStr"><is><t>路口 ${number}</t></is></c></row>`;
+  const rows = Array.from({ length: 5_000 }, (_, index) => row(index + 1)).join('');
+  writeOfficeFile('table.xlsx', {
+    'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="明细" sheetId="2" r:id="rId2"/></sheets></workbook>`,
+    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData/></worksheet>`,
+    'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData></worksheet>`,
+  });
+  writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
+  writeFileSync(join(talk.directory, 'broken.docx'), 'not a package at all, only words');
+
+  const { page, foreign } = await openPage();
+  const document = await openFile(page, 'plan.docx');
+  const paper = document.frameLocator('iframe');
+  await document.getByText('Page 1 / ').waitFor();
+  expect(await paper.locator('section').count()).toBeGreaterThan(1);
+  // The word lies in two pieces.
+  await search(document, '延误');
+  await document.getByText('1 matches').waitFor();
+  await paper.getByText('项目主页').click();
+  await paper.getByText('平均延').waitFor();
+
+  const table = await openFile(page, 'table.xlsx');
+  await table.getByText('汇总 · 1 / 2').waitFor();
+  await search(table, '路口 4999');
+  await table.getByText('明细 · 2 / 2').waitFor();
+  await table.getByText('路口 4999').waitFor();
+  await table.getByRole('button', { name: 'Copy selection' }).click();
+  await table.getByText('Selection copied.').waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('路口 4999');
+
+  const slides = await openFile(page, 'slides.pptx');
+  await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();
+  await search(slides, 'corridor study');
+  await slides.getByText('1 matches').waitFor();
+
+  const broken = await openFile(page, 'broken.docx');
+  await broken.getByRole('alert').getByText('This is not a valid Office Open XML document.').waitFor();
+  expect(foreign).toEqual([]);
+});
+
+/** A presentation with a slide for each text. */
+function slidesOf(...texts: readonly string[]): Uint8Array {
+  let source = createPptx({ slideSize: { width: asEmu(9_144_000), height: asEmu(6_858_000) } });
+  const [layout] = source.slideLayouts;
+  for (const [index, text] of texts.entries()) {
+    if (index > 0 && layout) source = addEmptySlideFromLayout(source, { layoutPartPath: layout.partPath });
+    const handle = source.slides[index]?.handle;
+    if (!handle) throw new Error('There is no slide');
+    const place = { offsetX: asEmu(500_000), offsetY: asEmu(500_000), width: asEmu(8_000_000), height: asEmu(900_000) };
+    source = addTextBox(source, handle, { text, ...place });
+  }
+  return writePptx(source);
+}
