@@ -121,7 +121,8 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   await openFile(page, 'report.md');
   await expect.poll(place).toBe(left);
 
-  const download = page.waitForEvent('download');
+  // A browser is started to print it.
+  const download = page.waitForEvent('download', { timeout: 60_000 });
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', [pdf, '-'], { encoding: 'utf8' });
