@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { pathToFileURL } from 'node:url';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { childEnvironment } from '../../host/util/child-environment.ts';
 import { messageOf } from '../../host/util/failure.ts';
@@ -12,10 +11,11 @@ import { signalProcessTree } from '../../host/util/process-tree.ts';
 import { type DevToolsEvent, DevToolsPipe } from './devtools-pipe.ts';
 import { installPagePort, type PageMessage, type PageReceiver, type PageSetup } from './page-port.ts';
 import { PageStorage } from './page-storage.ts';
-import type { PageRequest, PlatformWindow, WaitingPage, WindowOptions } from './platform.ts';
+import type { PageRequest, PlatformWindow, WindowOptions } from './platform.ts';
 
 const START_TIMEOUT_MS = 30_000;
 const CLOSE_TIMEOUT_MS = 3_000;
+const REPEATED_CRASH_MS = 30_000;
 const LINE_NAME = 'orbanquelShellLine';
 
 /** The browser shows one page of our own and is to do nothing else by itself, least of all to talk to its vendor. */
@@ -61,7 +61,8 @@ interface Target {
 
 export async function openBrowserWindow(browser: BrowserOptions, options: WindowOptions): Promise<PlatformWindow> {
   const storage = new PageStorage(join(browser.profileDirectory, 'workbench-storage.json'));
-  const child = startBrowser(browser, options, options.waitingPage(new Map(storage.entries())));
+  const { html, isDark } = options.waitingPage(new Map(storage.entries()));
+  const child = startBrowser(browser, options, isDark);
   const ended = new Promise<void>((resolve) => {
     child.once('error', () => resolve()).once('exit', () => resolve());
   });
@@ -70,6 +71,7 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
   try {
     const targetId = await firstPage(pipe, child);
     const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
+    await pipe.send('Page.setDocumentContent', { frameId: targetId, html }, sessionId);
     const window = new BrowserWindow(browser, options, storage, { child, ended, pipe, targetId, sessionId });
     // Before, an end of the browser is a failure to open.
     void ended.then(() => window.reportClosed());
@@ -83,16 +85,13 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
 function startBrowser(
   { executable, profileDirectory, locale, switches }: BrowserOptions,
   { title, width, height }: WindowOptions,
-  { html, isDark }: WaitingPage,
+  isDark: boolean,
 ): ChildProcess {
   const preferences = join(profileDirectory, 'Default', 'Preferences');
   if (!existsSync(preferences)) {
     mkdirSync(join(profileDirectory, 'Default'), { recursive: true, mode: 0o700 });
     writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 });
   }
-  // As a file, because the window's title shows the address for a moment.
-  const waitingFile = join(profileDirectory, `${title}.html`);
-  writeFileSync(waitingFile, html, { mode: 0o600 });
   const parameters = [
     ...SWITCHES,
     `--user-data-dir=${profileDirectory}`,
@@ -103,7 +102,8 @@ function startBrowser(
     // Root can't have the sandbox; the second one keeps the browser from saying so over the page for good.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
-    `--app=${pathToFileURL(waitingFile)}`,
+    // The window's title shows this address until there is a page.
+    `--app=data:,${encodeURIComponent(title)}`,
   ];
   return spawn(executable, parameters, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -125,7 +125,7 @@ function firstPage(pipe: DevToolsPipe, child: ChildProcess): Promise<string> {
     pipe.onEvent(({ method, params }) => {
       const target = params.targetInfo as Target | undefined;
       // Some browsers greet their user with a page of their own.
-      if (!method.startsWith('Target.') || target?.type !== 'page' || !target.url.startsWith('file:')) return;
+      if (!method.startsWith('Target.') || target?.type !== 'page' || !target.url.startsWith('data:')) return;
       clearTimeout(timer);
       resolve(target.targetId);
     });
@@ -155,6 +155,7 @@ class BrowserWindow implements PlatformWindow {
   /** The last request that was given the login. */
   private signedIn = '';
   private isOpen = true;
+  private crashedAt = 0;
 
   constructor(browser: BrowserOptions, options: WindowOptions, storage: PageStorage, connection: Connection) {
     this.browser = browser;
@@ -273,8 +274,7 @@ class BrowserWindow implements PlatformWindow {
   private receiveFromBrowser(method: string, params: DevToolsEvent['params']): void {
     const { targetId, pipe } = this.connection;
     const isOurs = params.targetId === targetId;
-    if (method === 'Target.targetCrashed' && isOurs)
-      this.options.onPageCrashed(String(params.status), params.errorCode);
+    if (method === 'Target.targetCrashed' && isOurs) this.pageCrashed(params);
     if (method === 'Target.targetDestroyed' && isOurs) {
       this.reportClosed();
       // On some systems the browser would stay without a window.
@@ -287,6 +287,14 @@ class BrowserWindow implements PlatformWindow {
     if (target.type !== 'page' || target.targetId === targetId || !isKnown) return;
     pipe.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}); // It is gone already.
     this.openOutside(target.url);
+  }
+
+  /** The page comes back by itself. One that crashes again at once waits for its user, to whom the browser offers it. */
+  private pageCrashed({ status, errorCode }: DevToolsEvent['params']): void {
+    this.options.onPageCrashed(String(status), errorCode);
+    const isRepeated = Date.now() - this.crashedAt < REPEATED_CRASH_MS;
+    this.crashedAt = Date.now();
+    if (!isRepeated) this.send('Page.reload').catch(() => {}); // The browser has ended as well.
   }
 
   private keepStorage(method: string, params: DevToolsEvent['params']): void {

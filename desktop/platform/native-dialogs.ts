@@ -6,7 +6,7 @@ import type { Question } from './platform.ts';
 
 /**
  * The system's own dialogs, through the programs that it has for scripts. Texts go to them as data only: as arguments, or in
- * variables where the program itself is a text. Every program answers a refusal with an exit status other than 0.
+ * variables where the program itself is a text. Every program answers a refusal with the exit status 1.
  */
 interface DialogProgram {
   command: string;
@@ -130,10 +130,15 @@ async function run(command: string, { parameters, variables }: Call): Promise<st
   try {
     const output = text(child.stdout);
     const status = await new Promise((resolve, reject) => child.once('error', reject).once('close', resolve));
-    return status === 0 ? await output : undefined;
+    if (status === 0) return await output;
+    // Without a status it was closed from outside.
+    if (status === 1 || status === null) return undefined;
   } finally {
     process.off('exit', end);
   }
+  // Where the user's locale isn't installed, programs take their texts for ASCII and refuse all others.
+  if (!variables) return run(command, { parameters, variables: { LC_ALL: 'C.UTF-8' } });
+  throw new Error(`No dialog could be shown with ${command}`);
 }
 
 /** It guesses whether a text is HTML, so it always gets some. */
