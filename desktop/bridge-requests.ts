@@ -39,7 +39,7 @@ export function bridgeRequests(services: BridgeServices): (request: PageRequest)
   return async ({ channel, argument, sender }) => {
     const operation = operations.get(channel);
     if (!operation || !sender.isMainFrame || sender.origin !== services.workbenchOrigin()) {
-      throw new Error('Invalid update request');
+      throw new Error(channel === 'orbanquel:download' ? 'Invalid download request' : 'Invalid update request');
     }
     return operation(argument);
   };

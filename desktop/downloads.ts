@@ -1,8 +1,8 @@
-import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { failureCode } from '../host/util/failure.ts';
+import { failureCode, messageOf } from '../host/util/failure.ts';
 
 /** A download may take as long as it likes while something arrives. */
 const SILENCE_TIMEOUT_MS = 30_000;
@@ -13,27 +13,45 @@ export async function downloadToFile(address: string, directory: string, cookies
   const timer = setTimeout(() => silence.abort(new Error('Download timed out')), SILENCE_TIMEOUT_MS);
   try {
     const response = await fetch(address, { headers: { Cookie: cookies }, redirect: 'error', signal: silence.signal });
-    if (!response.ok || !response.body) throw new Error('Download interrupted');
-    const body = Readable.fromWeb(response.body as import('node:stream/web').ReadableStream);
-    const { file, path } = await createFreeFile(directory, suggestedName(response.headers));
-    try {
-      await pipeline(
-        body,
-        async function* (pieces) {
-          for await (const piece of pieces) {
-            timer.refresh();
-            yield piece;
-          }
-        },
-        file.createWriteStream(),
-      );
-    } catch (error) {
-      await rm(path, { force: true });
-      throw error;
-    }
-    return path;
+    if (!response.ok || !response.body) throw new Error(`The host answered with ${response.status}`);
+    return await save(response.body, suggestedName(response.headers), directory, () => timer.refresh());
+  } catch (error) {
+    silence.signal.throwIfAborted();
+    // The disk's own words help its user; those of a broken connection don't.
+    const reason = failureCode(error)?.startsWith('E') ? `: ${messageOf(error)}` : '';
+    throw new Error(`Download interrupted${reason}`, { cause: error });
   } finally {
     clearTimeout(timer);
+  }
+}
+
+/** The file gets its name when it is whole: nobody takes half a report for a report, whatever ends this process. */
+async function save(
+  body: ReadableStream<Uint8Array>,
+  name: string,
+  directory: string,
+  onPiece: () => void,
+): Promise<string> {
+  await mkdir(directory, { recursive: true });
+  const part = await createFreeFile(directory, `${name}.part`);
+  try {
+    await pipeline(
+      Readable.fromWeb(body as import('node:stream/web').ReadableStream),
+      async function* (pieces) {
+        for await (const piece of pieces) {
+          onPiece();
+          yield piece;
+        }
+      },
+      part.file.createWriteStream(),
+    );
+    const { file, path } = await createFreeFile(directory, name);
+    await file.close();
+    await rename(part.path, path);
+    return path;
+  } catch (error) {
+    await rm(part.path, { force: true });
+    throw error;
   }
 }
 
@@ -41,7 +59,6 @@ export async function downloadToFile(address: string, directory: string, cookies
 async function createFreeFile(directory: string, name: string): Promise<{ file: FileHandle; path: string }> {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
-  await mkdir(directory, { recursive: true });
   for (let count = 0; ; count += 1) {
     const path = join(directory, count === 0 ? name : `${stem} (${count})${extension}`);
     try {

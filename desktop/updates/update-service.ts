@@ -117,6 +117,8 @@ export class UpdateService {
   private async look(): Promise<void> {
     const { releases, currentVersion } = this.options;
     const latestVersion = await releases?.readLatestRelease();
+    // Also known when the feed then fails.
+    this.publish({ latestVersion });
     this.release = await releases?.updater.findUpdate();
     if (this.release && releases && this.release.version === latestVersion) {
       const { version: targetVersion, notes: releaseNotes } = this.release;

@@ -6,7 +6,7 @@ import { installedBrowser } from './installed-browser.ts';
 export const PRINT_TIMEOUT_MS = 30_000;
 const MARGINS = { top: '18mm', right: '16mm', bottom: '20mm', left: '16mm' };
 const FOOTER =
-  '<div style="width:100%;padding-right:16mm;text-align:right;font-size:8px;color:#7a828c">' +
+  '<div style="width:100%;padding:0 16mm;text-align:right;font-size:7px;color:#999">' +
   '<span class="pageNumber"></span> / <span class="totalPages"></span></div>';
 
 /** Prints an HTML document to an A4 PDF, in an installed browser that is started for it and sees nothing of the user's own. */
