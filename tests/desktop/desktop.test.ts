@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -24,8 +24,12 @@ const PROGRAM = `
   const switches = ['--headless=new', '--remote-debugging-port=0'];
   await startDesktop({ platform: browserPlatform({ profileDirectory, switches }), releases });
 `;
-/** Keeps what it is asked, and answers what the test wrote down; refuses where the test says so. */
+/**
+ * Keeps what it is asked, and answers what the test wrote down; refuses where the test says so. Its dialogs fail as they do where
+ * the user's locale isn't installed.
+ */
 const PERSON = `#!/bin/sh
+[ "$(basename "$0")$LC_ALL" = zenity ] && exit 255
 printf '%s\\n' "$(basename "$0")" "$@" >> "$HOME/asked"
 cat "$HOME/answer" 2> /dev/null
 [ ! -e "$HOME/refuses" ]
@@ -187,9 +191,16 @@ test('a new version is installed only whole, and the workbench comes back when t
   served.set(`/releases/v3.999.0/${fileName}`, installer);
   expect(await ask('download')).toMatchObject({ phase: 'downloaded', percent: 100 });
 
+  // An upload that goes on is not cut off.
+  const address = page.url();
+  const upload = request(new URL('/api/rpc', address), { method: 'POST', headers: { 'X-Orbanquel-Protocol': '2' } });
+  upload.on('error', () => {}).write('{');
+  expect(await ask('install')).toMatchObject({ phase: 'downloaded', errorCode: 'host_busy' });
+  await page.getByText('Connected', { exact: true }).waitFor();
+  upload.destroy();
+
   // A host that has just started is busy with its data, and then refuses.
   const install = () => eventually('an idle host', async () => (await ask('install'))?.errorCode !== 'host_busy');
-  const address = page.url();
   writeFileSync(join(home, 'refuses'), '');
   await install();
   await eventually('the workbench again', async () => (await ask('getState'))?.errorCode === 'install_failed');

@@ -3,14 +3,14 @@ import type { AppAction } from './actions.ts';
 import { createHostClient } from './host-client.ts';
 
 /** A host of which only the health matters; nothing answers while that is undefined. */
-function createClient(host: { dataState?: string }) {
+function createClient(host: { dataState?: string; migration?: object }) {
   const sent: string[] = [];
   const actions: AppAction[] = [];
   const client = createHostClient({
     async fetch(path) {
       if (!host.dataState) throw new TypeError('Failed to fetch');
       if (path !== '/api/health') sent.push(path);
-      return Response.json({ role: 'agent-host', protocolVersion: 2, dataState: host.dataState });
+      return Response.json({ role: 'agent-host', protocolVersion: 2, ...host });
     },
     transport: { connect: () => sent.push('socket'), forceReconnect() {} },
     dispatch: (action) => actions.push(action),
@@ -31,18 +31,23 @@ test('a page that is there before its host says so once and connects as soon as 
   expect(actions.filter(({ type }) => type === 'error/raised').length).toBe(1);
 });
 
-test('while the host takes stock only what helps with it is sent, and the page follows until it is done', async () => {
-  const host = { dataState: 'initializing' };
-  const { hostFetch, sent, actions } = createClient(host);
-  const rpc = (type: string) => hostFetch('/api/rpc', { method: 'POST', body: { type } });
+test.each([
+  ['takes stock', { dataState: 'initializing' }, 'workspaceFlow.indexWaitHelp'],
+  ['waits for another one', { dataState: 'blocked', migration: { code: 'writer_busy' } }, 'workspaceFlow.dataInUse'],
+])(
+  'while the host %s only what helps with it is sent, and the page follows until it is done',
+  async (_, host, notice) => {
+    const { hostFetch, sent, actions } = createClient(host);
+    const rpc = (type: string) => hostFetch('/api/rpc', { method: 'POST', body: { type } });
 
-  await expect(hostFetch('/api/workspaces')).rejects.toMatchObject({ code: 'host_data_not_ready', retryable: true });
-  await expect(rpc('get_state')).rejects.toMatchObject({ message: 'workspaceFlow.indexWaitHelp' });
-  await rpc('get_auth');
-  await hostFetch('/api/migration');
-  await hostFetch('/api/workspaces/ws_1/runtime-diagnostics');
-  expect(sent).toEqual(['/api/rpc', '/api/migration', '/api/workspaces/ws_1/runtime-diagnostics']);
+    await expect(hostFetch('/api/workspaces')).rejects.toMatchObject({ code: 'host_data_not_ready', retryable: true });
+    await expect(rpc('get_state')).rejects.toMatchObject({ message: notice });
+    await rpc('get_auth');
+    await hostFetch('/api/migration');
+    await hostFetch('/api/workspaces/ws_1/runtime-diagnostics');
+    expect(sent).toEqual(['/api/rpc', '/api/migration', '/api/workspaces/ws_1/runtime-diagnostics']);
 
-  host.dataState = 'ready';
-  await expect.poll(() => actions.at(-1), { timeout: 5_000 }).toMatchObject({ health: { dataState: 'ready' } });
-});
+    host.dataState = 'ready';
+    await expect.poll(() => actions.at(-1), { timeout: 5_000 }).toMatchObject({ health: { dataState: 'ready' } });
+  },
+);
