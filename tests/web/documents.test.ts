@@ -3,7 +3,7 @@ import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { addEmptySlideFromLayout, addTextBox, asEmu, createPptx, writePptx } from '@pptx-glimpse/document';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { programFile } from '../../scripts/programs.mjs';
@@ -23,7 +23,10 @@ beforeAll(async () => {
   host = await startHost();
   useModel(host, model.baseUrl);
   await host.isReady();
-  talk = await openConversation(host);
+});
+beforeEach(async () => {
+  // The same one for all tests; what it tells is followed for one test at a time.
+  talk = await openConversation(host, talk);
 });
 afterAll(() => model?.close());
 
@@ -48,6 +51,18 @@ async function openPage(): Promise<{ page: Page; foreign: string[] }> {
 async function openFile(page: Page, name: string): Promise<Locator> {
   await page.locator('.file-dock').getByRole('button', { name }).click();
   return page.locator('.canvas-panel:not([hidden])').getByRole('region', { name });
+}
+
+/** The agent registers a place in a file and gets the id under which texts cite it. */
+async function cite(source: JsonRecord): Promise<string> {
+  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
+  const resolve = { name: 'brelk_resolve_citation', arguments: { sources: [source] } };
+  model.play([{ toolCalls: [enable] }, { toolCalls: [resolve] }, { text: 'Done.' }]);
+  await talk.say('Register it');
+  await talk.settled();
+  const { result } = talk.events().findLast(({ type }) => type === 'tool_execution_end') as { result: JsonRecord };
+  const { citations } = result.details as { citations: CitationEnvelope };
+  return citations.evidence[0]?.evidenceId ?? '';
 }
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -83,16 +98,9 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   writeFileSync(join(talk.directory, '图', 'plan.png'), Buffer.from(PIXEL, 'base64'));
   const rows = Array.from({ length: 3_000 }, (_, hour) => `${hour + 1},${hour * 10}`);
   writeFileSync(join(talk.directory, 'flows.csv'), ['hour,flow', ...rows].join('\n'));
-  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
   const locator = { kind: 'table', rowStart: 2_000, rowEnd: 2_001, columns: ['flow'] };
-  const sources = [{ path: 'flows.csv', title: 'Hourly flows', contentKind: 'result', locator }];
-  const resolve = { name: 'brelk_resolve_citation', arguments: { sources } };
-  model.play([{ toolCalls: [enable] }, { toolCalls: [resolve] }, { text: 'Done.' }]);
-  await talk.say('Register it');
-  await talk.settled();
-  const { result } = talk.events().findLast(({ type }) => type === 'tool_execution_end') as { result: JsonRecord };
-  const { evidence } = (result.details as { citations: CitationEnvelope }).citations;
-  writeFileSync(join(talk.directory, 'report.md'), report(evidence[0]?.evidenceId ?? ''));
+  const flow = await cite({ path: 'flows.csv', title: 'Hourly flows', contentKind: 'result', locator });
+  writeFileSync(join(talk.directory, 'report.md'), report(flow));
 
   const { page, foreign } = await openPage();
   const reader = await openFile(page, 'report.md');
@@ -222,7 +230,17 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
   writeFileSync(join(talk.directory, 'broken.docx'), 'not a package at all, only words');
 
+  const place = { path: 'plan.docx', contentKind: 'source-only', locator: { kind: 'document', page: 2 } };
+  writeFileSync(join(talk.directory, 'see.md'), `See[[cite:${await cite(place)}]]`);
+
   const { page, foreign } = await openPage();
+  await (await openFile(page, 'see.md')).locator('.citation-marker').click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /canvas/i })
+    .click();
+  await page.locator('.canvas-panel:not([hidden])').getByText('Page 2 / ').waitFor();
+
   const document = await openFile(page, 'plan.docx');
   const paper = document.frameLocator('iframe');
   await document.getByText('Page 1 / ').waitFor();

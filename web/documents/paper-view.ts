@@ -91,7 +91,10 @@ export class PaperView {
 
   goTo(page: number): void {
     const wanted = this.pages[Math.max(1, Math.min(this.pages.length, page)) - 1];
-    if (wanted) this.scroller.scrollTop += wanted.getBoundingClientRect().top - MARGIN / 2;
+    if (!wanted) return;
+    this.scroller.scrollTop += wanted.getBoundingClientRect().top - MARGIN / 2;
+    // The frame tells later, and may be resized before that.
+    this.look();
   }
 
   private zoom(scale: Scale): void {
@@ -161,6 +164,7 @@ export class PaperView {
     const { clientHeight, clientWidth } = this.scroller;
     if (top < 0 || bottom > clientHeight) this.scroller.scrollTop += (top + bottom) / 2 - clientHeight / 2;
     if (left < 0 || right > clientWidth) this.scroller.scrollLeft += (left + right) / 2 - clientWidth / 2;
+    this.look();
   }
 }
 

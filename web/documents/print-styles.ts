@@ -18,7 +18,7 @@ export async function printStyles(): Promise<string> {
 
 const PRINT_RULES = `
 .code-block-header { margin: 0 0 -1em; color: #6b7280; font-size: 7.5pt; }
-.task-list { padding-left: 1.2em; list-style: none; }
+.task-list-item { list-style: none; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .report-foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }

@@ -6,6 +6,7 @@ import type { ReportHeading } from './report-html.ts';
 const ABOVE_HEADING = 16;
 const INDENT = 10;
 const BETWEEN_PARTS_MS = 30;
+const HOLD_MS = 5_000;
 const UNMEASURED_PART = '.report-part:not(.is-measured)';
 
 /** A report's text. Its markers and the pictures of other servers are buttons without a will of their own. */
@@ -89,4 +90,19 @@ export function scrollToHeading(area: HTMLElement, id: string): void {
   const heading = area.querySelector(`[data-document-heading="${CSS.escape(id)}"]`);
   if (!heading) return;
   area.scrollTop += heading.getBoundingClientRect().top - area.getBoundingClientRect().top - ABOVE_HEADING;
+}
+
+/** Pictures that arrive move what stands below them. Until the user moves by themselves, they are brought back to their place. */
+export function holdWhileGrowing(article: HTMLElement, bringBack: () => void): () => void {
+  const end = new AbortController();
+  const sizes = new ResizeObserver(bringBack);
+  sizes.observe(article);
+  end.signal.addEventListener('abort', () => sizes.disconnect());
+  for (const moving of ['wheel', 'pointerdown', 'touchstart', 'keydown']) {
+    // Also the scroll bar, and the contents beside the text.
+    window.addEventListener(moving, () => end.abort(), { signal: end.signal, capture: true, passive: true });
+  }
+  const timer = setTimeout(() => end.abort(), HOLD_MS);
+  end.signal.addEventListener('abort', () => clearTimeout(timer));
+  return () => end.abort();
 }

@@ -9,7 +9,7 @@ import { useCitationOpener } from '../shared/openers.ts';
 import { CsvTable, rowPlace } from './csv-table.tsx';
 import { documentResourceUrl } from './document-resource.ts';
 import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
-import { measureReport, ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
+import { holdWhileGrowing, measureReport, ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
 import { useReport } from './use-report.ts';
 import { useReportActions } from './use-report-actions.ts';
 
@@ -61,26 +61,25 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     if (!area) return;
     if (known?.scrollTop && article.current) measureReport(article.current);
     area.scrollTop = known?.scrollTop ?? 0;
-    if (isPending) setNotice(follow(area));
+    const heading = markdown && isPending ? headingIdForTarget(markdown.rendered.headings, locator) : undefined;
+    if (heading !== undefined) scrollToHeading(area, heading);
+    if (isPending) setNotice(heading === undefined ? follow(area) : '');
     keepPosition();
+    if (!article.current) return;
+    return holdWhileGrowing(article.current, () => {
+      if (heading !== undefined) scrollToHeading(area, heading);
+      else if (known) area.scrollTop = known.scrollTop;
+    });
   }, [active, content, navigationId]);
 
-  /** Gives what there is to say about the place. */
+  /** Goes to the cited rows of a table and gives what there is to say about them. */
   function follow(area: HTMLElement): string {
-    if (markdown) {
-      const heading = headingIdForTarget(markdown.rendered.headings, locator);
-      if (heading !== undefined) {
-        scrollToHeading(area, heading);
-        return '';
-      }
-    } else if (content?.format === 'csv' && locator?.kind === 'table' && locator.rowStart) {
-      const place = rowPlace(locator.rowStart);
-      if (locator.rowStart < content.rows.length) {
-        area.scrollTop = place - area.clientHeight / 2;
-        return locator.columns?.length ? `相关字段：${locator.columns.join('、')}` : '';
-      }
+    const row = locator?.kind === 'table' ? locator.rowStart : undefined;
+    if (content?.format !== 'csv' || locator?.kind !== 'table' || !row || row >= content.rows.length) {
+      return t('document.locationUnavailable');
     }
-    return t('document.locationUnavailable');
+    area.scrollTop = rowPlace(row) - area.clientHeight / 2;
+    return locator.columns?.length ? `相关字段：${locator.columns.join('、')}` : '';
   }
 
   function press({ target }: MouseEvent) {
