@@ -1,13 +1,15 @@
 import { type RefObject, useEffect, useMemo, useState } from 'react';
 import type { CitationLocator } from '../../contracts/citation.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { SheetLines } from './sheet-lines.ts';
 
 type Row = readonly string[];
 
 /** In pixels, as the styles have it: where a row stands is known without drawing those above it. */
 const ROW_HEIGHT = 30;
-/** Rows drawn beyond what can be seen, and after how many the table is drawn anew. */
-const STEP = 20;
+/** After so many pixels of scrolling the table is drawn anew. */
+const STEP = 600;
+const SPARE_ROWS = 20;
 /** Columns are as wide as their first rows need, within bounds. */
 const MEASURED_ROWS = 200;
 const CHARACTER_WIDTH = 7.4;
@@ -20,7 +22,7 @@ export function rowPlace(row: number): number {
   return (row + 0.5) * ROW_HEIGHT;
 }
 
-/** A table whose first row names the columns. Only the rows near the window are drawn, so that 100,000 scroll like 100. */
+/** A table whose first row names the columns. Only what is near the window is drawn, so that 100,000 rows scroll like 100. */
 export function CsvTable({
   rows,
   locator,
@@ -32,26 +34,48 @@ export function CsvTable({
 }) {
   const { t } = useTranslation();
   const [header = []] = rows;
-  const widths = useMemo(() => header.map((_, column) => widthOf(rows, column)), [header, rows]);
-  const { first, last } = useShownRows(scrollArea, rows.length - 1);
+  const columns = useMemo(
+    () =>
+      new SheetLines(
+        header.length,
+        0,
+        header.map((_, column) => [column, widthOf(rows, column)]),
+      ),
+    [header, rows],
+  );
+  const { top, left, width, height } = useWindow(scrollArea);
   if (rows.length === 0) return <p className="note reader-waiting">{t('workspace.tableEmpty')}</p>;
 
+  const count = rows.length - 1;
+  const first = Math.max(1, Math.min(Math.floor(top / ROW_HEIGHT) - SPARE_ROWS, count));
+  const last = Math.min(count, Math.ceil((top + STEP + height) / ROW_HEIGHT) + SPARE_ROWS);
+  const shown = range(columns.at(left - STEP), columns.at(left + width + 2 * STEP));
+  const before = columns.start(shown[0] ?? 0);
+  const after = columns.start(header.length) - columns.end(shown.at(-1) ?? 0);
   const isCited = citedRows(locator);
-  const total = widths.reduce((sum, width) => sum + width, 0);
   return (
-    <table className="csv-table" aria-rowcount={rows.length} style={{ width: total }}>
+    <table
+      className="csv-table"
+      aria-rowcount={rows.length}
+      aria-colcount={header.length}
+      style={{ width: columns.start(header.length) }}
+    >
       <colgroup>
-        {widths.map((width, column) => (
-          <col key={column} style={{ width }} />
+        {before > 0 && <col style={{ width: before }} />}
+        {shown.map((column) => (
+          <col key={column} style={{ width: columns.end(column) - columns.start(column) }} />
         ))}
+        {after > 0 && <col style={{ width: after }} />}
       </colgroup>
       <thead>
         <tr aria-rowindex={1}>
-          {header.map((name, column) => (
-            <th key={column} title={name}>
-              {name}
+          {before > 0 && <td />}
+          {shown.map((column) => (
+            <th key={column} title={header[column]}>
+              {header[column]}
             </th>
           ))}
+          {after > 0 && <td />}
         </tr>
       </thead>
       <tbody>
@@ -63,14 +87,16 @@ export function CsvTable({
             aria-rowindex={first + index + 1}
             className={isCited(first + index) ? 'is-cited' : undefined}
           >
-            {header.map((_, column) => (
+            {before > 0 && <td />}
+            {shown.map((column) => (
               <td key={column} title={row[column]} data-number={isNumber(row[column]) || undefined}>
                 {row[column]}
               </td>
             ))}
+            {after > 0 && <td />}
           </tr>
         ))}
-        <Gap rows={rows.length - 1 - last} />
+        <Gap rows={count - last} />
       </tbody>
     </table>
   );
@@ -80,16 +106,21 @@ function Gap({ rows }: { rows: number }) {
   return rows > 0 && <tr style={{ height: rows * ROW_HEIGHT }} />;
 }
 
-/** The first and the last body row to draw. */
-function useShownRows(scrollArea: RefObject<HTMLElement | null>, count: number): { first: number; last: number } {
-  const [{ step, height }, setShown] = useState({ step: 0, height: 900 });
+function range(first: number, last: number): number[] {
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}
+
+/** What can be seen of the scrolling area, told anew after each step in either direction. */
+function useWindow(scrollArea: RefObject<HTMLElement | null>) {
+  const [shown, setShown] = useState({ top: 0, left: 0, width: 900, height: 900 });
   useEffect(() => {
     const area = scrollArea.current;
     if (!area) return;
     function look() {
       if (!area?.clientHeight) return;
-      const next = { step: Math.floor(area.scrollTop / ROW_HEIGHT / STEP), height: area.clientHeight };
-      setShown((former) => (former.step === next.step && former.height === next.height ? former : next));
+      const { scrollTop, scrollLeft, clientWidth: width, clientHeight: height } = area;
+      const next = { top: stepOf(scrollTop), left: stepOf(scrollLeft), width, height };
+      setShown((former) => (JSON.stringify(former) === JSON.stringify(next) ? former : next));
     }
     area.addEventListener('scroll', look, { passive: true });
     const sizes = new ResizeObserver(look);
@@ -99,8 +130,11 @@ function useShownRows(scrollArea: RefObject<HTMLElement | null>, count: number):
       sizes.disconnect();
     };
   }, [scrollArea]);
-  const first = Math.max(1, Math.min((step - 1) * STEP, count));
-  return { first, last: Math.min(count, (step + 2) * STEP + Math.ceil(height / ROW_HEIGHT)) };
+  return shown;
+}
+
+function stepOf(distance: number): number {
+  return Math.floor(distance / STEP) * STEP;
 }
 
 function citedRows(locator: CitationLocator | undefined): (row: number) => boolean {

@@ -75,6 +75,25 @@ export async function openXlsx(
       view.mark(found);
       return step(0);
     }
+    async function copySelection(): Promise<{ status: CopyStatus }> {
+      const { selection } = view;
+      if (!selection) return { status: 'empty-selection' };
+      const { top, left, bottom, right } = selection;
+      if ((bottom - top + 1) * (right - left + 1) > MAXIMUM_COPIED_CELLS) return { status: 'too-large' };
+      try {
+        await copyText(await workbook.textOf(current, selection));
+        return { status: 'copied' };
+      } catch (cause) {
+        const isDenied = cause instanceof DOMException && cause.name === 'NotAllowedError';
+        return { status: isDenied ? 'clipboard-denied' : 'clipboard-unavailable' };
+      }
+    }
+    scroller.tabIndex = 0;
+    scroller.addEventListener('keydown', (event) => {
+      if (event.key !== 'c' || !(event.ctrlKey || event.metaKey)) return;
+      event.preventDefault();
+      void copySelection();
+    });
     const zoom = (scale: number) => view.zoom(Math.min(LARGEST_SCALE, Math.max(SMALLEST_SCALE, scale)));
 
     return {
@@ -99,19 +118,7 @@ export async function openXlsx(
         const [, letters = 'A', row = '1'] = /^([A-Z]+)(\d+)$/i.exec(cell) ?? [];
         view.reveal(Number(row) - 1, columnOf(letters.toUpperCase()));
       },
-      async copySelection(): Promise<{ status: CopyStatus }> {
-        const { selection } = view;
-        if (!selection) return { status: 'empty-selection' };
-        const { top, left, bottom, right } = selection;
-        if ((bottom - top + 1) * (right - left + 1) > MAXIMUM_COPIED_CELLS) return { status: 'too-large' };
-        try {
-          await copyText(await workbook.textOf(current, selection));
-          return { status: 'copied' };
-        } catch (cause) {
-          const isDenied = cause instanceof DOMException && cause.name === 'NotAllowedError';
-          return { status: isDenied ? 'clipboard-denied' : 'clipboard-unavailable' };
-        }
-      },
+      copySelection,
       destroy() {
         view.close();
         workbook.close();
