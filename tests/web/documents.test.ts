@@ -185,7 +185,9 @@ function writeOfficeFile(name: string, parts: Readonly<Record<string, string>>, 
         return `<Relationship Id="rId${index + 1}" Type="${RELATIONSHIPS}/${type}" Target="${target}"${mode}/>`;
       })
       .join('')}</Relationships>`;
-  const sheets = Object.keys(parts).flatMap((part) => (part.includes('sheets/') ? [part.replace('xl/', '')] : []));
+  const sheets = Object.keys(parts).flatMap((part) =>
+    /sheets\/\w+\.xml$/.test(part) ? [part.replace('xl/', '')] : [],
+  );
   const all = {
     '[Content_Types].xml': `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>`,
     '_rels/.rels': relations([['officeDocument', main]]),
@@ -222,10 +224,20 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const row = (number: number) =>
     `<row r="${number}"><c r="A${number}"><v>${number}</v></c><c r="B${number}" t="inlineStr"><is><t>路口 ${number}</t></is></c></row>`;
   const rows = Array.from({ length: 5_000 }, (_, index) => row(index + 1)).join('');
+  const relation = (type: string, target: string) =>
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
+  const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
+  // A chart that only names its cells.
+  const series = (part: string) => `<numRef><f>'明细'!$${part}$1:$${part}$3</f></numRef>`;
+  const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><cat>${series('B')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/></valAx>`;
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="明细" sheetId="2" r:id="rId2"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData/></worksheet>`,
-    'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData></worksheet>`,
+    'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
+    'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
+    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>2</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor></wsDr>`,
+    'xl/drawings/_rels/drawing1.xml.rels': relation('chart', '/xl/charts/chart1.xml'),
+    'xl/charts/chart1.xml': `<chartSpace xmlns="${drawn}/chart"><chart><plotArea>${chart}</plotArea></chart></chartSpace>`,
   });
   writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
   writeFileSync(join(talk.directory, 'broken.docx'), 'not a package at all, only words');
@@ -259,6 +271,10 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   await table.getByRole('button', { name: 'Copy selection' }).click();
   await table.getByText('Selection copied.').waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('路口 4999');
+
+  await expect
+    .poll(async () => decodeURIComponent((await table.locator('.sheet-drawing').getAttribute('src')) ?? ''))
+    .toContain('路口 3<');
 
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();

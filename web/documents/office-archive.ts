@@ -27,6 +27,7 @@ interface Entry {
 }
 
 export interface OfficeArchive {
+  bytes(path: string): Promise<Uint8Array<ArrayBuffer> | undefined>;
   /** A text of the package, or nothing where it has no such part. */
   text(path: string): Promise<string | undefined>;
 }
@@ -44,14 +45,18 @@ export async function openArchive(bytes: Uint8Array<ArrayBuffer>): Promise<Offic
 
 /** For a package that another thread has opened already. */
 export function provedArchive(bytes: Uint8Array<ArrayBuffer>, entries = readDirectory(bytes)): OfficeArchive {
+  async function bytesOf(path: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    const entry = entries.get(path);
+    if (!entry) return undefined;
+    const chunks: Uint8Array<ArrayBuffer>[] = [];
+    for await (const chunk of unpack(bytes, entry)) chunks.push(chunk);
+    return new Uint8Array(await new Blob(chunks).arrayBuffer());
+  }
   return {
+    bytes: bytesOf,
     async text(path) {
-      const entry = entries.get(path);
-      if (!entry) return undefined;
-      const decoder = new TextDecoder();
-      let text = '';
-      for await (const chunk of unpack(bytes, entry)) text += decoder.decode(chunk, { stream: true });
-      return text + decoder.decode();
+      const content = await bytesOf(path);
+      return content && new TextDecoder().decode(content);
     },
   };
 }
@@ -104,7 +109,10 @@ function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
   return entries;
 }
 
-async function* unpack(bytes: Uint8Array<ArrayBuffer>, { start, end, isPacked }: Entry): AsyncGenerator<Uint8Array> {
+async function* unpack(
+  bytes: Uint8Array<ArrayBuffer>,
+  { start, end, isPacked }: Entry,
+): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const packed = bytes.subarray(start, end);
   if (!isPacked) {
     yield packed;

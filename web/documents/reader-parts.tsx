@@ -9,11 +9,14 @@ export interface ReaderProps {
   readonly active: boolean;
 }
 
-/** The keyboard follows to where the user is brought, except from the tabs that they are moving through. */
+/**
+ * The keyboard follows to where the user is brought, except from the tabs that they are moving through and from a text that they
+ * are writing while the agent shows something.
+ */
 export function useReaderFocus({ view: { navigationId }, active }: ReaderProps): RefObject<HTMLElement | null> {
   const region = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (!active || document.activeElement?.getAttribute('role') === 'tab') return;
+    if (!active || document.activeElement?.matches('[role="tab"], input, textarea')) return;
     region.current?.focus({ preventScroll: true });
   }, [active, navigationId]);
   return region;

@@ -13,6 +13,8 @@ export interface SheetCell {
   /** The place of its format in the workbook. */
   readonly style: number;
   readonly isRed?: boolean;
+  /** Of a number, before it was formatted. */
+  readonly value?: number;
 }
 
 /** What the sheets of a workbook share. */
@@ -47,6 +49,8 @@ export class SheetReader {
   readonly frozenRows: number;
   readonly frozenColumns: number;
   readonly hasGrid: boolean;
+  /** Whether charts, pictures or shapes lie on it. */
+  readonly hasDrawing: boolean;
   /** By row: where it begins in the text, and where it ends. */
   private readonly rows: (readonly [start: number, end: number] | undefined)[] = [];
   private readonly columnStyles: number[] = [];
@@ -98,6 +102,7 @@ export class SheetReader {
     const isFrozen = attributeOf(pane, 'state')?.startsWith('frozen');
     this.frozenRows = isFrozen ? Number(attributeOf(pane, 'ySplit') ?? 0) : 0;
     this.frozenColumns = isFrozen ? Number(attributeOf(pane, 'xSplit') ?? 0) : 0;
+    this.hasDrawing = tagsOf(tail, 'drawing').length > 0;
     this.hasGrid = isOn(tagsOf(head, 'sheetView')[0] ?? '', 'showGridLines', true);
   }
 
@@ -135,7 +140,9 @@ export class SheetReader {
     if (type !== 'n') return { column, text: unescapeXml(value), kind: 'text', style };
     const format = this.parts.numberFormats[style] ?? 0;
     const isRed = value.startsWith('-') && /;[^;]*\[(?:red|红色)\]/i.test(String(format));
-    return { column, text: numberText(Number(value), format, this.parts.hasLateDates), kind: 'number', style, isRed };
+    const number = Number(value);
+    const text = numberText(number, format, this.parts.hasLateDates);
+    return { column, text, kind: 'number', style, isRed, value: number };
   }
 
   /** The last cell with content, as far as that is near the end of the row. */

@@ -1,3 +1,4 @@
+import type { SheetDrawing } from './sheet-drawings.ts';
 import { SheetLines } from './sheet-lines.ts';
 import type { CellArea } from './sheet-reader.ts';
 import type { Workbook } from './workbook.ts';
@@ -37,6 +38,7 @@ export class SheetView {
   private readonly columnNames = elementOf('sheet-columns');
   private readonly rowNames = elementOf('sheet-rows');
   private readonly selectionMark = elementOf('sheet-selection');
+  private readonly drawings = elementOf('sheet-layer');
   private readonly panes: readonly Pane[] = [
     [false, false],
     [true, false],
@@ -69,6 +71,7 @@ export class SheetView {
       this.rowNames,
       elementOf('sheet-corner'),
     );
+    this.panes[0]?.element.append(this.drawings);
     this.room.append(this.window);
     scroller.append(this.room);
     const { signal } = this.end;
@@ -96,6 +99,7 @@ export class SheetView {
       sheet.widths,
     );
     this.selected = undefined;
+    this.drawings.replaceChildren();
     this.scroller.scrollTo(0, 0);
     this.drawAnew();
   }
@@ -121,6 +125,19 @@ export class SheetView {
     const wide = clientWidth / (HEADER_WIDTH + this.columns.start(this.sheet.columnCount) + 2);
     const high = clientHeight / (HEADER_HEIGHT + this.rows.start(this.sheet.rowCount) + 2);
     return side === 'width' ? wide : Math.min(wide, high);
+  }
+
+  get lines(): { readonly rows: SheetLines; readonly columns: SheetLines } {
+    return { rows: this.rows, columns: this.columns };
+  }
+
+  /** Lays a drawing over the cells of the sheet that is shown; as a picture, in which nothing runs. */
+  addDrawing({ svg, left, top, right, bottom }: SheetDrawing): void {
+    const picture = new Image();
+    picture.className = 'sheet-drawing';
+    picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+    picture.style.cssText = `left:${left}px;top:${top}px;width:${right - left}px;height:${bottom - top}px`;
+    this.drawings.append(picture);
   }
 
   /** Brings a cell to the middle when it can't be seen, and selects it. */
@@ -233,6 +250,7 @@ export class SheetView {
         right: isFrozenColumn ? frozenColumns - 1 : seen.right,
       });
     }
+    this.drawings.style.translate = this.panes[0]?.layer.style.translate ?? '';
     this.drawNames(seen, left, top);
     this.drawSelection();
   }

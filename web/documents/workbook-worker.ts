@@ -7,6 +7,8 @@ import { attributeOf, isOn, tagsOf } from './xml-text.ts';
 export interface SheetName {
   readonly name: string;
   readonly isHidden: boolean;
+  /** In the package. */
+  readonly path: string;
 }
 
 export interface SheetShape
@@ -21,6 +23,7 @@ export interface SheetShape
     | 'frozenRows'
     | 'frozenColumns'
     | 'hasGrid'
+    | 'hasDrawing'
   > {}
 
 export interface ShownCell extends SheetCell {
@@ -40,6 +43,8 @@ export interface WorkbookCalls {
   shapeOf(sheet: number): Promise<SheetShape>;
   cells(sheet: number, area: CellArea): Promise<readonly ShownCell[]>;
   find(query: string): Promise<readonly CellPlace[]>;
+  /** What charts draw: numbers as they are, anything else as its text; row by row. */
+  valuesOf(sheetName: string, area: CellArea): Promise<readonly (number | string)[]>;
   /** Tab-separated, as other programs take it from the clipboard. */
   textOf(sheet: number, area: CellArea): Promise<string>;
 }
@@ -50,6 +55,7 @@ export type WorkbookAnswer = { readonly id: number } & ({ readonly value: unknow
 interface OpenWorkbook {
   readonly archive: OfficeArchive;
   readonly parts: WorkbookParts;
+  readonly names: readonly string[];
   readonly paths: readonly string[];
   readonly sheets: Map<number, Promise<SheetReader>>;
 }
@@ -62,16 +68,19 @@ const calls: WorkbookCalls = {
     const xml = (await archive.text('xl/workbook.xml')) ?? '';
     const names = tagsOf(xml, 'sheet');
     book = openBook(archive, xml, names);
-    await book;
-    return names.map((tag) => ({
+    const { paths } = await book;
+    return names.map((tag, index) => ({
+      path: paths[index] ?? '',
       name: attributeOf(tag, 'name') ?? '',
       isHidden: (attributeOf(tag, 'state') ?? 'visible') !== 'visible',
     }));
   },
   async shapeOf(index) {
-    const { rowCount, columnCount, heights, widths, usualHeight, usualWidth, frozenRows, frozenColumns, hasGrid } =
-      await sheetAt(index);
-    return { rowCount, columnCount, heights, widths, usualHeight, usualWidth, frozenRows, frozenColumns, hasGrid };
+    const sheet = await sheetAt(index);
+    const { rowCount, columnCount, heights, widths, usualHeight, usualWidth } = sheet;
+    const { frozenRows, frozenColumns, hasGrid, hasDrawing } = sheet;
+    const sizes = { rowCount, columnCount, heights, widths, usualHeight, usualWidth };
+    return { ...sizes, frozenRows, frozenColumns, hasGrid, hasDrawing };
   },
   async cells(index, { top, left, bottom, right }) {
     const sheet = await sheetAt(index);
@@ -110,6 +119,19 @@ const calls: WorkbookCalls = {
     }
     return places;
   },
+  async valuesOf(sheetName, { top, left, bottom, right }) {
+    const { names } = await book;
+    const sheet = await sheetAt(names.indexOf(sheetName));
+    const values: (number | string)[] = [];
+    for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
+      const cells = new Map(sheet.cellsOf(row).map((cell) => [cell.column, cell]));
+      for (let column = left; column <= right; column += 1) {
+        const cell = cells.get(column);
+        values.push(cell?.value ?? cell?.text ?? '');
+      }
+    }
+    return values;
+  },
   async textOf(index, { top, left, bottom, right }) {
     const sheet = await sheetAt(index);
     const lines: string[] = [];
@@ -147,7 +169,7 @@ async function openBook(archive: OfficeArchive, xml: string, names: readonly str
   });
   const hasLateDates = isOn(tagsOf(xml, 'workbookPr')[0] ?? '', 'date1904');
   const parts = { texts: new SharedTexts(texts), numberFormats: numberFormatsOf(styles), hasLateDates };
-  return { archive, parts, paths, sheets: new Map() };
+  return { archive, parts, names: names.map((tag) => attributeOf(tag, 'name') ?? ''), paths, sheets: new Map() };
 }
 
 /** Formats of its own a workbook writes out; the others have numbers that every program knows. */

@@ -39,6 +39,7 @@ export function startWorkbook(): Workbook {
     shapeOf: ask('shapeOf'),
     cells: ask('cells'),
     find: ask('find'),
+    valuesOf: ask('valuesOf'),
     textOf: ask('textOf'),
     close: () => worker.terminate(),
   };

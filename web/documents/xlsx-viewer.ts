@@ -37,6 +37,12 @@ export async function openXlsx(
       // Somebody was faster with another sheet.
       if (index !== current) return;
       view.show(index, shape);
+      if (shape.hasDrawing) {
+        addDrawings(index).catch((cause) =>
+          // The cells are there, and most of what the file has to say with them.
+          console.warn('The drawings of a sheet are left out:', cause),
+        );
+      }
       tabs.replaceChildren(
         ...sheets.flatMap(({ name, isHidden }, other) => {
           if (isHidden && other !== index) return [];
@@ -51,6 +57,11 @@ export async function openXlsx(
       );
       tabs.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
       onPosition({ current: index + 1, total: sheets.length, label: sheet.name });
+    }
+    async function addDrawings(index: number): Promise<void> {
+      const { drawSheetDrawings } = await import('./sheet-drawings.ts');
+      const drawing = await drawSheetDrawings(archive, sheets[index]?.path ?? '', workbook, view.lines);
+      if (drawing && index === current) view.addDrawing(drawing);
     }
     const visible = sheets.findIndex(({ isHidden }) => !isHidden);
     await show(Math.max(0, visible));

@@ -1,0 +1,228 @@
+import { createPptx, readPptx, writePptx } from '@pptx-glimpse/document';
+import { strToU8, unzipSync, zipSync } from 'fflate';
+import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
+import type { OfficeArchive } from './office-archive.ts';
+import type { SheetLines } from './sheet-lines.ts';
+import { columnOf } from './sheet-reader.ts';
+import type { Workbook } from './workbook.ts';
+
+/**
+ * The charts, pictures and shapes of a sheet. Excel writes them like PowerPoint, but for their places: they are put on a slide
+ * of their own and drawn as one.
+ */
+
+const EMU_PER_PIXEL = 9_525;
+const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main';
+const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const PREFIXES = new Map([
+  ['http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing', 'p:'],
+  [MAIN, 'a:'],
+  [CHART, 'c:'],
+  [RELATIONSHIPS, 'r:'],
+]);
+const NAMESPACES = `xmlns:a="${MAIN}" xmlns:c="${CHART}" xmlns:r="${RELATIONSHIPS}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
+
+interface Box {
+  readonly left: number;
+  readonly top: number;
+  readonly right: number;
+  readonly bottom: number;
+}
+
+export interface SheetDrawing extends Box {
+  readonly svg: string;
+}
+
+export async function drawSheetDrawings(
+  archive: OfficeArchive,
+  sheetPath: string,
+  workbook: Workbook,
+  lines: { readonly rows: SheetLines; readonly columns: SheetLines },
+): Promise<SheetDrawing | undefined> {
+  const [[, path = ''] = []] = await relationsOf(archive, sheetPath, 'drawing');
+  const drawing = parse(await archive.text(path));
+  const found = [...drawing.documentElement.children].flatMap((anchor) => {
+    const shape = [...anchor.children].find(({ localName }) => /^(?:graphicFrame|pic|sp|cxnSp|grpSp)$/.test(localName));
+    return shape ? { shape, box: boxOf(anchor, lines) } : [];
+  });
+  if (found.length === 0) return undefined;
+  const all = {
+    left: Math.min(...found.map(({ box }) => box.left)),
+    top: Math.min(...found.map(({ box }) => box.top)),
+    right: Math.max(...found.map(({ box }) => box.right)),
+    bottom: Math.max(...found.map(({ box }) => box.bottom)),
+  };
+  const shapes = found.map(({ shape, box }) => xmlOf(placed(shape, box, all))).join('');
+
+  const parts = unzipSync(writePptx(createPptx()));
+  const change = (name: string, update: (xml: string) => string) => {
+    parts[name] = strToU8(update(new TextDecoder().decode(parts[name])));
+  };
+  const size = `cx="${emu(all.right - all.left)}" cy="${emu(all.bottom - all.top)}"`;
+  change('ppt/presentation.xml', (xml) => xml.replace(/<p:sldSz[^>]*>/, `<p:sldSz ${size}/>`));
+  change('ppt/slides/slide1.xml', (xml) =>
+    xml.replace(/<p:sld [^>]*>/, `<p:sld ${NAMESPACES}>`).replace('</p:spTree>', `${shapes}</p:spTree>`),
+  );
+  const theme = await archive.bytes('xl/theme/theme1.xml');
+  if (theme) parts['ppt/theme/theme1.xml'] = theme;
+
+  const links: string[] = [];
+  const types: string[] = ['png', 'jpeg', 'jpg', 'gif', 'emf', 'wmf', 'svg'].map(
+    (ending) => `<Default Extension="${ending}" ContentType="image/${ending.replace('jpg', 'jpeg')}"/>`,
+  );
+  for (const [id, target, type] of await relationsOf(archive, path)) {
+    const content = await archive.bytes(target);
+    if (!content) continue;
+    const isChart = type.endsWith('/chart');
+    parts[target] = isChart ? strToU8(await chartXml(content, workbook)) : content;
+    links.push(`<Relationship Id="${id}" Type="${type}" Target="/${target}"/>`);
+    if (isChart) {
+      const contentType = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
+      types.push(`<Override PartName="/${target}" ContentType="${contentType}"/>`);
+    }
+  }
+  change('ppt/slides/_rels/slide1.xml.rels', (xml) =>
+    xml.replace('Id="rId1"', 'Id="layout"').replace('</Relationships>', `${links.join('')}</Relationships>`),
+  );
+  change('[Content_Types].xml', (xml) => xml.replace('</Types>', `${types.join('')}</Types>`));
+
+  const source = readPptx(zipSync(parts, { level: 0 }));
+  const { slides } = await renderPptxSourceModelToSvg(source, { textOutput: 'text' });
+  // The slide's own ground would cover the cells.
+  const svg = slides[0]?.svg.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
+  return svg ? { svg, ...all } : undefined;
+}
+
+function parse(xml = '<none/>'): Document {
+  return new DOMParser().parseFromString(xml, 'application/xml');
+}
+
+/** What a part of the package refers to, with the paths in the package. */
+async function relationsOf(
+  archive: OfficeArchive,
+  part: string,
+  kind = '',
+): Promise<(readonly [id: string, path: string, type: string])[]> {
+  const [, folder = '', name = ''] = /^(.*\/)([^/]+)$/.exec(part) ?? [];
+  const relations = parse(await archive.text(`${folder}_rels/${name}.rels`)).querySelectorAll('Relationship');
+  return [...relations].flatMap((relation) => {
+    const [id = '', target = '', type = ''] = ['Id', 'Target', 'Type'].map((name) => relation.getAttribute(name) ?? '');
+    if ((kind && !type.endsWith(`/${kind}`)) || relation.getAttribute('TargetMode') === 'External') return [];
+    return [[id, decodeURIComponent(new URL(target, `http://package/${folder}`).pathname.slice(1)), type] as const];
+  });
+}
+
+function childOf(parent: Element | undefined, name: string): Element | undefined {
+  return [...(parent?.children ?? [])].find(({ localName }) => localName === name);
+}
+
+/** Where an anchor holds its shape, in pixels of the sheet. */
+function boxOf(anchor: Element, { rows, columns }: { rows: SheetLines; columns: SheetLines }): Box {
+  const pixels = (text: string | null | undefined) => Number(text ?? 0) / EMU_PER_PIXEL;
+  const corner = (name: string) => {
+    const element = childOf(anchor, name);
+    const value = (part: string) => childOf(element, part)?.textContent;
+    return {
+      x: columns.start(Number(value('col') ?? 0)) + pixels(value('colOff')),
+      y: rows.start(Number(value('row') ?? 0)) + pixels(value('rowOff')),
+    };
+  };
+  const position = childOf(anchor, 'pos');
+  const from = position
+    ? { x: pixels(position.getAttribute('x')), y: pixels(position.getAttribute('y')) }
+    : corner('from');
+  const size = childOf(anchor, 'ext');
+  const to = size
+    ? { x: from.x + pixels(size.getAttribute('cx')), y: from.y + pixels(size.getAttribute('cy')) }
+    : corner('to');
+  return { left: from.x, top: from.y, right: Math.max(from.x + 1, to.x), bottom: Math.max(from.y + 1, to.y) };
+}
+
+function emu(pixels: number): number {
+  return Math.round(pixels * EMU_PER_PIXEL);
+}
+
+/** A copy of the shape that says itself where it stands, which on a sheet only its anchor does. */
+function placed(shape: Element, box: Box, all: Box): Element {
+  const copy = shape.cloneNode(true) as Element;
+  const { ownerDocument: document, namespaceURI } = copy;
+  const [names] = copy.children;
+  names?.append(document.createElementNS(namespaceURI, 'nvPr'));
+  const isFrame = copy.localName === 'graphicFrame';
+  const holder = isFrame ? copy : childOf(copy, copy.localName === 'grpSp' ? 'grpSpPr' : 'spPr');
+  const former = childOf(holder, 'xfrm');
+  const transform = document.createElementNS(isFrame ? namespaceURI : MAIN, 'xfrm');
+  for (const { name, value } of former?.attributes ?? []) transform.setAttribute(name, value);
+  const part = (name: string, values: Readonly<Record<string, number>>) => {
+    const element = document.createElementNS(MAIN, name);
+    for (const [attribute, value] of Object.entries(values)) element.setAttribute(attribute, String(emu(value)));
+    return element;
+  };
+  transform.append(
+    part('off', { x: box.left - all.left, y: box.top - all.top }),
+    part('ext', { cx: box.right - box.left, cy: box.bottom - box.top }),
+    // Of a group: the space in which its members have their places.
+    ...[...(former?.children ?? [])].filter(({ localName }) => localName.startsWith('ch')),
+  );
+  if (former) former.replaceWith(transform);
+  else if (isFrame) names?.after(transform);
+  else holder?.prepend(transform);
+  return copy;
+}
+
+/** With the prefixes that readers expect; some programs write others, or none. */
+function xmlOf(node: Node): string {
+  if (node.nodeType === Node.TEXT_NODE) return escaped(node.textContent ?? '');
+  if (!(node instanceof Element)) return '';
+  const name = (PREFIXES.get(node.namespaceURI ?? '') ?? '') + node.localName;
+  const attributes = [...node.attributes]
+    .filter(({ name: written }) => !written.startsWith('xmlns'))
+    .map(({ localName, namespaceURI, value }) => {
+      const prefix = PREFIXES.get(namespaceURI ?? '') ?? '';
+      return ` ${prefix}${localName}="${escaped(value)}"`;
+    });
+  return `<${name}${attributes.join('')}>${[...node.childNodes].map(xmlOf).join('')}</${name}>`;
+}
+
+function escaped(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;');
+}
+
+/** A chart with the values that it draws: programs other than Excel only name the cells. */
+async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): Promise<string> {
+  const chart = parse(new TextDecoder().decode(content));
+  for (const formula of [...chart.getElementsByTagNameNS(CHART, 'f')]) {
+    const reference = formula.parentElement;
+    const isText = reference?.localName === 'strRef';
+    if (!reference || (!isText && reference.localName !== 'numRef') || reference.children.length > 1) continue;
+    const [, quoted, plain = '', first = '', last = first] =
+      /^(?:'((?:[^']|'')+)'|([^!]+))!([$A-Z\d]+)(?::([$A-Z\d]+))?$/.exec(formula.textContent) ?? [];
+    if (!first) continue;
+    const cell = (written: string) => {
+      const [, letters = 'A', row = '1'] = /([A-Z]+)(\d+)/.exec(written.replaceAll('$', '')) ?? [];
+      return { row: Number(row) - 1, column: columnOf(letters) };
+    };
+    const [from, to] = [cell(first), cell(last)];
+    const area = { top: from.row, left: from.column, bottom: to.row, right: to.column };
+    const values = await workbook.valuesOf(quoted?.replaceAll("''", "'") ?? plain, area);
+    const hasText = isText || values.some((value) => typeof value === 'string' && value !== '');
+    const element = (name: string, children: readonly (Node | string)[] = []) => {
+      const created = chart.createElementNS(CHART, name);
+      created.append(...children);
+      return created;
+    };
+    const count = element('ptCount');
+    count.setAttribute('val', String(values.length));
+    const points = values.flatMap((value, index) => {
+      if (value === '') return [];
+      const point = element('pt', [element('v', [String(value)])]);
+      point.setAttribute('idx', String(index));
+      return point;
+    });
+    const cache = element(hasText ? 'strCache' : 'numCache', [count, ...points]);
+    // Names of categories are often said to be numbers.
+    reference.replaceWith(element(hasText ? 'strRef' : 'numRef', [formula, cache]));
+  }
+  return xmlOf(chart.documentElement).replace(/^<c:chartSpace/, `<c:chartSpace ${NAMESPACES}`);
+}
