@@ -74,7 +74,7 @@ export async function buildReportHtml(
   );
   const template = safeTemplate(partsOf(chunks));
   const { content } = template;
-  const marks = new RegExp(`${token}(\\d+)E`, 'g');
+  const marks = marksOf(token);
   const asWritten = (marked: string) => marked.replace(marks, (_, index) => placeholders[index]?.written ?? '');
 
   const found = [...content.querySelectorAll('h1, h2, h3, h4, h5, h6')];
@@ -88,7 +88,7 @@ export async function buildReportHtml(
     for (const { name, value } of element.attributes) element.setAttribute(name, asWritten(value));
   }
   holdForeignPictures(content);
-  await fillPlaceholders(content, marks, placeholders);
+  await fillPlaceholders(content, token, placeholders);
   return { html: template.innerHTML, headings };
 }
 
@@ -125,13 +125,14 @@ function holdForeignPictures(content: DocumentFragment): void {
 /** Each placeholder becomes its own value; a paragraph that holds nothing else gives way to it. */
 async function fillPlaceholders(
   content: DocumentFragment,
-  marks: RegExp,
+  token: string,
   placeholders: readonly Placeholder[],
 ): Promise<void> {
   if (placeholders.length === 0) return;
   const formulas = placeholders.some(({ kind }) => kind === 'display' || kind === 'inline')
     ? await import('./formulas.ts')
     : undefined;
+  const marks = marksOf(token);
   const texts: Text[] = [];
   const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
   while (walker.nextNode())
@@ -145,7 +146,7 @@ async function fillPlaceholders(
       if (index % 2 === 0) value.content.append(piece);
       else {
         const element = document.createElement('template');
-        element.innerHTML = await htmlOf(placeholders[Number(piece)], Number(piece), formulas);
+        element.innerHTML = await htmlOf(placeholders[Number(piece)], token + piece, formulas);
         value.content.append(element.content);
       }
     }
@@ -155,13 +156,18 @@ async function fillPlaceholders(
   }
 }
 
+/** Each stands between a token that is new with each report and an end of its own: none is taken for the beginning of another. */
+function marksOf(token: string): RegExp {
+  return new RegExp(`${token}(\\d+)E`, 'g');
+}
+
 function isProse(piece: string, index: number): boolean {
   return index % 2 === 0 && piece.trim() !== '';
 }
 
 async function htmlOf(
   placeholder: Placeholder | undefined,
-  ordinal: number,
+  name: string,
   formulas: typeof import('./formulas.ts') | undefined,
 ): Promise<string> {
   if (!placeholder) return '';
@@ -170,7 +176,7 @@ async function htmlOf(
   if (kind !== 'diagram') return formulas?.renderFormula(content, kind === 'display') ?? '';
   try {
     const { renderDiagram } = await import('./diagrams.ts');
-    return `<div class="report-diagram">${await renderDiagram(`chart-${ordinal}`, content)}</div>`;
+    return `<div class="report-diagram">${await renderDiagram(`chart-${name}`, content)}</div>`;
   } catch {
     // What can't be drawn can still be read.
     return `<div class="code-block-wrapper"><pre><code>${escapeHtml(content)}</code></pre></div>`;
