@@ -106,8 +106,11 @@ test('every feature has the colour that the scene gives to its value, and none t
   expect(drawn).toEqual(ENCODINGS.map(([, colors]) => colors));
 });
 
-test.each(['patch', 'replace'])(
-  'a revision that comes as a %s leaves the user where they are, and says that their picks are gone',
+test.each([
+  ['patch', 'leaves the user where they are'],
+  ['replace', 'goes to the place of the scene'],
+])(
+  'a revision that comes as a %s %s, keeps what they have hidden and says that their picks are gone',
   async (operation) => {
     const page = await openMap(undefined, `layers=line,circle&operation=${operation}`);
     const canvas = page.locator('.map-canvas canvas');
@@ -130,6 +133,7 @@ test.each(['patch', 'replace'])(
     expect(await draft()).toBeNull();
 
     const after = await pick();
-    expect(after).toMatchObject({ sceneRevision: 2, visibleLayerIds: ['flow'], summary: before.summary });
+    expect(after).toMatchObject({ sceneRevision: 2, visibleLayerIds: ['flow'] });
+    expect(after.summary === before.summary).toBe(operation === 'patch');
   },
 );

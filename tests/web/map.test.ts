@@ -88,8 +88,10 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await page.goto(host.url);
   await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
   const map = { visualizationId: 'v', sceneRevision: 1 };
+  const present = () =>
+    tool('present_visualization', { visualizationId: 'v', operation: 'replace', scene: sceneOf(resourceId) });
   model.play([
-    tool('present_visualization', { visualizationId: 'v', operation: 'replace', scene: sceneOf(resourceId) }),
+    present(),
     tool('request_geo_input', { ...map, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 }),
     tool('capture_geo_screenshot', map),
     { text: 'Thanks.' },
@@ -112,7 +114,8 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await page.reload();
   await page.getByText('Data appears once the conversation runs').waitFor();
-  model.play([{ text: 'Good morning.' }]);
+  // The map is drawn anew, with the same data.
+  model.play([present(), { text: 'Good morning.' }]);
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello again');
   await page.keyboard.press('Enter');
   await page.getByText('Good morning.').waitFor();

@@ -55,12 +55,16 @@ async function fetchStyle(address: string): Promise<StyleSpecification | undefin
 
 /** Without a server for glyphs the map draws all letters with the fonts of the machine. */
 function plainStyle(id: BasemapId): StyleSpecification {
-  const color = id === 'dark' ? '#161b22' : '#f7f8fa';
   return {
     version: 8,
     sources: {},
-    layers: [{ id: 'background', type: 'background', paint: { 'background-color': color } }],
+    layers: [{ id: 'background', type: 'background', paint: { 'background-color': groundColor(id) } }],
   };
+}
+
+/** What shows through areas, also beside the map. */
+export function groundColor(id: BasemapId): string {
+  return id === 'dark' ? '#161b22' : '#f7f8fa';
 }
 
 /** Places are named as they are written there, once, where a style names them in two scripts. */

@@ -199,11 +199,32 @@ export class DraftInteractions {
     this.updateDraft({ mode, geometry: { type: 'Point', coordinates: [lng, lat] }, summary });
   }
 
-  /** In feature mode what can be picked comes before what lies over it. */
+  /** What a click would do something with comes before what lies over it. */
   private hitAt(point: { readonly x: number; readonly y: number }): Hit | undefined {
     const layers = this.boundLayers.filter(({ renderedLayerId }) => this.map.getLayer(renderedLayerId));
-    const wanted = this.mode === 'feature' ? layers.filter((layer) => this.canPick(layer)) : layers;
-    return this.nearest(point, wanted) ?? (wanted === layers ? undefined : this.nearest(point, layers));
+    const hit =
+      this.nearest(
+        point,
+        layers.filter((layer) => this.isOfUse(this.namedBy(layer))),
+      ) ?? this.nearest(point, layers);
+    return hit && { ...hit, ...this.namedBy(hit) };
+  }
+
+  private isOfUse(bound: BoundLayer): boolean {
+    return this.mode === 'feature' ? this.canPick(bound) : Boolean(bound.layer.popup?.fields.length);
+  }
+
+  /** A label stands for what it names: who clicks a street's name means the street. */
+  private namedBy(bound: BoundLayer): BoundLayer {
+    if (bound.layer.type !== 'label' || (this.mode !== 'feature' && this.isOfUse(bound))) return bound;
+    const named = this.boundLayers.find(
+      (other) =>
+        other.sourceId === bound.sourceId &&
+        other.layer.type !== 'label' &&
+        this.isOfUse(other) &&
+        this.map.getLayoutProperty(other.renderedLayerId, 'visibility') !== 'none',
+    );
+    return named ?? bound;
   }
 
   private nearest(

@@ -33,6 +33,7 @@ import {
   startWorkers,
 } from './map-sources.ts';
 
+const LOAD_LIMIT_MS = 10_000;
 const VIEW_MOTION_MS = 250;
 const DEFAULT_PADDING = 32;
 const MAX_MARKED_FEATURES = 5_000;
@@ -54,7 +55,7 @@ export function createGeoMapRuntime(container: HTMLElement, onError: (message: s
 
 /**
  * One visualization on a live map. Revisions are drawn one after another in the order of their coming; what the user has chosen
- * (the place, the layers shown) outlives them wherever the new scene leaves it open.
+ * (the place, the layers shown) outlives them wherever the new revision leaves it open.
  */
 export class GeoMapRuntime {
   private readonly container: HTMLElement;
@@ -187,7 +188,7 @@ export class GeoMapRuntime {
       await this.mount(scene, conversationId);
     } else if (operation === 'replace' || scene.basemap.id !== former.basemap.id) {
       this.carryOverrides(scene);
-      await this.mount(scene, conversationId, former);
+      await this.mount(scene, conversationId);
     } else {
       try {
         // Every envelope carries the whole scene: what else has changed in it must not wait for the next patch.
@@ -196,7 +197,7 @@ export class GeoMapRuntime {
         if (operation === 'focus') this.applyView(scene.view, VIEW_MOTION_MS);
       } catch {
         // A map that can't be changed in place is drawn anew.
-        await this.mount(scene, conversationId, former);
+        await this.mount(scene, conversationId);
       }
     }
     if (this.isDestroyed) return;
@@ -213,20 +214,15 @@ export class GeoMapRuntime {
     }
   }
 
-  /** Where the new scene looks at the same place as the former one, the user stays where they have gone. */
-  private async mount(scene: GeoScene, conversationId: string, former?: GeoScene): Promise<void> {
+  private async mount(scene: GeoScene, conversationId: string): Promise<void> {
     const [basemap] = await Promise.all([loadBasemap(scene.basemap.id), startWorkers()]);
     if (this.isDestroyed) return;
-    const camera =
-      this.map && isEqual(former?.view, scene.view)
-        ? { center: this.map.getCenter(), zoom: this.map.getZoom() }
-        : undefined;
     this.teardownMap();
     this.container.replaceChildren();
     const map = new LibraryMap({
       container: this.container,
       style: basemap.style,
-      ...(camera ?? (scene.view.mode === 'camera' ? scene.view : { center: [0, 0], zoom: 1 })),
+      ...(scene.view.mode === 'camera' ? scene.view : { center: [0, 0], zoom: 1 }),
       attributionControl: scene.basemap.id === 'none' || basemap.isMissing ? false : { compact: true },
       localIdeographFontFamily: LOCAL_FONTS,
       locale: controlTexts(),
@@ -246,10 +242,19 @@ export class GeoMapRuntime {
       if (source !== undefined) this.dataFailed(source, error.message);
       else if (!isLoaded) this.onError(error.message || 'The map could not be drawn');
     });
-    await new Promise<void>((resolve) => {
-      map.once('style.load', () => resolve());
-      map.once('remove', () => resolve());
+    const isInTime = await new Promise<boolean>((resolve) => {
+      const timer = setTimeout(() => resolve(false), LOAD_LIMIT_MS);
+      const settle = () => {
+        clearTimeout(timer);
+        resolve(true);
+      };
+      map.once('style.load', settle);
+      map.once('remove', settle);
     });
+    if (!isInTime) {
+      this.teardownMap();
+      throw new Error('Map initialization timed out');
+    }
     isLoaded = true;
     if (this.isDestroyed || this.map !== map) return;
 
@@ -260,7 +265,7 @@ export class GeoMapRuntime {
     this.addLayers(scene);
     this.syncControls(scene);
     this.applySelection(undefined, scene);
-    if (!camera) this.applyView(scene.view, 0);
+    this.applyView(scene.view, 0);
     this.scene = scene;
     this.conversationId = conversationId;
   }
@@ -356,8 +361,8 @@ export class GeoMapRuntime {
       () => new NavigationControl({ showCompass: false }),
       'top-right',
     );
-    // With the legend, which stands beside the map.
-    const container = this.container.parentElement ?? this.container;
+    // With the tools and the legend, and with what the agent may ask meanwhile.
+    const container = this.container.closest<HTMLElement>('.map-panel') ?? this.container;
     isWanted('fullscreen', controls?.fullscreen === true, () => new FullscreenControl({ container }), 'top-right');
     isWanted('scale', true, () => new ScaleControl({ maxWidth: 110 }), 'bottom-left');
   }

@@ -1,6 +1,8 @@
+import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoLayer, GeoValueFormat, VisualOutput, VisualValue } from '../../contracts/geo-layers.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { drawableColor } from './visual-values.ts';
+import { groundColor } from './basemaps.ts';
+import { drawableColor, NO_DATA_COLOR, USUAL_FILL_OPACITY } from './visual-values.ts';
 
 /** What the colours and sizes of a layer stand for: the same words beside the live map and in its pictures. */
 
@@ -45,8 +47,25 @@ function outputsOf(visual: VisualValue | undefined): string[] {
   return visual.mode === 'step' ? [String(visual.default), ...outputs] : outputs;
 }
 
-/** A section for each property that a layer shows; nothing for one that looks the same everywhere. */
-export function legendOf(layer: GeoLayer): LegendSection[] {
+/** What each layer shows; nothing for one that looks the same everywhere. */
+export function legendOf({ layers, basemap }: GeoScene, isShown: (layer: GeoLayer) => boolean): LegendSection[] {
+  const ground = groundColor(basemap.id);
+  return layers.filter(isShown).flatMap((layer) => {
+    const shade = shadeOf(layer, ground);
+    return sectionsOf(layer).map((section) => ({
+      ...section,
+      classes: section.classes.map((entry) => ({ ...entry, color: shade(entry.color) })),
+    }));
+  });
+}
+
+/** Colours as they look on the map, where the ground shows through. */
+function shadeOf({ type, encoding: { opacity } }: GeoLayer, ground: string): (color: string) => string {
+  const share = opacity?.mode === 'constant' ? Number(opacity.value) : type === 'fill' ? USUAL_FILL_OPACITY : 1;
+  return (color) => (share < 1 ? `color-mix(in srgb, ${color} ${100 * share}%, ${ground})` : color);
+}
+
+function sectionsOf(layer: GeoLayer): LegendSection[] {
   const { id: layerId, type, encoding, chart } = layer;
   const mark = MARKS[type];
   const title = layer.title ?? layerId;
@@ -58,52 +77,60 @@ export function legendOf(layer: GeoLayer): LegendSection[] {
     }));
     return [{ layerId, channel: 'color', title, mark, classes }];
   }
-  const sizes = SIZE_CHANNELS[type];
-  const color = layerMark(layer).colors.at(0) ?? '';
-  const sections = [
-    {
-      channel: 'color' as const,
-      visual: encoding.color,
-      look: (output: VisualOutput) => ({ color: drawableColor(String(output)), size: USUAL_SIZES[mark] }),
-    },
-    {
-      channel: 'size' as const,
-      visual: sizes ? encoding[sizes] : undefined,
-      look: (output: VisualOutput) => ({
-        color: encoding.color?.mode === 'constant' || !encoding.color ? color : USUAL_COLORS.label,
-        size: Number(output),
-      }),
-    },
-  ];
-  const titled = new Set<string>();
-  return sections.flatMap(({ channel, visual, look }) => {
-    if (!visual || visual.mode === 'constant') return [];
-    const { field } = visual;
-    const format = layer.popup?.fields.find((shown) => shown.field === field)?.format;
-    const classes = classesOf(visual, format).map(([label, output]) => ({ label, ...look(output) }));
+  const sizeChannel = SIZE_CHANNELS[type];
+  const colors = classesOf(layer, encoding.color);
+  const sizes = classesOf(layer, sizeChannel ? encoding[sizeChannel] : undefined);
+  const isOneScale = colors?.field === sizes?.field && colors?.labels.join('\n') === sizes?.labels.join('\n');
+
+  const heading = (field: string) => {
     const label = fieldLabel(layer, field);
-    const heading = titled.has(field) ? '' : title.includes(label) ? title : `${title} · ${label}`;
-    titled.add(field);
-    return [{ layerId, channel, title: heading, mark, classes }];
-  });
+    return title.includes(label) ? title : `${title} · ${label}`;
+  };
+  const sections: LegendSection[] = [];
+  if (colors) {
+    const classes = colors.labels.map((label, index) => ({
+      label,
+      color: drawableColor(String(colors.outputs[index])),
+      size: isOneScale ? Number(sizes?.outputs[index]) : USUAL_SIZES[mark],
+    }));
+    if (colors.isNumeric) {
+      classes.push({ label: i18n.t('geo.legendNoData'), color: NO_DATA_COLOR, size: USUAL_SIZES[mark] });
+    }
+    sections.push({ layerId, channel: 'color', title: heading(colors.field), mark, classes });
+  }
+  if (sizes && !isOneScale) {
+    const color = colors ? USUAL_COLORS.label : (layerMark(layer).colors[0] ?? '');
+    const classes = sizes.labels.map((label, index) => ({ label, color, size: Number(sizes.outputs[index]) }));
+    const isTitled = colors?.field === sizes.field;
+    sections.push({ layerId, channel: 'size', title: isTitled ? '' : heading(sizes.field), mark, classes });
+  }
+  return sections;
 }
 
-function classesOf(
-  visual: Exclude<VisualValue, { mode: 'constant' }>,
-  format: GeoValueFormat | undefined,
-): [string, VisualOutput][] {
-  const number = (value: number) => formatNumber(value, format);
+interface Classes {
+  readonly field: string;
+  readonly isNumeric: boolean;
+  readonly labels: readonly string[];
+  readonly outputs: readonly VisualOutput[];
+}
+
+function classesOf(layer: GeoLayer, visual: VisualValue | undefined): Classes | undefined {
+  if (!visual || visual.mode === 'constant') return undefined;
+  const { field } = visual;
   if (visual.mode === 'categorical') {
-    const named = visual.categories.map(({ value, output }): [string, VisualOutput] => [String(value), output]);
-    return [...named, [i18n.t('geo.legendOther'), visual.fallback]];
+    const { categories, fallback } = visual;
+    const labels = [...categories.map(({ value }) => String(value)), i18n.t('geo.legendOther')];
+    return { field, isNumeric: false, labels, outputs: [...categories.map(({ output }) => output), fallback] };
   }
-  const { stops } = visual;
-  if (visual.mode === 'continuous') return stops.map(({ value, output }) => [number(value), output]);
-  const bounded = stops.map(({ value, output }, index): [string, VisualOutput] => {
-    const next = stops[index + 1];
-    return [next ? `${number(value)} – ${number(next.value)}` : `≥ ${number(value)}`, output];
+  const format = layer.popup?.fields.find((shown) => shown.field === field)?.format;
+  const numbers = visual.stops.map(({ value }) => formatNumber(value, format));
+  const outputs = visual.stops.map(({ output }) => output);
+  if (visual.mode === 'continuous') return { field, isNumeric: true, labels: numbers, outputs };
+  const ranges = numbers.map((from, index) => {
+    const to = numbers[index + 1];
+    return to === undefined ? `≥ ${from}` : `${from} – ${to}`;
   });
-  return [[`< ${number(stops[0]?.value ?? 0)}`, visual.default], ...bounded];
+  return { field, isNumeric: true, labels: [`< ${numbers[0]}`, ...ranges], outputs: [visual.default, ...outputs] };
 }
 
 function formatNumber(value: number, format: GeoValueFormat | undefined): string {

@@ -1,6 +1,6 @@
 import type { LayerSpecification } from 'maplibre-gl';
 import type { GeoChart, GeoLayer } from '../../contracts/geo-layers.ts';
-import { colorValue, labelValue, numberValue, type StyleValue } from './visual-values.ts';
+import { colorValue, labelValue, numberValue, type StyleValue, USUAL_FILL_OPACITY } from './visual-values.ts';
 
 /** How the layers of a scene are drawn: each becomes one or two layers of the map, the first drawn first. */
 
@@ -138,7 +138,7 @@ function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Pa
 function fillParts({ encoding }: GeoLayer): Part[] {
   const paint = {
     'fill-color': selectionColor(colorValue(encoding.color, '#60a5fa')),
-    'fill-opacity': whenMarked(0.62, 0.72, numberValue(encoding.opacity, 0.5)),
+    'fill-opacity': whenMarked(0.62, 0.72, numberValue(encoding.opacity, USUAL_FILL_OPACITY)),
     'fill-outline-color': colorValue(encoding.outlineColor, '#ffffff'),
   };
   return [['', 'fill', {}, paint]];

@@ -1,11 +1,9 @@
-import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { type LegendClass, type LegendMark, legendOf } from './legend.ts';
+import type { LegendClass, LegendMark, LegendSection } from './legend.ts';
 
 /** What the colours and sizes on the map mean, for the layers that are shown. */
-export function MapLegend({ layers }: { layers: readonly GeoLayer[] }) {
+export function MapLegend({ sections }: { sections: readonly LegendSection[] }) {
   const { t } = useTranslation();
-  const sections = layers.flatMap(legendOf);
   if (sections.length === 0) return null;
   return (
     <details className="map-legend" open>

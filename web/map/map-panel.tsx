@@ -12,6 +12,7 @@ import { WorkspaceEmptyState } from '../shared/workspace-empty-state.tsx';
 import type { InteractionMode } from './draft-interactions.ts';
 import type { GeoMapRuntime, MapEvent } from './geo-map-runtime.ts';
 import { LayerToggle } from './layer-toggle.tsx';
+import { legendOf } from './legend.ts';
 import { MapLegend } from './map-legend.tsx';
 import { MapMount } from './map-mount.tsx';
 import { MapRequestBanner } from './map-request-banner.tsx';
@@ -34,7 +35,9 @@ const MODES: readonly (readonly [InteractionMode, IconName])[] = [
 export function MapPanel({ envelope, session, ...props }: MapPanelProps) {
   const { t } = useTranslation();
   const { scene, visualizationId } = envelope;
-  if (!scene) return <WorkspaceEmptyState title={t('geo.emptyTitle')} description={t('geo.emptyDescription')} />;
+  if (!scene) {
+    return <WorkspaceEmptyState mark="04" title={t('geo.emptyTitle')} description={t('geo.emptyDescription')} />;
+  }
   return (
     <LiveMapPanel
       key={`${session.id}:${visualizationId}`}
@@ -147,7 +150,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
         </Button>
       </div>
       <MapMount envelope={envelope} session={session} active={active} onReady={setRuntime}>
-        <MapLegend layers={scene.layers.filter(isShown)} />
+        <MapLegend sections={legendOf(scene, isShown)} />
         {draft && (
           <div className="map-tray">
             <strong>{t(`geo.mode.${draft.mode}`)}</strong>

@@ -92,7 +92,7 @@ export function composeMapScreenshot(
 
   const columnWidth = (width - 2 * MARGIN - (COLUMNS - 1) * COLUMN_GAP) / COLUMNS;
   const measuring = newContext(1, 1);
-  const sections = scene.layers.filter(isVisible).flatMap(legendOf);
+  const sections = legendOf(scene, isVisible);
   const keyHeight = drawKey(measuring, sections, { top: 0, columnWidth }, colors);
   const layers = scene.layers.toReversed();
   const listHeight = layers.length > 0 ? ROW_HEIGHT * Math.ceil(layers.length / COLUMNS) + 12 : 0;
@@ -192,6 +192,8 @@ function drawMapNotes(context: CanvasRenderingContext2D, container: HTMLElement,
   const source = container.querySelector('.maplibregl-ctrl-attrib-inner')?.textContent;
   context.font = '10px sans-serif';
   if (scale) {
+    context.fillStyle = 'rgba(255, 255, 255, 0.75)';
+    context.fillRect(10.5, height - 27, scale.offsetWidth, 16.5);
     context.beginPath();
     context.moveTo(10.5, height - 17);
     context.lineTo(10.5, height - 10.5);

@@ -1,4 +1,4 @@
-import { type GeoJSONSourceSpecification, importScriptInWorkers, setWorkerUrl } from 'maplibre-gl';
+import { type GeoJSONSourceSpecification, importScriptInWorkers, prewarm, setWorkerUrl } from 'maplibre-gl';
 import mapWorkerUrl from 'maplibre-gl/dist/maplibre-gl-worker.mjs?url';
 import type { GeoScene, GeoSource } from '../../contracts/geo.ts';
 import { conversationUrl } from '../shared/addresses.ts';
@@ -19,6 +19,8 @@ export async function startWorkers(): Promise<void> {
     const missing = answers.find(({ ok }) => !ok);
     if (missing) throw new Error(`HTTP ${missing.status}: ${missing.url}`);
     setWorkerUrl(mapWorkerUrl);
+    // They outlive each map: new ones would be asked for data before they had read the script again.
+    prewarm();
     // By this ending the library knows a module; another text it would only evaluate.
     workers ??= importScriptInWorkers(`${geodataWorkerUrl}#.mjs`);
   }

@@ -42,6 +42,7 @@ export function useAgentRequest({
     setMode(mode);
     const { targetLayerIds, maxFeatures } = waiting ?? {};
     runtime?.setInteractionMode(mode, waiting && { forRequest: true, targetLayerIds, maxFeatures });
+    if (waiting) setError('');
   });
   const waitingId = waiting?.requestId;
   useEffect(() => enter(), [runtime, waitingId]);
@@ -56,8 +57,10 @@ export function useAgentRequest({
   }, [outdatedId]);
 
   const tellEnd = useEffectEvent(() => {
-    if (!lastResponse || lastResponse.status === 'submitted' || lastResponse.status === 'cancelled') return;
-    setError(t('geo.requestEnded', { status: lastResponse.status, reason: lastResponse.reason }));
+    if (!lastResponse) return;
+    const isAnswered = lastResponse.status === 'submitted' || lastResponse.status === 'cancelled';
+    // What was said while the user picked is over with the question.
+    setError(isAnswered ? '' : t('geo.requestEnded', { status: lastResponse.status, reason: lastResponse.reason }));
   });
   useEffect(() => tellEnd(), [lastResponse]);
 

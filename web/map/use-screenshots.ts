@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { asRecord } from '../../contracts/common.ts';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { GeoScreenshotRequest } from '../../contracts/geo-interaction.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -55,6 +56,8 @@ export function useScreenshots({
         const dataUrl = await map.captureScreenshot(sceneRevision);
         return await geo.respondScreenshot(id, requestId, { status: 'captured', dataUrl });
       } catch (cause) {
+        // Another window was faster.
+        if (isGone(cause)) return {};
         // The agent waits for any answer; the user is told what went wrong.
         await fail('capture_failed').catch(() => undefined);
         throw cause;
@@ -83,4 +86,8 @@ export function useScreenshots({
         return geo.saveScreenshot(id, { visualizationId, sceneRevision: revision, dataUrl });
       }),
   };
+}
+
+function isGone(cause: unknown): boolean {
+  return asRecord(asRecord(cause)?.diagnostics)?.status === 404;
 }

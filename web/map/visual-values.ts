@@ -6,7 +6,8 @@ export type StyleValue =
 
 /** Stands for a property that holds no number; below every number that data has. */
 const NO_NUMBER = -Number.MAX_VALUE;
-const NO_DATA_COLOR = '#9ca3af';
+export const NO_DATA_COLOR = '#9ca3af';
+export const USUAL_FILL_OPACITY = 0.5;
 
 export function colorValue(visual: VisualValue | undefined, otherwise: string): StyleValue {
   return styleValue(visual, otherwise, NO_DATA_COLOR, drawableColor);

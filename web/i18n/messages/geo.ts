@@ -20,6 +20,7 @@ export const geoMessages = {
   'geo.leaveFullscreen': ['退出全屏', 'Leave full screen'],
   'geo.legend': ['图例', 'Legend'],
   'geo.legendOther': ['其他', 'Other'],
+  'geo.legendNoData': ['无数据', 'No data'],
   'geo.type.circle': ['点', 'Points'],
   'geo.type.line': ['线', 'Lines'],
   'geo.type.fill': ['面', 'Areas'],
