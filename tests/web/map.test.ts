@@ -41,16 +41,19 @@ function sceneOf(resourceId: string) {
     view: { mode: 'camera', center: [0, 0], zoom: ZOOM },
     basemap: { id: 'light' },
     sources: [{ id: 's', type: 'geojson-resource', resourceId }],
-    layers: [{ id: 'stops', sourceId: 's', type: 'circle', title: 'Stops', encoding: { radius }, popup }],
+    layers: [
+      { id: 'stops', sourceId: 's', type: 'circle', title: 'Stops', encoding: { radius }, popup },
+      { id: 'names', sourceId: 's', type: 'label', encoding: { textField: { mode: 'constant', value: 'name' } } },
+    ],
     metadata: { title: 'Stops' },
   };
 }
 
-/** Where a stop lies on the screen. */
+/** Where a stop lies on the screen, below its middle: there its name lies over it. */
 async function placeOf(page: Page, index: number): Promise<[number, number]> {
   const box = await page.locator('.map-canvas canvas').boundingBox();
   if (!box) throw new Error('The map is gone');
-  return [box.x + box.width / 2 + (index - 1) * 100, box.y + box.height / 2];
+  return [box.x + box.width / 2 + (index - 1) * 100, box.y + box.height / 2 + 15];
 }
 
 /** The pointer shows that there is something to click. */
