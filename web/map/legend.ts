@@ -16,7 +16,7 @@ export interface LegendClass {
 export interface LegendSection {
   readonly layerId: string;
   readonly channel: 'color' | 'size';
-  /** The layer's, and what it shows where that doesn't say it; empty where the section before has said it already. */
+  /** The layer's, and what it shows where that doesn't say it; a layer's second section says only what is new. */
   readonly title: string;
   readonly mark: LegendMark;
   readonly classes: readonly LegendClass[];
@@ -82,7 +82,7 @@ function sectionsOf(layer: GeoLayer): LegendSection[] {
   const sizes = classesOf(layer, sizeChannel ? encoding[sizeChannel] : undefined);
   const isOneScale = colors?.field === sizes?.field && colors?.labels.join('\n') === sizes?.labels.join('\n');
 
-  const heading = (field: string) => {
+  const headingOf = (field: string) => {
     const label = fieldLabel(layer, field);
     return title.includes(label) ? title : `${title} · ${label}`;
   };
@@ -96,13 +96,14 @@ function sectionsOf(layer: GeoLayer): LegendSection[] {
     if (colors.isNumeric) {
       classes.push({ label: i18n.t('geo.legendNoData'), color: NO_DATA_COLOR, size: USUAL_SIZES[mark] });
     }
-    sections.push({ layerId, channel: 'color', title: heading(colors.field), mark, classes });
+    sections.push({ layerId, channel: 'color', title: headingOf(colors.field), mark, classes });
   }
   if (sizes && !isOneScale) {
     const color = colors ? USUAL_COLORS.label : (layerMark(layer).colors[0] ?? '');
     const classes = sizes.labels.map((label, index) => ({ label, color, size: Number(sizes.outputs[index]) }));
-    const isTitled = colors?.field === sizes.field;
-    sections.push({ layerId, channel: 'size', title: isTitled ? '' : heading(sizes.field), mark, classes });
+    const isNew = colors?.field !== sizes.field;
+    const heading = colors ? (isNew ? fieldLabel(layer, sizes.field) : '') : headingOf(sizes.field);
+    sections.push({ layerId, channel: 'size', title: heading, mark, classes });
   }
   return sections;
 }

@@ -33,7 +33,7 @@ function LegendSample({ mark, color, size }: LegendClass & { mark: LegendMark })
     <svg width="22" height="16" aria-hidden="true" fill={color}>
       {mark === 'circle' && <circle cx="11" cy="8" r={Math.min(7, Math.max(1.5, size))} />}
       {mark === 'line' && <Stripe width={Math.min(12, Math.max(1, size))} />}
-      {mark === 'fill' && <rect x="3" y="2.5" width="16" height="11" rx="2" />}
+      {mark === 'fill' && <rect x="3" y="2.5" width="16" height="11" rx="2" stroke="var(--line)" />}
     </svg>
   );
 }

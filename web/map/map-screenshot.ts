@@ -163,9 +163,11 @@ function drawKey(
 ): number {
   const heights = Array.from({ length: COLUMNS }, () => 0);
   let column = 0;
-  for (const { title, mark, classes } of sections) {
-    // A section without a title goes on with the one before.
-    if (title) column = heights.indexOf(Math.min(...heights));
+  let former: string | undefined;
+  for (const { layerId, title, mark, classes } of sections) {
+    // What a layer shows stays together.
+    if (layerId !== former) column = heights.indexOf(Math.min(...heights));
+    former = layerId;
     const x = MARGIN + column * (columnWidth + COLUMN_GAP);
     let y = top + 8 + (heights[column] ?? 0);
     if (title) {
@@ -176,7 +178,7 @@ function drawKey(
     }
     context.font = `11px ${colors.font}`;
     for (const entry of classes) {
-      drawMark(context, mark, entry, x, y + KEY_ROW / 2);
+      drawMark(context, mark, entry, { x, middle: y + KEY_ROW / 2 }, colors);
       context.fillStyle = colors.secondary;
       context.fillText(shortened(context, entry.label, columnWidth - KEY_INDENT), x + KEY_INDENT, y + 12);
       y += KEY_ROW;
@@ -216,8 +218,8 @@ function drawMark(
   context: CanvasRenderingContext2D,
   mark: LegendSection['mark'],
   { color, size }: LegendSection['classes'][number],
-  x: number,
-  middle: number,
+  { x, middle }: { readonly x: number; readonly middle: number },
+  { border }: Colors,
 ): void {
   context.fillStyle = color;
   context.beginPath();
@@ -225,7 +227,12 @@ function drawMark(
   else if (mark === 'line') {
     const width = Math.min(12, Math.max(1, size));
     context.roundRect(x, middle - width / 2, 22, width, width / 2);
-  } else context.roundRect(x + 3, middle - 5.5, 16, 11, 2);
+  } else {
+    context.roundRect(x + 3, middle - 5.5, 16, 11, 2);
+    context.strokeStyle = border;
+    context.lineWidth = 2;
+    context.stroke();
+  }
   context.fill();
 }
 
