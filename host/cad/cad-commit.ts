@@ -9,6 +9,7 @@ import {
   type CadRevision,
   type CadSourceRef,
   parseCadDrawingManifestStructured,
+  parseCadDrawRequestStructured,
   parseCadDrawResultStructured,
 } from '../../contracts/cad.ts';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
@@ -27,7 +28,11 @@ import { type CadWorkspace, entryAt, jobArtifact, MAX_INPUT_BYTES, safePath, ser
  * and no undoing ever meet halfway.
  */
 
-export type CadRecovery = { state: 'succeeded'; result: CadDrawResult } | { state: 'failed' } | { state: 'unknown' };
+export type CadRecovery =
+  | { state: 'succeeded'; result: CadDrawResult }
+  /** Nothing of it is left; `wasUndone` when its commit had begun. */
+  | { state: 'failed'; wasUndone: boolean }
+  | { state: 'unknown' };
 
 /** One file on its way from the engine's output to its place. */
 interface StagedFile {
@@ -160,15 +165,29 @@ export class CadCommit {
   /** What became of an operation whose end nobody recorded. A commit that was cut short is undone. */
   async recover(session: CadWorkspace, operationId: string, request: unknown): Promise<CadRecovery> {
     const directory = jobDirectory(session, operationId);
-    const wasUndone = entryAt(join(directory, UNDONE_JOURNAL)) !== undefined;
-    if (!wasUndone) {
+    let wasUndone = entryAt(join(directory, UNDONE_JOURNAL)) !== undefined;
+    if (hasJournal(directory)) {
       const journal = readJournal(directory);
       if (!journal || canonical(journal.request) !== canonical(request)) return { state: 'unknown' };
       const outcome = await this.settle(session, journal);
       if (outcome.state !== 'failed') return outcome;
+      wasUndone = true;
+    } else if (!wasUndone && !entryAt(directory) && this.mayBeCommitted(session, request)) {
+      return { state: 'unknown' };
     }
     await rm(directory, { recursive: true, force: true });
-    return { state: 'failed' };
+    return { state: 'failed', wasUndone };
+  }
+
+  /**
+   * For an operation without a folder. One that never began has none, and neither has one whose folder somebody removed
+   * together with its journal: then only a drawing that still lacks the revision proves anything.
+   */
+  private mayBeCommitted(session: CadWorkspace, stored: unknown): boolean {
+    const { value: request } = parseCadDrawRequestStructured(stored);
+    if (!request?.fileId) return true;
+    const revision = newRevision(request);
+    return !request.dryRun && revisionOf(this.store.readManifest(session, request.fileId), revision) !== undefined;
   }
 
   /**
@@ -216,7 +235,7 @@ export class CadCommit {
     // Another commit may have taken the place of this one while its files were read.
     if (!isUnchanged()) return { state: 'unknown' };
     for (const { target } of targets) rmSync(target, { force: true });
-    return { state: 'failed' };
+    return { state: 'failed', wasUndone: true };
   }
 
   /** For an operation whose end is recorded. */
@@ -253,7 +272,7 @@ function canonical(value: unknown): string | undefined {
 
 function expectedDrawing(fileId: string, request: CadDrawRequest, { drawing }: CadDrawResult): CadDrawingRef {
   if (!drawing) throw unexpected('CAD engine returned no drawing.');
-  const revision = isNewRevision(request) ? request.baseRevision + 1 : 1;
+  const revision = newRevision(request);
   if (drawing.fileId !== fileId || drawing.revision !== revision) {
     throw unexpected('CAD engine returned an unexpected fileId or revision.');
   }
@@ -261,6 +280,10 @@ function expectedDrawing(fileId: string, request: CadDrawRequest, { drawing }: C
     throw unexpected('CAD engine returned an unexpected drawing path.');
   }
   return drawing;
+}
+
+function newRevision(request: CadDrawRequest): number {
+  return isNewRevision(request) ? request.baseRevision + 1 : 1;
 }
 
 /** Whether a request goes on with a drawing that there is already. */

@@ -128,6 +128,48 @@ test.each([0, 1, 2, 3])('a host that dies with %i of 3 files moved leaves the ol
   expect(manifest().currentRevision).toBe(2);
 });
 
+test('a host that dies while the engine runs has changed nothing, and says so', async () => {
+  await draw(importSite);
+  const change = edit();
+  writeFileSync(join(workspace, 'hold'), '');
+  const lost = draw(change, 'killed').catch(() => 'lost');
+  await vi.waitUntil(() => readFileSync(join(workspace, 'started'), 'utf8').includes('edit'));
+  startHost();
+  expect(await query('killed')).toMatchObject({
+    state: 'failed',
+    error: { code: 'cad_not_committed', commit: 'not_committed', message: expect.stringContaining('interrupted') },
+  });
+  expect([jobs(), manifest().currentRevision]).toEqual([[], 1]);
+  rmSync(join(workspace, 'hold'));
+  expect(await lost).toBe('lost');
+  await draw(change);
+});
+
+test('a draw whose job folder is gone proves nothing once its revision exists', async () => {
+  await draw(importSite);
+  await interrupt(edit());
+  rmSync(join(workspace, '.brelk/cad-jobs'), { recursive: true });
+  startHost();
+  expect(await query('killed')).toMatchObject({ state: 'unknown' });
+});
+
+test('a drawing that is committed counts, also when its record cannot be written', async () => {
+  const records = join(home, 'executions');
+  const full: DispatchDraw = async (...call) => {
+    const result = await dispatch(...call);
+    renameSync(records, `${records}-kept`);
+    writeFileSync(records, '');
+    return result;
+  };
+  const call = { ...importSite, toolCallId: 'one' };
+  const answer = await invocations.execute(session, call, new AbortController().signal, full);
+  expect(answer).toMatchObject({ reused: false, result: { ok: true } });
+  rmSync(records);
+  renameSync(`${records}-kept`, records);
+  expect(await query('one')).toMatchObject({ state: 'succeeded', result: { drawing: { revision: 1 } } });
+  expect(jobs()).toEqual([]);
+});
+
 test('a host that dies once the manifest is written leaves the new revision', async () => {
   await draw(importSite);
   await interrupt(edit());

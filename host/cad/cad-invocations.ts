@@ -139,12 +139,11 @@ export class CadInvocations {
     try {
       const result = await dispatch(signal, record).catch((error) => {
         const wasCancelled = signal.aborted || failureCode(error) === CANCELLED;
-        this.saveFailure({ ...record, ...failedExecution(error, wasCancelled, 'cad_result_unknown') });
+        this.trySave({ ...record, ...failedExecution(error, wasCancelled, 'cad_result_unknown') });
         throw error;
       });
-      // Without this record the next query settles the operation by its journal, which is still there then.
-      this.records.save({ ...record, ...outcomeOf(result), result });
-      await this.finalize(session, operationId);
+      // The drawing stands whatever becomes of its record: without one the next query settles the operation by its journal.
+      if (this.trySave({ ...record, ...outcomeOf(result), result })) await this.finalize(session, operationId);
       return { result, operationId, reused: false };
     } catch (error) {
       throw withMarks(error, { operationId });
@@ -153,12 +152,14 @@ export class CadInvocations {
     }
   }
 
-  private saveFailure(record: CadExecution): void {
+  /** What became of the draw itself is what its caller must hear of, also when the disk is full. */
+  private trySave(record: CadExecution): boolean {
     try {
       this.records.save(record);
+      return true;
     } catch (error) {
-      // The failure of the draw itself is what its caller must hear of.
       logHostError('cad_execution_unrecorded', error, { operationId: record.operationId });
+      return false;
     }
   }
 
@@ -169,8 +170,7 @@ export class CadInvocations {
       const record = this.records.load(session, operationId);
       if (this.running.has(operationId)) return record;
       const settled = await this.settled(session, record);
-      this.records.save(settled);
-      if (settled.state === 'succeeded') await this.finalize(session, operationId);
+      if (this.trySave(settled) && settled.state === 'succeeded') await this.finalize(session, operationId);
       return settled;
     });
   }
@@ -199,7 +199,9 @@ export class CadInvocations {
       }
       const recovery = await this.cad.recover(session, operationId, request);
       if (recovery.state === 'succeeded') return { ...confirmed, ...recovery };
-      if (recovery.state === 'failed') return { ...record, state: 'failed', error: ROLLED_BACK };
+      if (recovery.state === 'failed') {
+        return { ...record, state: 'failed', error: recovery.wasUndone ? ROLLED_BACK : INTERRUPTED };
+      }
     } catch (error) {
       logHostError('cad_execution_unconfirmed', error, { operationId });
     }
@@ -227,6 +229,12 @@ export class CadInvocations {
 const ROLLED_BACK: ExecutionError = {
   code: 'cad_not_committed',
   message: 'Interrupted CAD commit was rolled back to its parent manifest.',
+  commit: 'not_committed',
+};
+
+const INTERRUPTED: ExecutionError = {
+  code: 'cad_not_committed',
+  message: 'CAD drawing was interrupted before anything was committed.',
   commit: 'not_committed',
 };
 
