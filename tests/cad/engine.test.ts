@@ -15,6 +15,7 @@ import type { ParseResult } from '../../contracts/diagnostic.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 
 const ENGINE = fileURLToPath(new URL('../../modules/capabilities/cad/scripts/cad_engine.py', import.meta.url));
+const SKILL = fileURLToPath(new URL('../../modules/capabilities/cad/skills/cad/SKILL.md', import.meta.url));
 const workspace = mkdtempSync(join(tmpdir(), 'orbanquel-cad-'));
 const PARSERS = {
   draw: parseCadDrawResultStructured,
@@ -173,6 +174,25 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     );
     expect(after.some(({ handle }) => handle === lamp.handle)).toBe(false);
     expect(after.map(({ text }) => text)).toContain('待行区 ^50%');
+  });
+
+  test('takes over what an agent draws as its skill teaches, with true lengths', async () => {
+    const noted = await edit([
+      { op: 'drawText', layer: '标注', position: [640_100, 3_457_450], text: '路', height: 2 },
+    ]);
+    copyFileSync(noted.out('r2.dxf'), join(workspace, 'cad/site/r2.dxf'));
+    const [script = ''] = /(?<=<<'PY'\n).*?(?=^PY$)/ms.exec(readFileSync(SKILL, 'utf8')) ?? [];
+    const [handle = ''] = noted.result.plan?.sampleHandles ?? [];
+    const lines = script.replace('site/r3', 'site/r2').replace('1A2', handle).split('\n');
+    // The drawing has no block with attributes.
+    const taught = await output(['-c', lines.filter((line) => !line.includes('get_attrib')).join('\n')]);
+    expect(taught).toMatchObject({ code: 0, stderr: '' });
+
+    const base = { fileId: 'site', baseRevision: 2, expectedSha256: noted.result.drawing?.sha256 };
+    const candidate = { kind: 'commit-candidate', sourcePath: 'draft.dxf', candidateMode: 'based-on-current' };
+    const { result, out } = await run('draw', { ...candidate, ...base, dryRun: false });
+    expect(result).toMatchObject({ ok: true, plan: { wouldCreate: 1, wouldModify: 1, wouldDelete: 0 } });
+    expect(readFileSync(out('r3.dxf'), 'utf8')).toMatch(/^3\.50$/m);
   });
 
   test('finds what is wrong with a drawing and shows it', async () => {

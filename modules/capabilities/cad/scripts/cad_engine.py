@@ -7,6 +7,7 @@ Standard output carries exactly one JSON value. A run that has none to give ends
 the user on standard error, which is why the libraries' own messages are silenced.
 """
 
+import errno
 import gc
 import json
 import logging
@@ -103,6 +104,8 @@ def run(request_file):
     except MemoryError:
         raise SystemExit("The drawing needs more memory than one drawing may take.") from None
     except Exception as problem:
+        if getattr(problem, "errno", None) == errno.ENOSPC:
+            raise SystemExit("There is no room left on the disk for the drawing.") from None
         place = traceback.extract_tb(problem.__traceback__)[-1]
         where = f"{os.path.basename(place.filename)}:{place.lineno}"
         raise SystemExit(f"The CAD engine failed: {type(problem).__name__}: {problem} ({where})") from None
