@@ -110,6 +110,8 @@ def import_drawing(job, request):
 
 def commit_candidate(job, request):
     """A file that the agent wrote. One that is based on the current revision has to show what became of it."""
+    from .editing import MAX_SAMPLES
+
     base, _ = open_drawing(base_revision(job, request), f"Revision {request['baseRevision']}")
     path = job.workspace_file(request["sourcePath"])
     document, original, source, findings = take_over(path, request, None, units_of(base))
@@ -123,7 +125,7 @@ def commit_candidate(job, request):
     plan = {
         "operationCount": 0,
         "matchedCount": 0 if is_rebuilt else len(kept),
-        "sampleHandles": modified[:500],
+        "sampleHandles": modified[:MAX_SAMPLES],
         "wouldCreate": len(after) - (0 if is_rebuilt else len(kept)),
         "wouldModify": len(modified),
         "wouldDelete": len(before) - (0 if is_rebuilt else len(kept)),

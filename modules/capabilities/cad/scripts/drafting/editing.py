@@ -13,7 +13,8 @@ from .selection import select
 # Of one selector, and of all that one request may add.
 MAX_MATCHED = 5_000
 MAX_CREATED = 20_000
-MAX_SAMPLES = 500
+# An agent reads them all, and can ask for the rest.
+MAX_SAMPLES = 100
 
 
 class Editor:

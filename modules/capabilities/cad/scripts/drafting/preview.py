@@ -38,12 +38,14 @@ def export_preview(document, job, name, options=None):
 
 
 def draw_preview(document, png, pdf, options):
-    model = document.modelspace()
-    if count_parts(document) > MOST_PARTS:
-        raise CadFailure(f"There is no preview: the drawing has more than {MOST_PARTS:,} parts.")
     region = region_of(options)
-    view = region or Outlines(document).extents(model) or (0, 0, 1, 1)
-    paper, findings = paint(document, pixel_size(view), options.get("layers"))
+    outlines = Outlines(document)
+    entities = wanted_entities(document, outlines, region and surroundings(region, options), options.get("layers"))
+    if count_parts(document, entities) > MOST_PARTS:
+        message = f"There is no preview: it would show more than {MOST_PARTS:,} parts."
+        raise CadFailure(f"{message} Check a part of the drawing with previewOptions.bounds or layers.")
+    view = region or outlines.extents(entities) or (0, 0, 1, 1)
+    paper, findings = paint(document, pixel_size(view), entities, options.get("layers"))
     view = region or with_margin(paper.extents() or view)
     width, height = picture_size(view, options)
     dpi = max(24, round(max(width, height) / SHEET_INCHES))
@@ -62,11 +64,34 @@ def region_of(options):
     return (*options["bounds"]["min"], *options["bounds"]["max"])
 
 
-def paint(document, pixel, wanted_layers):
+def surroundings(region, options):
+    """What a picture of this region can show: all that its own shape adds, and room for what is measured roughly."""
+    left, bottom, right, top = region
+    width, height = picture_size(region, options)
+    reach_x = max(right - left, (top - bottom) * width / height) * 0.6
+    reach_y = max(top - bottom, (right - left) * height / width) * 0.6
+    x, y = (left + right) / 2, (bottom + top) / 2
+    return x - reach_x, y - reach_y, x + reach_x, y + reach_y
+
+
+def wanted_entities(document, outlines, region, layers):
+    shown = {name.lower() for name in layers or ()}
+    found = [entity for entity in document.modelspace() if not shown or layer_of(entity).lower() in shown]
+    return [entity for entity in found if region is None or touches(outlines.bounds(entity), region)]
+
+
+def touches(bounds, region):
+    """What has no bounds may lie anywhere."""
+    if bounds is None:
+        return True
+    return bounds[0] <= region[2] and bounds[2] >= region[0] and bounds[1] <= region[3] and bounds[3] >= region[1]
+
+
+def paint(document, pixel, entities, wanted_layers):
     cabinet = FontCabinet().install()
     paper = Paper()
     findings = []
-    shown = {name.lower() for name in wanted_layers or ()}
+    shown = set(map(id, entities))
     for name in wanted_layers or ():
         if name in document.layers:
             # Who asks for a layer wants to see it, also when it is switched off in the drawing.
@@ -90,7 +115,7 @@ def paint(document, pixel, wanted_layers):
     properties.set_colors(WHITE)
     Draughtsman(context, paper, configuration).draw_layout(
         document.modelspace(),
-        filter_func=(lambda entity: layer_of(entity).lower() in shown) if shown else None,
+        filter_func=lambda entity: id(entity) in shown,
         layout_properties=properties,
     )
     if cabinet.lacks_characters:
@@ -123,13 +148,13 @@ def picture_size(view, options):
     return tuple(min(LARGEST_SIDE, max(SMALLEST_SIDE, round(side))) for side in (width, height))
 
 
-def count_parts(document):
+def count_parts(document, entities):
     """Blocks within blocks multiply: a small file can ask for more than any machine can paint."""
     counts = {}
 
-    def parts(layout):
+    def parts(content):
         total = 0
-        for entity in layout:
+        for entity in content:
             if entity.dxftype() != "INSERT":
                 total += 1
                 continue
@@ -141,4 +166,4 @@ def count_parts(document):
             total += 1 + counts[name] * max(1, entity.mcount)
         return total
 
-    return parts(document.modelspace())
+    return parts(entities)
