@@ -3,7 +3,6 @@ import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
-import { noWork } from './absent-services.ts';
 import { CadInvocations } from './cad/cad-invocations.ts';
 import { CadService } from './cad/cad-service.ts';
 import { CanvasService } from './canvas/canvas-service.ts';
@@ -86,6 +85,8 @@ import {
   workspaceDirectoryPrefix,
 } from './sessions/session-workspace.ts';
 import { isLoopbackHost, validateHostAccess } from './settings.ts';
+import { SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
+import { SpatialInvocations } from './spatial/spatial-invocations.ts';
 import { UpdatePreparation } from './update-preparation.ts';
 import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
 import { removeExecutionMetadata } from './util/execution-owner.ts';
@@ -146,7 +147,10 @@ const assemble: AssemblePlan = ({ domainId, profile }, directory) =>
   modules.sessionAssemblerForProfile(profile).assemble(domainId, directory, profile);
 
 const preparation = new UpdatePreparation();
-const spatial = noWork;
+const spatial = new SpatialAnalysisService(
+  PYTHON_EXECUTABLE,
+  preferUnpackedPath(join(APP_PATHS.appRoot, 'modules/capabilities/spatial-analysis/scripts/spatial_analysis.py')),
+);
 const video = new VideoService(FFMPEG_EXECUTABLES);
 const cad = new CadService(
   PYTHON_EXECUTABLE,
@@ -387,6 +391,13 @@ const router = createApiRouter({
   canvas,
   citation,
   geo,
+  spatial,
+  spatialInvocations: new SpatialInvocations(
+    join(PI_AGENT_DIR, 'executions', 'spatial'),
+    SESSIONS_DIR,
+    spatial,
+    () => toolRequests.approvedHostToolContract('com.orbanquel.spatial-analysis').semanticVersion,
+  ),
   video,
 });
 

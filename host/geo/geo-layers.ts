@@ -3,7 +3,7 @@ import { type GeoSource, getVisualizationFromToolResult, type VisualizationEnvel
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { conflict, Failure } from '../util/failure.ts';
-import { readFeatures } from './feature-reader.ts';
+import { readFeatures } from '../util/feature-reader.ts';
 import type { GeoContextProvenance } from './geo-records.ts';
 import { type GeoResourceManifest, readVerifiedGeoResource } from './geo-resources.ts';
 

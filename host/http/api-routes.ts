@@ -6,6 +6,7 @@ import { registerModulePackageRoute } from '../modules/module-package-route.ts';
 import { registerReportRoutes } from '../reports/report-routes.ts';
 import { registerAttachmentRoutes } from '../sessions/attachment-routes.ts';
 import { sessionResources } from '../sessions/session-resources.ts';
+import { registerSpatialRoutes } from '../spatial/spatial-routes.ts';
 import { registerVideoRoutes } from '../video/video-routes.ts';
 import { registerWorkspaceApi } from '../workspaces/workspace-api.ts';
 import { resolveLiveSessionParam } from './conversation-access.ts';
@@ -20,6 +21,7 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerReportRoutes(router);
   registerModulePackageRoute(router);
   registerCitationRoutes(router);
+  registerSpatialRoutes(router);
   registerGeoRoutes(router);
   registerCanvasRoutes(router);
   registerCadRoutes(router);

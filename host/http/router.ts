@@ -7,6 +7,8 @@ import type { CitationService } from '../citations/citation-service.ts';
 import type { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import type { ValidateToolRequest } from '../modules/tool-requests.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
+import type { SpatialAnalysisService } from '../spatial/spatial-analysis-service.ts';
+import type { SpatialInvocations } from '../spatial/spatial-invocations.ts';
 import type { VideoService } from '../video/video-service.ts';
 import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
 
@@ -39,6 +41,8 @@ export interface ApiRouteServices {
   canvas: CanvasService;
   citation: CitationService;
   geo: GeoInteractionService;
+  spatial: SpatialAnalysisService;
+  spatialInvocations: SpatialInvocations;
   video: VideoService;
 }
 

@@ -1,0 +1,158 @@
+import { existsSync, statSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { diagnosticMessage } from '../../contracts/diagnostic.ts';
+import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { PythonRunner } from '../processes/python-runner.ts';
+import { hashFile } from '../util/asset-integrity.ts';
+import { withMarks } from '../util/execution-records.ts';
+import { conflict, Failure, failureCode } from '../util/failure.ts';
+import { writeJsonAtomic } from '../util/json-storage.ts';
+import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import {
+  countFeatures,
+  MAXIMUM_FEATURES,
+  MAXIMUM_FILE_BYTES,
+  type PreparedInput,
+  prepareSpatialRequest,
+  type SpatialRequest,
+  withoutPaths,
+} from './spatial-request.ts';
+
+/**
+ * Runs one spatial analysis of files of a workspace. Its manifest is the commit: with it there is a result that fits its
+ * inputs, and without it nothing of the analysis is left, unless nobody can tell.
+ */
+
+export interface SpatialWorkspace {
+  readonly cwd: string;
+}
+
+export class SpatialAnalysisService {
+  private readonly runner: PythonRunner;
+  private readonly scriptPath: string;
+
+  constructor(executable: ResolvedExecutable, scriptPath: string) {
+    this.runner = new PythonRunner(executable);
+    this.scriptPath = scriptPath;
+  }
+
+  get activeCount(): number {
+    return this.runner.activeCount;
+  }
+
+  terminateAll(): Promise<void> {
+    return this.runner.terminateAll();
+  }
+
+  prepare({ cwd }: SpatialWorkspace, body: JsonRecord): Promise<SpatialRequest<PreparedInput>> {
+    return prepareSpatialRequest(cwd, body);
+  }
+
+  /** `expected` is the request as it was reserved: nothing runs on files that have changed since. */
+  async analyze(
+    { cwd }: SpatialWorkspace,
+    body: JsonRecord,
+    signal: AbortSignal,
+    analysisId: string,
+    expected: SpatialRequest,
+  ): Promise<SpatialAnalysisResult> {
+    const notStarted = { phase: 'validation', commit: 'not_started' };
+    if (signal.aborted) {
+      throw new Failure('Analysis cancelled before execution', { code: 'spatial_cancelled', ...notStarted });
+    }
+    const request = await prepareSpatialRequest(cwd, body);
+    if (!isSameRequest(withoutPaths(request), expected)) {
+      throw conflict('spatial_operation_conflict', 'Spatial input changed before dispatch', notStarted);
+    }
+    const run: AnalysisRun = { cwd, analysisId, request, signal, phase: 'execution' };
+    try {
+      return await this.execute(run);
+    } catch (error) {
+      const isUnknown = failureCode(error) === 'process_stop_unconfirmed' || run.phase === 'commit';
+      if (!isUnknown) await removeAnalysis(cwd, analysisId);
+      const unsaid = isUnknown
+        ? 'spatial_result_unknown'
+        : signal.aborted
+          ? 'spatial_cancelled'
+          : 'spatial_execution_failed';
+      const commit = isUnknown ? 'unknown' : 'not_committed';
+      throw withMarks(error, { code: failureCode(error) ?? unsaid, phase: run.phase, commit });
+    }
+  }
+
+  private async execute(run: AnalysisRun): Promise<SpatialAnalysisResult> {
+    const { cwd, analysisId, request, signal } = run;
+    const { metadata, manifest, output, outputPath } = analysisFiles(cwd, analysisId);
+    for (const folder of [metadata, join(output, '..')]) await mkdir(folder, { recursive: true, mode: 0o700 });
+    const requestFile = join(metadata, 'request.json');
+    const order = { analysisId, ...request, resultPath: output, resultRelativePath: outputPath };
+    await writeFile(requestFile, `${JSON.stringify(order, null, 2)}\n`);
+    const { stdout } = await this.runner.run(this.scriptPath, ['--request', requestFile], { cwd, signal });
+
+    run.phase = 'result_validation';
+    const { ok, value: result, diagnostics } = parseSpatialAnalysisResultStructured(JSON.parse(stdout));
+    if (!ok || !result) throw new Failure(diagnostics.map(diagnosticMessage).join('; '));
+    for (const { absolutePath, sha256 } of request.inputs) {
+      if ((await hashFile(absolutePath)) !== sha256) {
+        throw new Failure('Spatial input changed during execution; no result was committed');
+      }
+    }
+    if (result.analysisId !== analysisId || result.output.relativePath !== outputPath) {
+      throw new Failure('Spatial runner returned an unexpected output path');
+    }
+    if (!isSameRequest(result, withoutPaths(request))) {
+      throw new Failure('Spatial runner answered another request than it was given');
+    }
+    await assertOutput(output, result);
+    await rm(requestFile, { force: true });
+    run.phase = 'commit';
+    writeJsonAtomic(manifest, result);
+    return result;
+  }
+}
+
+interface AnalysisRun {
+  cwd: string;
+  analysisId: string;
+  request: SpatialRequest<PreparedInput>;
+  signal: AbortSignal;
+  phase: 'execution' | 'result_validation' | 'commit';
+}
+
+/** Every place of an analysis, none of them through a link. */
+export function analysisFiles(cwd: string, analysisId: string) {
+  const outputPath = `analysis/spatial/${analysisId}/result.geojson`;
+  const metadata = workspaceMetadataPath(cwd, `.brelk/spatial-results/${analysisId}`);
+  return {
+    metadata,
+    manifest: join(metadata, 'manifest.json'),
+    output: workspaceMetadataPath(cwd, outputPath),
+    outputPath,
+  };
+}
+
+/** Fails unless the result file is what the result says of it. */
+export async function assertOutput(file: string, { output }: SpatialAnalysisResult): Promise<void> {
+  const isSound =
+    existsSync(file) && statSync(file).size <= MAXIMUM_FILE_BYTES && (await hashFile(file)) === output.sha256;
+  if (!isSound) throw new Failure('Spatial output failed size or checksum validation');
+  const count = await countFeatures(file);
+  if (count !== output.featureCount || count > MAXIMUM_FEATURES) {
+    throw new Failure('Spatial output failed GeoJSON validation');
+  }
+}
+
+export function isSameRequest(first: SpatialRequest, second: SpatialRequest): boolean {
+  const text = ({ operation, inputs, parameters }: SpatialRequest) =>
+    canonicalToolSchema({ operation, inputs, parameters }, 'data');
+  return text(first) === text(second);
+}
+
+async function removeAnalysis(cwd: string, analysisId: string): Promise<void> {
+  const { metadata, output } = analysisFiles(cwd, analysisId);
+  for (const folder of [metadata, join(output, '..')]) await rm(folder, { recursive: true, force: true });
+}

@@ -1,0 +1,251 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
+import type { ExecutionContext } from '../util/execution-owner.ts';
+import {
+  type ExecutionError,
+  type ExecutionRecord,
+  ExecutionRecords,
+  failedExecution,
+  type RecordRefusal,
+  withMarks,
+} from '../util/execution-records.ts';
+import { Failure } from '../util/failure.ts';
+import { readJsonObject } from '../util/json-storage.ts';
+import { KeyedQueue } from '../util/keyed-queue.ts';
+import { containedFile } from '../util/resource-path.ts';
+import { analysisFiles, assertOutput, isSameRequest, type SpatialAnalysisService } from './spatial-analysis-service.ts';
+import { type SpatialRequest, withoutPaths } from './spatial-request.ts';
+
+/**
+ * Gives every analysis a record before it runs, answers a repeated call from it, and settles what an ended host left open by
+ * what stands in the workspace. Nothing is ever run again by itself.
+ */
+
+const STATES = ['prepared', 'running', 'succeeded', 'failed', 'cancelled', 'unknown'] as const;
+export type SpatialExecutionState = (typeof STATES)[number];
+
+export interface SpatialExecution extends ExecutionRecord {
+  request: SpatialRequest;
+  requestHash: string;
+  /** Of the tool's contract: another meaning of the same words is another request. */
+  semanticVersion: string;
+  state: SpatialExecutionState;
+  createdAt: string;
+  updatedAt: string;
+  /** The session job that runs it. */
+  jobId?: string;
+  result?: SpatialAnalysisResult;
+  error?: ExecutionError;
+}
+
+/** Exactly one of the two names an operation. */
+export interface SpatialReference {
+  operationId?: unknown;
+  lookupToolCallId?: unknown;
+}
+
+/** Runs a reserved analysis; tells the id of its job when that is admitted. */
+export type DispatchAnalysis = (
+  signal: AbortSignal,
+  operationId: string,
+  onJob: (jobId: string) => void,
+  request: SpatialRequest,
+) => Promise<SpatialAnalysisResult>;
+
+const MAXIMUM_CALL_ID = 200;
+
+export class SpatialInvocations {
+  private readonly records: ExecutionRecords<SpatialExecution>;
+  private readonly spatial: SpatialAnalysisService;
+  private readonly semanticVersion: () => string;
+  /** The analyses that this host is running now. */
+  private readonly running = new Map<string, AbortController>();
+  /** By call for those that begin, by operation for those that are settled. */
+  private readonly turns = new KeyedQueue();
+
+  constructor(root: string, sessionsDirectory: string, spatial: SpatialAnalysisService, semanticVersion: () => string) {
+    this.spatial = spatial;
+    this.semanticVersion = semanticVersion;
+    this.records = new ExecutionRecords({
+      root,
+      sessionsDirectory,
+      prefix: 'spatial',
+      parse,
+      refuse,
+      indexMembers: { schemaVersion: 1 },
+    });
+  }
+
+  /** The operation of the call: the one that it has, or a new one. Nothing runs yet. */
+  async prepare(session: ExecutionContext, body: JsonRecord): Promise<SpatialExecution> {
+    const request = withoutPaths(await this.spatial.prepare(session, body));
+    const semanticVersion = this.semanticVersion();
+    const requestHash = createHash('sha256')
+      .update(JSON.stringify([semanticVersion, canonicalToolSchema({ ...request }, 'data')]))
+      .digest('hex');
+    const toolCallId = typeof body.toolCallId === 'string' ? body.toolCallId : `legacy-${randomUUID()}`;
+    const existing =
+      typeof body.operationId === 'string'
+        ? this.records.load(session, body.operationId)
+        : this.records.find(session, toolCallId);
+    if (existing) {
+      if (existing.requestHash === requestHash && existing.semanticVersion === semanticVersion) return existing;
+      const message = 'This operationId belongs to different parameters or input versions';
+      throw failure(message, 'spatial_operation_conflict');
+    }
+    // From the look for an earlier record to here nothing has waited: equal calls meet in one record.
+    const createdAt = new Date().toISOString();
+    const record: SpatialExecution = {
+      schemaVersion: 1,
+      operationId: this.records.newOperationId(),
+      owner: this.records.owner(session),
+      toolCallId,
+      request,
+      requestHash,
+      semanticVersion,
+      state: 'prepared',
+      createdAt,
+      updatedAt: createdAt,
+    };
+    this.records.add(record);
+    return record;
+  }
+
+  async execute(
+    session: ExecutionContext,
+    body: JsonRecord,
+    callerSignal: AbortSignal,
+    dispatch: DispatchAnalysis,
+  ): Promise<{ result: SpatialAnalysisResult; operationId: string; reused: boolean }> {
+    const { operationId, toolCallId, state } = await this.prepare(session, body);
+    // Another call may have begun the operation while this one was on its way here.
+    const record = state === 'prepared' ? this.records.load(session, operationId) : undefined;
+    if (record?.state !== 'prepared') return this.replay(session, operationId);
+
+    const cancellation = new AbortController();
+    const signal = AbortSignal.any([callerSignal, cancellation.signal]);
+    this.running.set(operationId, cancellation);
+    let current = this.save({ ...record, toolCallId, state: 'running' });
+    const noteJob = (jobId: string) => {
+      current = this.save({ ...current, jobId });
+    };
+    try {
+      const result = await dispatch(signal, operationId, noteJob, record.request).catch((error) => {
+        this.saveFailure({ ...current, ...failedExecution(error, signal.aborted, 'spatial_result_unknown') });
+        throw error;
+      });
+      this.save({ ...current, state: 'succeeded', result });
+      return { result, operationId, reused: false };
+    } catch (error) {
+      throw withMarks(error, { operationId });
+    } finally {
+      this.running.delete(operationId);
+    }
+  }
+
+  private async replay(session: ExecutionContext, operationId: string) {
+    const { state, result, error } = await this.query(session, { operationId });
+    if (state === 'succeeded' && result) return { result, operationId, reused: true };
+    if ((state === 'failed' || state === 'cancelled') && error) {
+      const { message, code, commit } = error;
+      throw new Failure(message, { code, commit, phase: 'confirmation', operationId });
+    }
+    const advice = 'query it and preserve its outputs. Do not start a replacement automatically.';
+    const message = `Spatial operation ${operationId} is ${state}; ${advice}`;
+    throw failure(message, 'spatial_result_unknown', { operationId });
+  }
+
+  /** The record as things stand now. */
+  async query(session: ExecutionContext, reference: SpatialReference): Promise<SpatialExecution> {
+    const { operationId } = this.referenced(session, reference);
+    return this.turns.run(operationId, async () => {
+      const record = this.records.load(session, operationId);
+      const isOpen = ['running', 'unknown', 'succeeded'].includes(record.state);
+      if (!isOpen || this.running.has(operationId)) return record;
+      const { result: _, error, ...rest } = record;
+      const result = await this.confirmed(session, record);
+      if (result) return this.save({ ...rest, state: 'succeeded', result });
+      return this.save({ ...rest, state: 'unknown', ...(error && { error }) });
+    });
+  }
+
+  private referenced(session: ExecutionContext, { operationId, lookupToolCallId }: SpatialReference): SpatialExecution {
+    if (Boolean(operationId) === Boolean(lookupToolCallId)) {
+      const message = 'Supply exactly one existing operationId or lookupToolCallId';
+      throw failure(message, 'spatial_operation_invalid', { status: 400 });
+    }
+    if (operationId) return this.records.load(session, String(operationId));
+    const isCallId = typeof lookupToolCallId === 'string' && lookupToolCallId.length <= MAXIMUM_CALL_ID;
+    const record = isCallId ? this.records.find(session, lookupToolCallId) : undefined;
+    if (record) return record;
+    const message = 'No operation is confirmed for this owner. Absence is not proof that a legacy execution never ran.';
+    throw failure(message, 'spatial_operation_unavailable', { status: 404 });
+  }
+
+  /** The committed result, when it still is the answer to the request and its file is whole. */
+  private async confirmed(
+    { cwd }: ExecutionContext,
+    { operationId, request }: SpatialExecution,
+  ): Promise<SpatialAnalysisResult | undefined> {
+    try {
+      const { manifest, output, outputPath } = analysisFiles(cwd, operationId);
+      const { value: result } = parseSpatialAnalysisResultStructured(readJsonObject(containedFile(cwd, manifest)));
+      const isOwn = result?.analysisId === operationId && result.output.relativePath === outputPath;
+      if (!isOwn || !isSameRequest(result, request)) return undefined;
+      await assertOutput(containedFile(cwd, output), result);
+      return result;
+    } catch {
+      // Whatever keeps it from being read keeps it from being confirmed.
+      return undefined;
+    }
+  }
+
+  /** Asks a running analysis to stop. The answer never claims that it has. */
+  async cancel(
+    session: ExecutionContext,
+    reference: SpatialReference,
+  ): Promise<SpatialExecution & { cancellationRequested: boolean }> {
+    let record = await this.query(session, reference);
+    if (record.state === 'prepared') {
+      const error = { code: 'spatial_cancelled', message: 'Cancelled before dispatch', commit: 'not_started' };
+      record = this.save({ ...record, state: 'cancelled', error });
+    }
+    this.running.get(record.operationId)?.abort();
+    return { ...record, cancellationRequested: record.state === 'running' };
+  }
+
+  private save(record: SpatialExecution): SpatialExecution {
+    const saved = { ...record, updatedAt: new Date().toISOString() };
+    this.records.save(saved);
+    return saved;
+  }
+
+  private saveFailure(record: SpatialExecution): void {
+    try {
+      this.save(record);
+    } catch (error) {
+      // The failure of the analysis itself is what its caller must hear of.
+      logHostError('spatial_execution_unrecorded', error, { operationId: record.operationId });
+    }
+  }
+}
+
+function parse(record: JsonRecord): SpatialExecution | undefined {
+  return STATES.some((state) => state === record.state) ? (record as unknown as SpatialExecution) : undefined;
+}
+
+function refuse(reason: RecordRefusal): Failure {
+  if (reason === 'invalid-id') {
+    return failure('Invalid Spatial operationId', 'spatial_operation_invalid', { status: 400 });
+  }
+  if (reason === 'other-call') return failure('Spatial call association is corrupt', 'spatial_operation_conflict');
+  const message = 'Spatial operation is unavailable to this owner';
+  return failure(message, 'spatial_operation_unavailable', { status: 404 });
+}
+
+function failure(message: string, code: string, details: JsonRecord = {}): Failure {
+  return new Failure(message, { code, status: 409, phase: 'confirmation', commit: 'unknown', ...details });
+}

@@ -1,0 +1,173 @@
+import { lstatSync, realpathSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { SPATIAL_OPERATIONS, type SpatialInput, type SpatialOperation } from '../../contracts/spatial.ts';
+import { hashFile } from '../util/asset-integrity.ts';
+import { withMarks } from '../util/execution-records.ts';
+import { Failure } from '../util/failure.ts';
+import { readFeatures } from '../util/feature-reader.ts';
+import { isWithin, relativePosixPath } from '../util/path.ts';
+
+/** What an analysis is asked to do, with every input file read and fingerprinted. */
+
+export const MAXIMUM_FILE_BYTES = 100 * 1024 * 1024;
+export const MAXIMUM_FEATURES = 50_000;
+const MAXIMUM_PATH = 1_000;
+const MAXIMUM_CRS = 120;
+const MAXIMUM_FIELDS = 20;
+const MAXIMUM_FIELD = 120;
+const PREDICATES = ['intersects', 'within', 'contains'] as const;
+const CARDINALITIES = ['one-to-one', 'one-to-many'] as const;
+const STRATEGIES = ['error', 'first'] as const;
+
+export interface PreparedInput extends SpatialInput {
+  /** Known to the script only; no record keeps it. */
+  absolutePath: string;
+}
+
+export interface SpatialRequest<Input extends SpatialInput = SpatialInput> {
+  operation: SpatialOperation;
+  inputs: Input[];
+  parameters: Record<string, string | number | boolean>;
+}
+
+/** Fails with what is wrong with the request or its files; nothing has begun then. */
+export async function prepareSpatialRequest(cwd: string, body: JsonRecord): Promise<SpatialRequest<PreparedInput>> {
+  const name = requiredText(body, 'operation', 40);
+  const operation = SPATIAL_OPERATIONS.find((known) => known === name);
+  if (!operation) throw new Failure('Unsupported spatial operation');
+  try {
+    const { inputs, parameters } = await readers[operation](cwd, body);
+    return { operation, inputs, parameters: { repairInvalid: body.repairInvalid === true, ...parameters } };
+  } catch (error) {
+    throw withMarks(error, { code: 'spatial_input_invalid', phase: 'validation', commit: 'not_started' });
+  }
+}
+
+/** As it is stored and compared. */
+export function withoutPaths({ inputs, ...request }: SpatialRequest<PreparedInput>): SpatialRequest {
+  return {
+    operation: request.operation,
+    inputs: inputs.map(({ absolutePath: _, ...input }) => input),
+    parameters: request.parameters,
+  };
+}
+
+type ReadRequest = (
+  cwd: string,
+  body: JsonRecord,
+) => Promise<Pick<SpatialRequest<PreparedInput>, 'inputs' | 'parameters'>>;
+
+const readers: Record<SpatialOperation, ReadRequest> = {
+  async buffer(cwd, body) {
+    const file = await safeInput(cwd, requiredText(body, 'inputPath', MAXIMUM_PATH));
+    const inputCrs = requiredText(body, 'inputCrs', MAXIMUM_CRS);
+    const metricCrs = requiredText(body, 'metricCrs', MAXIMUM_CRS);
+    const distanceMeters = positive(body.distanceMeters, 'distanceMeters');
+    assertMetric(metricCrs);
+    return {
+      inputs: [{ role: 'input', ...file, crs: inputCrs }],
+      parameters: { distanceMeters, inputCrs, metricCrs, dissolve: body.dissolve === true },
+    };
+  },
+
+  async nearest(cwd, body) {
+    const { inputs, crs } = await twoInputs(cwd, body);
+    const metricCrs = requiredText(body, 'metricCrs', MAXIMUM_CRS);
+    assertMetric(metricCrs);
+    const { maxDistanceMeters } = body;
+    const limit: { maxDistanceMeters?: number } = {};
+    if (maxDistanceMeters !== undefined) limit.maxDistanceMeters = positive(maxDistanceMeters, 'maxDistanceMeters');
+    return { inputs, parameters: { ...crs, metricCrs, ...limit, ...rightFields(body) } };
+  },
+
+  async spatial_join(cwd, body) {
+    const { inputs, crs } = await twoInputs(cwd, body);
+    const { multipleMatchStrategy = 'error' } = body;
+    const parameters = {
+      ...crs,
+      predicate: choice(PREDICATES, body.predicate, 'predicate must be intersects, within or contains'),
+      cardinality: choice(CARDINALITIES, body.cardinality, 'cardinality must be one-to-one or one-to-many'),
+      multipleMatchStrategy: choice(STRATEGIES, multipleMatchStrategy, 'multipleMatchStrategy must be error or first'),
+      ...rightFields(body),
+    };
+    return { inputs, parameters };
+  },
+};
+
+async function twoInputs(cwd: string, body: JsonRecord) {
+  const left = await safeInput(cwd, requiredText(body, 'leftPath', MAXIMUM_PATH));
+  const right = await safeInput(cwd, requiredText(body, 'rightPath', MAXIMUM_PATH));
+  const leftCrs = requiredText(body, 'leftCrs', MAXIMUM_CRS);
+  const rightCrs = requiredText(body, 'rightCrs', MAXIMUM_CRS);
+  const inputs: PreparedInput[] = [
+    { role: 'left', ...left, crs: leftCrs },
+    { role: 'right', ...right, crs: rightCrs },
+  ];
+  return { inputs, crs: { leftCrs, rightCrs } };
+}
+
+function rightFields({ rightFields: fields = [] }: JsonRecord): { rightFields?: string } {
+  const isList =
+    Array.isArray(fields) &&
+    fields.length <= MAXIMUM_FIELDS &&
+    fields.every((field) => typeof field === 'string' && field.trim() !== '' && field.length <= MAXIMUM_FIELD);
+  if (!isList) throw new Error('rightFields must contain at most 20 property names');
+  return fields.length > 0 ? { rightFields: fields.join(',') } : {};
+}
+
+function requiredText(body: JsonRecord, key: string, maximum: number): string {
+  const value = body[key];
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (text === '' || text.length > maximum) throw new Failure(`${key} is required`);
+  return text;
+}
+
+function positive(value: unknown, key: string): number {
+  if (typeof value === 'number' && Number.isFinite(value) && value > 0) return value;
+  throw new Error(`${key} must be positive`);
+}
+
+function assertMetric(crs: string): void {
+  if (crs.toUpperCase() === 'EPSG:4326') throw new Error('metricCrs cannot be EPSG:4326 for distance operations');
+}
+
+function choice<Value extends string>(known: readonly Value[], value: unknown, message: string): Value {
+  const found = known.find((candidate) => candidate === value);
+  if (found) return found;
+  throw new Error(message);
+}
+
+async function safeInput(cwd: string, path: string): Promise<Omit<PreparedInput, 'role' | 'crs'>> {
+  if (isAbsolute(path) || !path.toLowerCase().endsWith('.geojson')) {
+    throw new Error('Spatial inputs must be relative .geojson paths');
+  }
+  const root = realpathSync(cwd);
+  let place = root;
+  for (const segment of path.split(/[\\/]+/)) {
+    if (['', '.', '..'].includes(segment)) throw new Error(`Unsafe spatial input path: ${path}`);
+    place = join(place, segment);
+    if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) {
+      throw new Error(`Spatial inputs cannot use symbolic links: ${path}`);
+    }
+  }
+  const absolutePath = realpathSync(place);
+  const info = statSync(absolutePath);
+  if (!isWithin(root, absolutePath) || !info.isFile()) throw new Error(`Spatial input escapes the session: ${path}`);
+  if (info.size > MAXIMUM_FILE_BYTES) throw new Error(`Spatial input exceeds 100 MiB: ${path}`);
+  const featureCount = await countFeatures(absolutePath);
+  if (featureCount === undefined) throw new Error(`Spatial input must be a GeoJSON FeatureCollection: ${path}`);
+  if (featureCount > MAXIMUM_FEATURES) throw new Error(`Spatial input exceeds 50,000 features: ${path}`);
+  const sha256 = await hashFile(absolutePath);
+  return { absolutePath, relativePath: relativePosixPath(root, absolutePath), sha256, featureCount };
+}
+
+/** Nothing for a file that is no collection of features. */
+export async function countFeatures(path: string): Promise<number | undefined> {
+  let count = 0;
+  const isCollection = await readFeatures(await readFile(path), () => {
+    count += 1;
+  });
+  return isCollection ? count : undefined;
+}

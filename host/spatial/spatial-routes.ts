@@ -1,0 +1,74 @@
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import type { ServerRouter } from '../http/router.ts';
+import { registerToolRoute, type ToolCall } from '../http/tool-route.ts';
+import { withRequestSignal } from '../processes/request-signal.ts';
+import { dispatchExecution } from '../util/execution-records.ts';
+import { Failure, messageOf } from '../util/failure.ts';
+
+/** The tools with which an agent analyses places. */
+export function registerSpatialRoutes(router: ServerRouter): void {
+  registerToolRoute(router, 'spatial/prepare', {
+    service: 'spatial',
+    contract: 'primary',
+    failure: { code: 'spatial_prepare_failed', phase: 'prepare', commit: 'not_started' },
+    failureDetails: () => ({ phase: 'prepare' }),
+    async run({ deps, session, body }) {
+      const { operationId, state } = await deps.spatialInvocations.prepare(session, body);
+      return { operationId, state };
+    },
+  });
+  registerToolRoute(router, 'spatial/analyze', {
+    service: 'spatial',
+    contract: 'primary',
+    failure: { code: 'spatial_result_unknown', phase: 'host', commit: 'unknown' },
+    failureDetails(error, { toolCallId }) {
+      const { operationId, field } = asRecord(error) ?? {};
+      return { toolCallId, operationId, field };
+    },
+    async run(call) {
+      const outcome = await analyze(call);
+      return { ...outcome, ...(await cited(call, outcome.result)) };
+    },
+  });
+  registerToolRoute(router, 'spatial/execution', {
+    service: 'spatial',
+    contract: { toolId: 'spatial.execution' },
+    failure: { code: 'spatial_query_failed', phase: 'confirmation', commit: 'unknown' },
+    failureDetails: () => ({ phase: 'confirmation', commit: 'unknown' }),
+    async run({ deps, session, body }) {
+      const { action } = body;
+      if (action !== 'query' && action !== 'cancel') throw new Failure('Expected query or cancel');
+      const execution: JsonRecord = { ...(await deps.spatialInvocations[action](session, body)) };
+      const { operationId, state, jobId, result, error, cancellationRequested } = execution;
+      return { operationId, state, jobId, result, error, cancellationRequested };
+    },
+  });
+}
+
+function analyze({ req, res, deps, session, body }: ToolCall) {
+  return withRequestSignal(req, res, (gone) =>
+    deps.spatialInvocations.execute(session, body, gone, (signal, operationId, onJob, request) =>
+      dispatchExecution((begun) =>
+        deps.sessions.runJob(
+          session.id,
+          (jobSignal) => {
+            begun();
+            return deps.spatial.analyze(session, body, jobSignal, operationId, request);
+          },
+          signal,
+          onJob,
+        ),
+      ),
+    ),
+  );
+}
+
+/** The result stands by itself: evidence that can't be registered takes nothing from it. */
+async function cited({ deps, session }: ToolCall, result: SpatialAnalysisResult): Promise<JsonRecord> {
+  try {
+    return { citations: await deps.citation.registerSpatialResult(session, result) };
+  } catch (error) {
+    return { citationWarning: `分析完成，依据登记失败：${messageOf(error)}` };
+  }
+}
