@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { CadInvocations } from './cad/cad-invocations.ts';
+import { CAD_RESULTS } from './cad/cad-results.ts';
 import { CadService } from './cad/cad-service.ts';
 import { CanvasService } from './canvas/canvas-service.ts';
 import { verifyCitationFile } from './citations/citation-files.ts';
@@ -35,7 +36,7 @@ import {
 import { desktopMessageChannel } from './desktop-messages.ts';
 import { attachDesktopUpdateChannel } from './desktop-update.ts';
 import { GeoInteractionService } from './geo/geo-interaction-service.ts';
-import { geoResourceRoute } from './geo/geo-resources.ts';
+import { GEO_RESULTS, geoResourceRoute } from './geo/geo-resources.ts';
 import { type CadHealth, hostHealth } from './health.ts';
 import { type HostAddresses, hostAddresses } from './host-addresses.ts';
 import { HostLifecycle } from './host-lifecycle.ts';
@@ -75,6 +76,7 @@ import { PiModelRuntime } from './sessions/pi-model-runtime.ts';
 import { PiModels } from './sessions/pi-models.ts';
 import { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import { inspectPiRuntime } from './sessions/pi-runtime.ts';
+import { copyResults } from './sessions/result-copies.ts';
 import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
 import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
@@ -85,13 +87,14 @@ import {
   workspaceDirectoryPrefix,
 } from './sessions/session-workspace.ts';
 import { isLoopbackHost, validateHostAccess } from './settings.ts';
-import { SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
+import { SPATIAL_RESULTS, SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
 import { SpatialInvocations } from './spatial/spatial-invocations.ts';
 import { UpdatePreparation } from './update-preparation.ts';
 import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
 import { removeExecutionMetadata } from './util/execution-owner.ts';
 import { conflict, Failure } from './util/failure.ts';
 import { openNativeTarget } from './util/host-platform.ts';
+import { VIDEO_RESULTS } from './video/video-resources.ts';
 import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
@@ -271,6 +274,8 @@ const transfer = new WorkspaceTransfer({
   conversationAttachmentIds,
   copySessionAttachments,
   transferCitations,
+  copyResults: (source, target, history) =>
+    copyResults([GEO_RESULTS, VIDEO_RESULTS, SPATIAL_RESULTS, CAD_RESULTS], source, target, history),
 });
 const workspaces = new WorkspaceHost({
   store,

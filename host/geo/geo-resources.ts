@@ -9,6 +9,7 @@ import { digest, integer, matching, members } from '../../contracts/parser-kit.t
 import { errorMessage, errorStatus, writeJson } from '../http/answers.ts';
 import type { ResourceRoute } from '../http/api-dispatch.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { ResultKind } from '../sessions/result-copies.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { isWithin } from '../util/path.ts';
@@ -21,6 +22,7 @@ import { isWithin } from '../util/path.ts';
 export type GeoResourceManifest = JsonRecord & { resourceId: string; sha256: string; bytes: number };
 
 export const GEO_MODULE_ID = 'com.orbanquel.geo';
+export const GEO_RESULTS: ResultKind = { records: '.brelk/geo-resources' };
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
 const ROUTE = /^\/api\/conversations\/([^/]+)\/geo-resources\/([^/]+)\/(manifest|data)$/;
 
@@ -74,7 +76,7 @@ function assertUnchanged(sha256: string, manifest: GeoResourceManifest): void {
 function locate(cwd: string, resourceId: string): { manifest: GeoResourceManifest; dataPath: string } {
   if (!RESOURCE_ID_RE.test(resourceId)) throw refuse('Invalid geo resource id', 400);
   const workspace = realpathSync(cwd);
-  const root = realpathSync(join(workspace, '.brelk', 'geo-resources'));
+  const root = realpathSync(join(workspace, GEO_RESULTS.records));
   const folder = realpathSync(join(root, resourceId));
   const manifestPath = realpathSync(join(folder, 'manifest.json'));
   const dataPath = realpathSync(join(folder, 'data.geojson'));

@@ -6,6 +6,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticMessage } from '../../contracts/diagnostic.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
+import type { ResultKind } from '../sessions/result-copies.ts';
 import { hashFile } from '../util/asset-integrity.ts';
 import { withMarks } from '../util/execution-records.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
@@ -26,6 +27,11 @@ import {
  * Runs one spatial analysis of files of a workspace. Its manifest is the commit: with it there is a result that fits its
  * inputs, and without it nothing of the analysis is left, unless nobody can tell.
  */
+
+export const SPATIAL_RESULTS = {
+  records: '.brelk/spatial-results',
+  files: 'analysis/spatial',
+} satisfies ResultKind;
 
 export interface SpatialWorkspace {
   readonly cwd: string;
@@ -125,8 +131,8 @@ interface AnalysisRun {
 
 /** Every place of an analysis, none of them through a link. */
 export function analysisFiles(cwd: string, analysisId: string) {
-  const outputPath = `analysis/spatial/${analysisId}/result.geojson`;
-  const metadata = workspaceMetadataPath(cwd, `.brelk/spatial-results/${analysisId}`);
+  const outputPath = `${SPATIAL_RESULTS.files}/${analysisId}/result.geojson`;
+  const metadata = workspaceMetadataPath(cwd, `${SPATIAL_RESULTS.records}/${analysisId}`);
   return {
     metadata,
     manifest: join(metadata, 'manifest.json'),

@@ -9,6 +9,7 @@ import {
   type VideoResourceManifest,
 } from '../../contracts/video-resources.ts';
 import { parseVideoTimestamp } from '../../contracts/video-time.ts';
+import type { ResultKind } from '../sessions/result-copies.ts';
 import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
@@ -27,6 +28,7 @@ export interface VideoResource {
   videoPath: string;
 }
 
+export const VIDEO_RESULTS: ResultKind = { records: '.brelk/video-resources' };
 export const RESOURCE_ID_RE = /^video_[0-9a-f]{16}$/;
 export const MAX_VIDEO_BYTES = 512 * 1024 * 1024;
 const VIDEO_MODULE_ID = 'com.orbanquel.video';
@@ -38,7 +40,7 @@ export function videoResourceId(identity: string): string {
 }
 
 export function resourcesRoot({ cwd }: Pick<VideoSession, 'cwd'>): string {
-  return workspaceMetadataPath(cwd, '.brelk/video-resources');
+  return workspaceMetadataPath(cwd, VIDEO_RESULTS.records);
 }
 
 export class VideoResources {

@@ -47,6 +47,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     conversationAttachmentIds: () => [],
     copySessionAttachments: () => {},
     transferCitations,
+    copyResults: async () => {},
   });
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
@@ -108,6 +109,7 @@ async function killedHost(operation: string, method: string, call: number, momen
       store, gate, assertSystemReady() {}, assertWorkspaceReady() {},
       runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
       conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
+      copyResults: async () => {},
     });
     await ${operation};
     say('survived');`,

@@ -47,6 +47,8 @@ export interface WorkspaceTransferOptions {
   copySessionAttachments(sourceDirectory: string, targetDirectory: string, ids: string[]): void | Promise<void>;
   /** Copies the citations of a workspace to another one; the source keeps its own. */
   transferCitations(source: WorkspaceView, target: WorkspaceView): Promise<void>;
+  /** Copies what tools have made for the conversation with this history; the source keeps its own. */
+  copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
 }
 
 export interface LocatedConversation extends ConversationTarget {
@@ -203,7 +205,7 @@ export class WorkspaceTransfer {
     leases: readonly WorkspaceRuntimeLease[],
     save: (intent: TransferIntent) => void,
   ): Promise<TransferIntent> {
-    const { store, conversationAttachmentIds, copySessionAttachments, transferCitations } = this.options;
+    const { store, conversationAttachmentIds, copySessionAttachments, transferCitations, copyResults } = this.options;
     const { conversation } = source;
     const { id } = conversation;
     const { sessionFile, headerId } = store.inspectHistory(source.directory, conversation);
@@ -212,6 +214,7 @@ export class WorkspaceTransfer {
       const staged = await stagePrivateState(source.directory, conversation, target.directory);
       await copySessionAttachments(source.directory, target.directory, conversationAttachmentIds(source.directory, id));
       await transferCitations(source, target);
+      if (sessionFile) await copyResults(source.directory, target.directory, sessionFile);
       await store.relocatePlan(source.directory, conversation, target.directory, staged.planFile);
       const side = (
         { directory, manifest }: WorkspaceView,

@@ -1,0 +1,106 @@
+import { createHash } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { CAD_RESULTS } from '../cad/cad-results.ts';
+import { VIDEO_RESULTS } from '../video/video-resources.ts';
+import { copyResults } from './result-copies.ts';
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'results-'));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const put = (path: string, content: string | object) => {
+  mkdirSync(dirname(join(root, path)), { recursive: true });
+  writeFileSync(join(root, path), typeof content === 'string' ? content : JSON.stringify(content));
+};
+const read = (path: string) => readFileSync(join(root, path), 'utf8');
+function carry(history: string, from = 'a', to = 'b') {
+  put('history.jsonl', history);
+  return copyResults([VIDEO_RESULTS, CAD_RESULTS], join(root, from), join(root, to), join(root, 'history.jsonl'));
+}
+
+/** A drawing whose revisions hold these texts. */
+function draw(workspace: string, fileId: string, revisions: string[], sourcePath = 'site.geojson'): void {
+  const at = new Date(0).toISOString();
+  const entries = revisions.map((content, index) => {
+    const path = `cad/${fileId}/r${index + 1}.dxf`;
+    put(`${workspace}/${path}`, content);
+    return { revision: index + 1, path, sha256: sha256(content), bytes: content.length, createdAt: at };
+  });
+  put(`${workspace}/.brelk/cad-drawings/${fileId}/manifest.json`, {
+    protocol: 'brelk-cad-drawing',
+    version: '1.0',
+    drawingId: fileId,
+    fileId,
+    title: 'Site',
+    currentRevision: revisions.length,
+    revisions: entries,
+    units: 'm',
+    sourceRefs: [{ kind: sourcePath.split('.').at(-1), path: sourcePath, sha256: sha256('') }],
+    createdAt: at,
+    updatedAt: at,
+  });
+}
+
+function sha256(content: string): string {
+  return createHash('sha256').update(content).digest('hex');
+}
+
+test('what the history speaks of comes along with what it was made from, and nothing else', async () => {
+  for (const [name, parent] of [['video_clip', 'video_north'], ['video_north'], ['video_other']]) {
+    put(`a/.brelk/video-resources/${name}/manifest.json`, { parentResourceId: parent });
+    put(`a/.brelk/video-resources/${name}/video.mp4`, String(name));
+  }
+  // Longer than one piece of the stream, so that names are cut by its ends.
+  await carry(`${'x '.repeat(32_764)}"video_clip"`);
+  expect(readdirSync(join(root, 'b/.brelk/video-resources')).sort()).toEqual(['video_clip', 'video_north']);
+  for (const file of ['manifest.json', 'video.mp4']) {
+    expect(read(`b/.brelk/video-resources/video_clip/${file}`)).toBe(
+      read(`a/.brelk/video-resources/video_clip/${file}`),
+    );
+  }
+});
+
+test('a drawing comes back with what was added elsewhere, and takes nobody’s place', async () => {
+  const ofFile = `cad_${sha256('site.dxf').slice(0, 24)}`;
+  draw('a', 'cad_new', ['one']);
+  draw('a', 'cad_taken', ['one']);
+  draw('a', ofFile, ['one'], 'site.dxf');
+  put('b/cad/cad_taken/r1.dxf', 'mine');
+  const history = `"cad:cad_new" "cad:cad_taken@r1" "${ofFile}"`;
+  await carry(history);
+  expect(readdirSync(join(root, 'b/.brelk/cad-drawings'))).toEqual(['cad_new']);
+  expect([read('b/cad/cad_new/r1.dxf'), read('b/cad/cad_taken/r1.dxf')]).toEqual(['one', 'mine']);
+
+  draw('b', 'cad_new', ['one', 'two']);
+  await carry(history, 'b', 'a');
+  expect(JSON.parse(read('a/.brelk/cad-drawings/cad_new/manifest.json'))).toMatchObject({ currentRevision: 2 });
+  expect(read('a/cad/cad_new/r2.dxf')).toBe('two');
+  // Both went on: each workspace keeps its own.
+  draw('b', 'cad_new', ['one', 'else', 'three']);
+  await carry(history, 'b', 'a');
+  expect([read('a/cad/cad_new/r2.dxf'), existsSync(join(root, 'a/cad/cad_new/r3.dxf'))]).toEqual(['two', false]);
+});
+
+test('nothing is written through a link', async () => {
+  draw('a', 'cad_new', ['one']);
+  mkdirSync(join(root, 'b'));
+  mkdirSync(join(root, 'outside'));
+  symlinkSync(join(root, 'outside'), join(root, 'b/cad'));
+  await carry('"cad_new"');
+  expect(readdirSync(join(root, 'outside'))).toEqual([]);
+  expect(existsSync(join(root, 'b/.brelk/cad-drawings'))).toBe(false);
+});

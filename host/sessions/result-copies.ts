@@ -1,0 +1,140 @@
+import { constants, createReadStream, existsSync, readdirSync } from 'node:fs';
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { hashFile } from '../util/asset-integrity.ts';
+import { failureCode } from '../util/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { createStagingFolder } from './attachment-staging.ts';
+
+/**
+ * What tools have made for a conversation in its workspace, such as the data of its maps: a conversation that moves finds it
+ * again. The workspace that it leaves keeps its own, and the one that it enters keeps what it has under the same name.
+ */
+
+/** Where a capability keeps its results, a folder each. */
+export interface ResultKind {
+  /** The folders with a `manifest.json` each; without one there is no result. */
+  records: string;
+  /** The folders of the same names with what users see of the results. */
+  files?: string;
+  /** The manifest for another workspace, which may have the result already; nothing when it is better left alone. */
+  adapt?(manifest: JsonRecord, existing: JsonRecord | undefined): object | undefined;
+}
+
+const MANIFEST = 'manifest.json';
+const NAME = /[A-Za-z0-9][\w.-]*/g;
+const MAXIMUM_NAME_LENGTH = 200;
+/** Behind a link lies another place than the workspace, and no tool reads a damaged manifest: such a result stays. */
+const UNUSABLE = new Set<string | undefined>(['workspace_identity_conflict', 'metadata_corrupt']);
+
+/** Copies the results that the history speaks of. It can be repeated wherever it ended. */
+export async function copyResults(
+  kinds: readonly ResultKind[],
+  sourceDirectory: string,
+  targetDirectory: string,
+  historyFile: string,
+): Promise<void> {
+  const results = kinds.flatMap((kind) => resultNames(sourceDirectory, kind).map((name) => ({ kind, name })));
+  const names = new Set(results.map(({ name }) => name));
+  if (names.size === 0) return;
+  const wanted = await namesIn(createReadStream(historyFile, 'utf8'), names);
+  const staging = createStagingFolder(targetDirectory);
+  try {
+    // The loop goes on with what is added to the set: a clip needs the recording that it was cut from.
+    for (const wantedName of wanted) {
+      for (const { kind, name } of results) {
+        if (name !== wantedName) continue;
+        const manifest = await copyResult(kind, name, { sourceDirectory, targetDirectory, staging });
+        for (const other of await namesIn([JSON.stringify(manifest ?? {})], names)) wanted.add(other);
+      }
+    }
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+interface Journey {
+  sourceDirectory: string;
+  targetDirectory: string;
+  staging: string;
+}
+
+/** Gives the manifest of a result that was copied. */
+async function copyResult(
+  { records, files, adapt }: ResultKind,
+  name: string,
+  journey: Journey,
+): Promise<JsonRecord | undefined> {
+  const { sourceDirectory, targetDirectory } = journey;
+  const record = `${records}/${name}`;
+  const manifestPath = `${record}/${MANIFEST}`;
+  try {
+    const [manifest, existing] = [sourceDirectory, targetDirectory].map((directory) =>
+      readJsonObject(workspaceMetadataPath(directory, manifestPath), undefined),
+    );
+    const adapted = adapt && manifest ? adapt(manifest, existing) : existing ? undefined : manifest;
+    if (!adapted) return undefined;
+    const shown = files === undefined ? [] : filesIn(sourceDirectory, `${files}/${name}`);
+    const missing = shown.filter((path) => !existsSync(workspaceMetadataPath(targetDirectory, path)));
+    for (const path of shown) {
+      // Nobody's file is replaced by another.
+      if (!missing.includes(path) && !(await isSameFile(path, journey))) return undefined;
+    }
+    const hidden = filesIn(sourceDirectory, record).filter((path) => !basename(path).startsWith(MANIFEST));
+    for (const path of [...missing, ...hidden]) await copyWhole(path, journey);
+    // Only this makes it a result. A manifest that stays as it is stays so to the byte: evidence names its digest.
+    if (adapted === manifest) await copyWhole(manifestPath, journey);
+    else writeJsonAtomic(workspaceMetadataPath(targetDirectory, manifestPath), adapted);
+    return manifest;
+  } catch (error) {
+    if (UNUSABLE.has(failureCode(error))) return undefined;
+    throw error;
+  }
+}
+
+async function isSameFile(path: string, { sourceDirectory, targetDirectory }: Journey): Promise<boolean> {
+  const digest = (directory: string) => hashFile(workspaceMetadataPath(directory, path));
+  return (await digest(sourceDirectory)) === (await digest(targetDirectory));
+}
+
+async function copyWhole(path: string, { sourceDirectory, targetDirectory, staging }: Journey): Promise<void> {
+  const staged = join(staging, basename(path));
+  await copyFile(workspaceMetadataPath(sourceDirectory, path), staged, constants.COPYFILE_FICLONE);
+  const target = workspaceMetadataPath(targetDirectory, path);
+  await mkdir(dirname(target), { recursive: true });
+  await rename(staged, target);
+}
+
+/** The folders of a kind's results; none where a link leads elsewhere. */
+function resultNames(directory: string, { records }: ResultKind): string[] {
+  return entriesIn(join(directory, records)).flatMap((entry) => (entry.isDirectory() ? [entry.name] : []));
+}
+
+function filesIn(directory: string, folder: string): string[] {
+  const entries = entriesIn(workspaceMetadataPath(directory, folder));
+  return entries.flatMap((entry) => (entry.isFile() ? [`${folder}/${entry.name}`] : []));
+}
+
+function entriesIn(folder: string) {
+  return existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
+}
+
+/** Which of the names stand in the text, whose pieces may end anywhere. */
+async function namesIn(
+  pieces: Iterable<string> | AsyncIterable<string>,
+  names: ReadonlySet<string>,
+): Promise<Set<string>> {
+  const found = new Set<string>();
+  let unfinished = '';
+  for await (const piece of pieces) {
+    const text = unfinished + piece;
+    unfinished = '';
+    for (const { 0: name, index } of text.matchAll(NAME)) {
+      if (names.has(name)) found.add(name);
+      else if (index + name.length === text.length && name.length < MAXIMUM_NAME_LENGTH) unfinished = name;
+    }
+  }
+  return found;
+}
