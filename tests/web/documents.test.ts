@@ -57,7 +57,11 @@ async function openFile(page: Page, name: string): Promise<Locator> {
 async function cite(source: JsonRecord): Promise<string> {
   const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
   const resolve = { name: 'brelk_resolve_citation', arguments: { sources: [source] } };
-  model.play([{ toolCalls: [enable] }, { toolCalls: [resolve] }, { text: 'Done.' }]);
+  model.play([
+    { toolCalls: [enable] },
+    { toolCalls: [resolve] },
+    { text: 'Done. ![](https://example.com/who-talks.png)' },
+  ]);
   await talk.say('Register it');
   await talk.settled();
   const { result } = talk.events().findLast(({ type }) => type === 'tool_execution_end') as { result: JsonRecord };
@@ -82,6 +86,7 @@ $$ d = \\frac{C}{2} \\href{javascript:window.hacked=1}{x} $$
 flowchart LR
   A["<img src=x onerror=window.hacked=1>检测"] --> B[标定]
   click A "javascript:window.hacked=1"
+  B --> C@{ img: "https://example.com/node.png", label: "路口" }
 \`\`\`
 
 \`\`\`mermaid

@@ -1,5 +1,6 @@
 import { memo, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { showHeldPicture } from '../shared/foreign-pictures.ts';
 import { highlightCode, highlightedBefore } from '../shared/highlight-code.ts';
 import { type CitationNumbers, markdownChunks, type ResourceLinks } from './markdown.ts';
 import { renderSafeMarkdown } from './safe-markdown.ts';
@@ -29,7 +30,8 @@ export function MarkdownText({
 }) {
   const chunks = useMemo(() => markdownChunks(text, streaming), [text, streaming]);
   return (
-    <div className="markdown">
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the pictures' places are buttons.
+    <div className="markdown" onClick={({ target }) => showHeldPicture(target)}>
       {chunks.map((chunk, index) => (
         <MarkdownChunk
           // Chunks only grow at the end.

@@ -1,4 +1,5 @@
 import { i18n } from '../i18n/i18n.ts';
+import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { type CitationNumbers, type ResourceLinks, renderMarkdown } from './markdown.ts';
 
 /** What a message may consist of. The renderer writes nothing else; this holds even where it were to err. */
@@ -38,7 +39,9 @@ export function renderSafeMarkdown(
   resourceLinks: ResourceLinks = {},
 ): string {
   const links = Object.entries(resourceLinks).map(([link, address]) => [link, new URL(address, location.origin).href]);
-  return safeTemplate(renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links))).innerHTML;
+  const template = safeTemplate(renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links)));
+  holdForeignPictures(template.content);
+  return template.innerHTML;
 }
 
 /** What the renderer wrote as elements that may stand in the page. A template's content is inert: nothing in it loads or runs. */

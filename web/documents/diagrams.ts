@@ -12,6 +12,11 @@ mermaid.initialize({
 /** A diagram as SVG; fails for a text that isn't one. */
 export async function renderDiagram(id: string, text: string): Promise<string> {
   const { svg } = await mermaid.render(id, text);
-  // Styles that a diagram brings along may name pictures on other servers.
-  return svg.replace(/@import[^;]*;|url\((?!\s*['"]?#)[^)]*\)/gi, 'none');
+  return (
+    svg
+      // Styles that a diagram brings along may name pictures on other servers.
+      .replace(/@import[^;]*;|url\((?!\s*['"]?#)[^)]*\)/gi, 'none')
+      // Its nodes may be such pictures themselves. Their names stay.
+      .replace(/(<image\b[^>]*?)\s(?:xlink:)?href="(?!data:)[^"]*"/gi, '$1')
+  );
 }

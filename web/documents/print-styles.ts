@@ -20,7 +20,7 @@ const PRINT_RULES = `
 .code-block-header { margin: 0 0 -1em; color: #6b7280; font-size: 7.5pt; }
 .task-list-item { list-style: none; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
-.report-foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
+.foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }
 .katex-display { break-inside: avoid; }
 `;

@@ -1,6 +1,7 @@
 import { type MouseEvent, memo, type RefObject, useLayoutEffect, useRef } from 'react';
 import { colourCode } from '../conversation/markdown-text.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { showHeldPicture } from '../shared/foreign-pictures.ts';
 import type { ReportHeading } from './report-html.ts';
 
 const ABOVE_HEADING = 16;
@@ -20,14 +21,7 @@ export function ReportArticle({
   onPress: (event: MouseEvent) => void;
 }) {
   function press(event: MouseEvent) {
-    const held = event.target instanceof Element && event.target.closest<HTMLElement>('[data-picture]');
-    if (!held) return onPress(event);
-    const picture = new Image();
-    picture.className = 'inline-image';
-    picture.alt = held.textContent;
-    picture.referrerPolicy = 'no-referrer';
-    picture.src = held.dataset.picture ?? '';
-    held.replaceWith(picture);
+    if (!showHeldPicture(event.target)) onPress(event);
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: what can be pressed inside are buttons.

@@ -5,6 +5,7 @@ import { markdownChunks, renderMarkdown } from '../conversation/markdown.ts';
 import { safeTemplate } from '../conversation/safe-markdown.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { escapeHtml } from '../shared/escape-html.ts';
+import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { slugHeadings } from '../shared/headings.ts';
 import { randomUuid } from '../shared/identity.ts';
 import { resolveReportImage } from './report-images.ts';
@@ -105,21 +106,6 @@ function partsOf(chunks: readonly string[]): string {
     parts.push(`<div class="report-part" style="--lines:${Math.round(lines)}">${content}</div>`);
   }
   return parts.join('');
-}
-
-/** A picture on another server tells it who reads the report and when: it comes only when the user asks for it. */
-function holdForeignPictures(content: DocumentFragment): void {
-  for (const image of content.querySelectorAll('img')) {
-    const address = image.getAttribute('src') ?? '';
-    if (/^data:/i.test(address) || new URL(address, location.origin).origin === location.origin) continue;
-    const button = document.createElement('button');
-    button.type = 'button';
-    button.className = 'report-foreign-picture';
-    button.dataset.picture = address;
-    button.textContent = i18n.t('document.foreignPicture', { name: image.alt || new URL(address).host });
-    button.title = address;
-    image.replaceWith(button);
-  }
 }
 
 /** Each placeholder becomes its own value; a paragraph that holds nothing else gives way to it. */
