@@ -1,4 +1,4 @@
-import type { Ajv, ValidateFunction } from 'ajv';
+import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { ToolCall, ToolDefinition, ToolOutput, ToolState } from '../contracts/extension.ts';
 import type { ToolCallPart } from './messages.ts';
@@ -45,7 +45,7 @@ export class Toolbox {
   async run(part: ToolCallPart, signal: AbortSignal, progress: ToolCall['progress']): Promise<ToolOutput> {
     const tool = this.tools.get(part.name);
     if (!tool?.isActive) {
-      const state = tool ? 'is not active' : 'does not exist';
+      const state = tool ? 'is switched off. Enable its module first' : 'does not exist';
       const active = [...this.tools.values()]
         .filter(({ isActive }) => isActive)
         .map(({ definition }) => definition.name);
@@ -62,13 +62,41 @@ export class Toolbox {
     }
   }
 
-  /** Converts texts that stand for numbers and the like, which small models often send, and tells what still does not fit. */
+  /** Converts texts that stand for numbers, lists and the like, which many models send, and tells what still does not fit. */
   private async findFault(tool: RegisteredTool, input: JsonRecord): Promise<string | undefined> {
     this.validator ??= import('ajv').then(({ Ajv }) => new Ajv({ strict: false, allErrors: true, coerceTypes: true }));
-    const validator = await this.validator;
-    tool.validate ??= validator.compile(tool.definition.parameters);
-    return tool.validate(input) ? undefined : validator.errorsText(tool.validate.errors, { dataVar: 'arguments' });
+    tool.validate ??= (await this.validator).compile(tool.definition.parameters);
+    const { validate } = tool;
+    while (!validate(input)) {
+      const errors = validate.errors ?? [];
+      const unpacked = errors.filter(({ keyword, instancePath }) => keyword === 'type' && unpack(input, instancePath));
+      if (unpacked.length === 0) return errors.map(faultOf).join(', ');
+    }
+    return undefined;
   }
+}
+
+/** Puts the object or the list in the place of the text that holds it as JSON. Gives false where there is none. */
+function unpack(input: JsonRecord, pointer: string): boolean {
+  const names = pointer.split('/').map((name) => name.replaceAll('~1', '/').replaceAll('~0', '~'));
+  const last = names.pop() ?? '';
+  const parent = names.slice(1).reduce<unknown>((value, name) => (value as JsonRecord)[name], input) as JsonRecord;
+  const text = parent[last];
+  if (typeof text !== 'string') return false;
+  try {
+    const value: unknown = JSON.parse(text);
+    if (typeof value !== 'object' || value === null) return false;
+    parent[last] = value;
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function faultOf({ instancePath, message, params }: ErrorObject): string {
+  const { allowedValues, additionalProperty } = params as { allowedValues?: unknown[]; additionalProperty?: string };
+  const details = allowedValues?.join(', ') ?? additionalProperty;
+  return `arguments${instancePath} ${message}${details === undefined ? '' : `: ${details}`}`;
 }
 
 interface RegisteredTool {

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { Toolbox } from './toolbox.ts';
+
+const parameters = {
+  type: 'object',
+  properties: {
+    mode: { type: 'string', enum: ['fast', 'exact'] },
+    scene: { type: 'object', properties: { layers: { type: 'array', items: { type: 'number' } } } },
+  },
+  required: ['mode'],
+  additionalProperties: false,
+};
+
+async function call(input: object): Promise<string> {
+  const toolbox = new Toolbox(() => {});
+  const run = (given: { input: object }) => ({
+    content: [{ type: 'text' as const, text: JSON.stringify(given.input) }],
+  });
+  toolbox.register({ name: 'draw', description: 'Draws', parameters, run }, 'draw.mjs');
+  const part = { type: 'toolCall' as const, id: '1', name: 'draw', arguments: { ...input } };
+  const { content } = await toolbox.run(part, new AbortController().signal, () => {});
+  return content.map((block) => ('text' in block ? block.text : '')).join('');
+}
+
+test('arguments that a model has packed into texts arrive as what they stand for', async () => {
+  const packed = { mode: 'fast', scene: '{"layers": "[1, \\"2\\"]"}' };
+  expect(JSON.parse(await call(packed))).toEqual({ mode: 'fast', scene: { layers: [1, 2] } });
+});
+
+test('a refusal says what would fit', async () => {
+  expect(await call({ mode: 'slow', speed: 1 })).toContain('allowed values: fast, exact');
+  expect(await call({ mode: 'fast', speed: 1 })).toContain('additional properties: speed');
+  expect(await call({ mode: 'fast', scene: 'all' })).toContain('arguments/scene must be object');
+});
