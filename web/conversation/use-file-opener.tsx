@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { type ExternalSource, FilePreviewCard } from '../files/file-preview-card.tsx';
 import type { DocumentOpenRequest } from '../shared/documents.ts';
-import { documentFormatOf } from '../shared/documents.ts';
+import { documentFormatOf, isDrawing } from '../shared/documents.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
 
 export interface OpenedFile {
@@ -23,7 +23,8 @@ export function useFileOpener(sessionId: string): { open: (file: OpenedFile) => 
   return {
     open(file) {
       const { name, path, mimeType, source } = file;
-      if (documentFormatOf(path, mimeType)) openDocument({ sessionId, title: name, path, source });
+      const isShownOnCanvas = documentFormatOf(path, mimeType) || (!source && isDrawing(path));
+      if (isShownOnCanvas) openDocument({ sessionId, title: name, path, source });
       else setShown(file);
     },
     card: shown && (

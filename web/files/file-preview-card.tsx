@@ -146,7 +146,9 @@ function Preview({
   if (classification.preview === 'pdf') {
     return <PdfDocument url={rawFileUrl(sessionId, item.path)} title={item.name} />;
   }
-  if (classification.preview === null) return null;
+  if (classification.preview === null) {
+    return <p className="note">{t('conversation.tool.previewUnsupported', { name: item.name })}</p>;
+  }
   return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;
 }
 

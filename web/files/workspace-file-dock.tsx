@@ -4,7 +4,7 @@ import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
 import { taskNameFromPath } from '../shared/conversation-labels.ts';
 import { copyText } from '../shared/copy-text.ts';
-import { documentFormatOf, parentPathOf } from '../shared/documents.ts';
+import { documentFormatOf, isDrawing, parentPathOf } from '../shared/documents.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { classifyFile } from '../shared/files.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
@@ -26,7 +26,7 @@ const heightOfRow = () => FILE_ROW_HEIGHT;
 
 /** Whether the canvas reads such a file. */
 function isOnCanvas(path: string): boolean {
-  return documentFormatOf(path) !== undefined || /\.dxf$/i.test(path);
+  return documentFormatOf(path) !== undefined || isDrawing(path);
 }
 
 /** The files of the conversation's workspace, folder by folder. What the canvas can't show opens in a card of its own. */

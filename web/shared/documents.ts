@@ -24,6 +24,11 @@ export function documentFormatOf(path: string, mimeType?: string): DocumentCanva
   return plain ?? byEnding ?? byType;
 }
 
+/** The canvas shows it in a viewer of its own, without a document format. */
+export function isDrawing(path: string): boolean {
+  return /\.dxf$/i.test(path);
+}
+
 export function isOfficeFormat(format: unknown): format is 'docx' | 'xlsx' | 'pptx' {
   return format === 'docx' || format === 'xlsx' || format === 'pptx';
 }

@@ -9,7 +9,7 @@ import {
 import type { DocumentPosition } from '../canvas/canvas-view.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
-import { type DocumentOpenRequest, joinWorkspacePath } from '../shared/documents.ts';
+import { type DocumentOpenRequest, isDrawing, joinWorkspacePath } from '../shared/documents.ts';
 
 export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
 
@@ -61,7 +61,7 @@ export function createCanvasDesk({
     const listing = source ? undefined : await commands.session.listFiles(sessionId).catch(() => undefined);
     const root = listing?.path ?? cwd;
     if (!isWanted()) return;
-    if (!source && /\.dxf$/i.test(request.path)) {
+    if (!source && isDrawing(request.path)) {
       const path = relativePath(request.path, cwd, root);
       const resource = { scope: 'session-file', path } as const;
       const drawing = { adapterId: CAD_CANVAS_ADAPTER_ID, resource, title: request.title };
