@@ -17,7 +17,10 @@ export function useShortcuts(shortcuts: Shortcuts): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (isInputMethodKey(event)) return;
     if (event.key === 'Escape') {
-      if (!event.defaultPrevented && !document.querySelector(IN_FRONT)) shortcuts.escape();
+      if (event.defaultPrevented || document.querySelector(IN_FRONT)) return;
+      // Most browsers keep this key for themselves then, and leave the full screen with it.
+      if (document.fullscreenElement) document.exitFullscreen().catch(() => undefined);
+      else shortcuts.escape();
       return;
     }
     if (!event.ctrlKey && !event.metaKey) return;
