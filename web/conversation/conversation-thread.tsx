@@ -94,6 +94,8 @@ export function ConversationThread({
     streamingText,
     streamingThinking,
     toolCalls,
+    attachments,
+    citations,
     isWaiting,
     isWorkingShown,
     live?.optimisticPrompt,

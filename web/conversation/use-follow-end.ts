@@ -27,7 +27,7 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
     if (!element) return;
     const end = new AbortController();
     /** How the last frame ended: what has come since couldn't be followed yet. */
-    let { scrollTop, scrollHeight, clientHeight } = element;
+    let { scrollTop, scrollHeight, clientHeight, clientWidth } = element;
     let pushedAt = Number.NEGATIVE_INFINITY;
 
     function push() {
@@ -49,11 +49,11 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
     function follow() {
       if (!element) return;
       const now = performance.now();
-      const isSmaller = element.clientHeight !== clientHeight;
-      const isDue = isSmaller || now - changedAt.current < DRAWING_MS;
+      const isReshaped = element.clientHeight !== clientHeight || element.clientWidth !== clientWidth;
+      const isDue = isReshaped || now - changedAt.current < DRAWING_MS;
       const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
       if (isWanted) element.scrollTop = element.scrollHeight;
-      ({ scrollTop, scrollHeight, clientHeight } = element);
+      ({ scrollTop, scrollHeight, clientHeight, clientWidth } = element);
     }
 
     const options = { passive: true, signal: end.signal };
