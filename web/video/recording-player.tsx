@@ -8,6 +8,8 @@ import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.t
 
 export interface RecordingPlayerProps {
   readonly conversationId: string;
+  /** Nothing while the conversation doesn't run: the host gives recordings out only then. */
+  readonly liveSessionId: string | null | undefined;
   readonly item: VideoSceneItem;
   readonly active: boolean;
   /** In a narrow place: without the line about the recording. */
@@ -18,20 +20,27 @@ export interface RecordingPlayerProps {
 }
 
 /** One recording with the clock that hung beside the camera, and what was counted at that moment. */
-export function RecordingPlayer({ conversationId, item, active, compact, action, onTime }: RecordingPlayerProps) {
+export function RecordingPlayer(props: RecordingPlayerProps) {
+  const { conversationId, liveSessionId, item, active, compact, action, onTime } = props;
   const { t } = useTranslation();
   const video = useRef<HTMLVideoElement>(null);
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading');
   const [clock, setClock] = useState('');
   const [second, setSecond] = useState(0);
   const { resourceId, title, cameraId, kind, recordingStartTime, recordingEndTime, initialSeekSeconds = 0 } = item;
-  const metrics = useMetrics(conversationId, resourceId);
+  const metrics = useMetrics(conversationId, liveSessionId, resourceId);
   const start = parseVideoTimestamp(recordingStartTime);
   const startDate = recordingStartTime.slice(0, 10);
 
   useEffect(() => {
     if (!active) video.current?.pause();
   }, [active]);
+
+  useEffect(() => {
+    if (!liveSessionId || !video.current?.error) return;
+    setState('loading');
+    video.current.load();
+  }, [liveSessionId]);
 
   function report({ currentTime }: HTMLVideoElement): void {
     if (!start) return;
@@ -77,7 +86,7 @@ export function RecordingPlayer({ conversationId, item, active, compact, action,
       )}
       <div className="recording-stage">
         {state === 'loading' && <p role="status">{t('video.loading')}</p>}
-        {state === 'failed' && <p role="alert">{t('video.loadFailed')}</p>}
+        {state === 'failed' && <p role="alert">{t(liveSessionId ? 'video.loadFailed' : 'video.waits')}</p>}
         <dl className="recording-metrics" aria-live="polite">
           {shown.map(({ id, label, value, unit }) => (
             <div key={id}>
@@ -107,9 +116,14 @@ export function RecordingPlayer({ conversationId, item, active, compact, action,
 }
 
 /** Nothing until the host has answered, and nothing when it can't. */
-function useMetrics(conversationId: string, resourceId: string): readonly MetricSeries[] {
+function useMetrics(
+  conversationId: string,
+  liveSessionId: RecordingPlayerProps['liveSessionId'],
+  resourceId: string,
+): readonly MetricSeries[] {
   const [metrics, setMetrics] = useState<readonly MetricSeries[]>([]);
   useEffect(() => {
+    if (!liveSessionId) return undefined;
     let isWanted = true;
     setMetrics([]);
     browserKernel.commands.video.getMetrics(conversationId, resourceId).then(
@@ -121,7 +135,7 @@ function useMetrics(conversationId: string, resourceId: string): readonly Metric
     return () => {
       isWanted = false;
     };
-  }, [conversationId, resourceId]);
+  }, [conversationId, liveSessionId, resourceId]);
   return metrics;
 }
 

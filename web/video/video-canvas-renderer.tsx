@@ -8,28 +8,27 @@ import './video.css';
 
 export default function VideoCanvasRenderer({ session, view, active, onContextChange }: CanvasRendererProps) {
   if (view.kind !== 'video') return null;
-  return (
-    <VideoWorkspace conversationId={session.id} view={view} active={active} onTime={(at) => onContextChange(at)} />
-  );
+  return <VideoWorkspace session={session} view={view} active={active} onTime={(at) => onContextChange(at)} />;
 }
 
 interface VideoWorkspaceProps {
-  readonly conversationId: string;
+  readonly session: CanvasRendererProps['session'];
   readonly view: VideoView;
   readonly active: boolean;
   readonly onTime: (target: { kind: 'timestamp'; at: string }) => void;
 }
 
 /** One recording, or two beside each other for as long as the user wants to compare them. */
-function VideoWorkspace({ conversationId, view, active, onTime }: VideoWorkspaceProps) {
+function VideoWorkspace({ session, view, active, onTime }: VideoWorkspaceProps) {
   const { item, compareItem, revision } = view;
+  const { id: conversationId, liveSessionId } = session;
   const { t } = useTranslation();
   const [dismissed, setDismissed] = useState('');
   const comparison = compareItem ? `${revision}:${compareItem.id}` : '';
   // A new target for the same recording is a fresh start.
   const identity = ({ id, initialSeekSeconds }: VideoSceneItem) =>
     [conversationId, id, initialSeekSeconds ?? 'start'].join(':');
-  const player = { conversationId, active };
+  const player = { conversationId, liveSessionId, active };
 
   if (!compareItem || compareItem.id === item.id || comparison === dismissed) {
     return <RecordingPlayer key={identity(item)} {...player} item={item} onTime={onTime} />;
