@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { relative, resolve } from 'node:path';
+import { parse, relative, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { SessionMetadata } from '../../contracts/live-session.ts';
 import { parseSessionProfileStructured } from '../../contracts/session-profile.ts';
@@ -22,7 +22,7 @@ import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { isSamePath, isWithin } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { ConversationRuntime } from './conversation-runtime.ts';
 import { historicalResourceLinks } from './historical-resource-links.ts';
@@ -317,6 +317,9 @@ function committedInventory(migration: WorkspaceMigration): MigrationInventory |
 
 function visibleFile(directory: string, requested: string): string {
   const path = resolve(directory, requested);
+  // A text can name a file on a stranger's machine, and Windows signs its user in there to look whether it exists.
+  const { root } = parse(path);
+  if (root.startsWith('\\\\') && !isSamePath(root, parse(directory).root)) throw outOfScope();
   let file: string;
   try {
     file = realpathSync(path);
