@@ -6,6 +6,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button, IconButton } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
+import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { downloadOriginal } from './document-resource.ts';
 import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
 import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
@@ -24,6 +25,9 @@ export function OfficeReader({
   const [refreshes, setRefreshes] = useState(0);
   const { viewer, failure, position, notes } = useOfficeViewer(view, refreshes, container);
   const isReady = viewer !== undefined && failure === undefined;
+  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', () =>
+    setRefreshes(refreshes + 1),
+  );
 
   const [notice, setNotice] = useState('');
   const [query, setQuery] = useState('');
@@ -197,7 +201,8 @@ export function OfficeReader({
           {notice}
         </p>
       )}
-      {failure && (
+      {isWaiting && <p className="note reader-waiting">{t('citation.waits')}</p>}
+      {failure && !isWaiting && (
         <div className="office-failure" role="alert">
           <strong>{t('office.loadFailed')}</strong>
           <p>{failure.text}</p>

@@ -6,6 +6,7 @@ import { Button, IconButton } from '../shared/button.tsx';
 import { headingIdForTarget } from '../shared/headings.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
+import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { CsvTable, rowPlace } from './csv-table.tsx';
 import { documentResourceUrl } from './document-resource.ts';
 import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
@@ -28,6 +29,10 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const content = report.state === 'ready' ? report.content : undefined;
   const markdown = content?.format === 'markdown' ? content : undefined;
   const failure = report.state === 'failed' ? report.failure : undefined;
+
+  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', () =>
+    setRefreshes(refreshes + 1),
+  );
 
   const region = useReaderFocus({ view, active });
   const scrollArea = useRef<HTMLDivElement>(null);
@@ -141,7 +146,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           {notice}
         </p>
       )}
-      {failure && (
+      {isWaiting && <p className="note reader-waiting">{t('citation.waits')}</p>}
+      {failure && !isWaiting && (
         <p className="alert reader-failure" role="alert">
           {failure.text}
         </p>

@@ -13,6 +13,7 @@ import { lazyView } from '../shared/lazy-view.tsx';
 import { useCardPlacement } from './card-placement.ts';
 import { CodePreview } from './code-preview.tsx';
 import { DownloadButton } from './download-button.tsx';
+import { SourcePreview } from './source-preview.tsx';
 import { TablePreview } from './table-preview.tsx';
 
 /** A file of the workspace; its path may be relative to it. */
@@ -135,13 +136,15 @@ function Preview({
   externalSource: ExternalSource | undefined;
 }) {
   const { t } = useTranslation();
-  if (classification.preview === 'image') {
-    return <ImagePreview name={item.name} url={externalSource?.url ?? filePreviewUrl(sessionId, item.path)} />;
-  }
   if (externalSource) {
-    const type = externalSource.mimeType?.split(';')[0]?.trim().toLowerCase();
-    if (type === 'application/pdf') return <PdfDocument url={externalSource.url} title={item.name} />;
-    return <iframe title={t('workspace.sourceTitle', { name: item.name })} src={externalSource.url} sandbox="" />;
+    return (
+      <SourcePreview url={externalSource.url} sessionId={sessionId}>
+        <ExternalPreview name={item.name} source={externalSource} />
+      </SourcePreview>
+    );
+  }
+  if (classification.preview === 'image') {
+    return <ImagePreview name={item.name} url={filePreviewUrl(sessionId, item.path)} />;
   }
   if (classification.preview === 'pdf') {
     return <PdfDocument url={rawFileUrl(sessionId, item.path)} title={item.name} />;
@@ -150,6 +153,14 @@ function Preview({
     return <p className="note">{t('conversation.tool.previewUnsupported', { name: item.name })}</p>;
   }
   return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;
+}
+
+function ExternalPreview({ name, source: { url, kind, mimeType } }: { name: string; source: ExternalSource }) {
+  const { t } = useTranslation();
+  if (kind === 'image') return <ImagePreview name={name} url={url} />;
+  const type = mimeType?.split(';')[0]?.trim().toLowerCase();
+  if (type === 'application/pdf') return <PdfDocument url={url} title={name} />;
+  return <iframe title={t('workspace.sourceTitle', { name })} src={url} sandbox="" />;
 }
 
 function ImagePreview({ name, url }: { name: string; url: string }) {

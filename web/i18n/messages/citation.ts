@@ -1,6 +1,10 @@
 /** Cited files and why one cannot be read. */
 export const citationMessages = {
   'citation.openCurrent': ['打开当前文件（非引用版本）', 'Open current file (not the cited version)'],
+  'citation.waits': [
+    '会话运行后显示引用版本，发送一条消息即可',
+    'The cited version appears once the conversation runs: send a message',
+  ],
   'citation.error.content-changed': [
     '原文件已被修改，引用时的版本已不可用。当前文件不代表引用时的内容。',
     'The original file was modified and the cited version is unavailable. The current file does not represent the cited content.',
