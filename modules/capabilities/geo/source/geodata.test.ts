@@ -21,17 +21,18 @@ function write(path: string, ...coordinates: number[][]): void {
 
 test('published data has an id of its own content, and is mended when it was damaged since', async () => {
   write('stations.geojson', [121, 30], [121.5, 29]);
-  const { resource, fields, hasUniqueIds } = await publishGeodata(workspace, 'stations.geojson', 'Stations');
-  expect({ ...resource, fields, hasUniqueIds }).toMatchObject({
+  const resource = await publishGeodata(workspace, 'stations.geojson', 'Stations');
+  expect(resource).toMatchObject({
     featureCount: 2,
     bounds: [121, 29, 121.5, 30],
     title: 'Stations',
     fields: ['name'],
+    geometryTypes: ['Point'],
     hasUniqueIds: true,
   });
   const folder = join(workspace, '.brelk', 'geo-resources');
   writeFileSync(join(folder, resource.resourceId, 'data.geojson'), 'edited');
-  expect((await publishGeodata(workspace, 'stations.geojson')).resource.resourceId).toBe(resource.resourceId);
+  expect((await publishGeodata(workspace, 'stations.geojson')).resourceId).toBe(resource.resourceId);
   expect(readFileSync(join(folder, resource.resourceId, 'data.geojson'), 'utf8')).toContain('121.5');
   expect(readdirSync(folder)).toEqual([resource.resourceId]);
 });

@@ -4,35 +4,30 @@ import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { type GeoFeatureCollection, isFeatureCollection } from '../../../../contracts/geo.ts';
 import type { GeoBounds } from '../../../../contracts/geo-rules.ts';
+import { type DataOutline, outlineOf } from './data-outline.ts';
 
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
-const SHOWN_FIELDS = 50;
 
 /** What maps and the host know of published data. The id follows from the data, so publishing twice changes nothing. */
-export interface GeoResource {
+export interface GeoResource extends DataOutline {
   resourceId: string;
   sha256: string;
   bytes: number;
   featureCount: number;
   bounds?: GeoBounds;
   title?: string;
-}
-
-export interface PublishedGeodata {
-  resource: GeoResource;
-  /** The properties of the first features, for the design of layers. */
-  fields: string[];
   /** Whether features can be picked without an `idField`. */
   hasUniqueIds: boolean;
 }
 
 /** Puts a copy of the file where the map reads it. It appears there whole or not at all. */
-export async function publishGeodata(workspace: string, path: string, title?: string): Promise<PublishedGeodata> {
+export async function publishGeodata(workspace: string, path: string, title?: string): Promise<GeoResource> {
   const data = await readData(workspace, path);
   const collection = parsedCollection(data, path);
   const { features } = collection;
   const bounds = boundsOf(collection);
   const sha256 = sha256Of(data);
+  const ids = new Set(features.map(({ id }) => id).filter((id) => id !== undefined && id !== ''));
   const resource: GeoResource = {
     resourceId: `geo_${sha256.slice(0, 32)}`,
     sha256,
@@ -40,11 +35,11 @@ export async function publishGeodata(workspace: string, path: string, title?: st
     featureCount: features.length,
     ...(bounds && { bounds }),
     ...(title && { title }),
+    ...outlineOf(features),
+    hasUniqueIds: ids.size === features.length,
   };
   await store(await resourcesFolder(workspace), resource, data);
-  const ids = new Set(features.map(({ id }) => id).filter((id) => id !== undefined && id !== ''));
-  const fields = new Set(features.slice(0, 100).flatMap(({ properties }) => Object.keys(properties ?? {})));
-  return { resource, fields: [...fields].slice(0, SHOWN_FIELDS), hasUniqueIds: ids.size === features.length };
+  return resource;
 }
 
 async function readData(workspace: string, path: string): Promise<Buffer> {
@@ -58,9 +53,19 @@ async function readData(workspace: string, path: string): Promise<Buffer> {
 }
 
 function parsedCollection(data: Buffer, path: string): GeoFeatureCollection {
-  const collection: unknown = JSON.parse(data.toString('utf8'));
-  if (!isFeatureCollection(collection)) throw new Error(`Not a valid GeoJSON FeatureCollection: ${path}`);
-  return collection;
+  const collection = parsedJson(data, path);
+  if (isFeatureCollection(collection)) return collection;
+  throw new Error(
+    `Not a valid GeoJSON FeatureCollection: ${path}. Every feature needs "properties", which may be null, and a geometry with finite coordinates.`,
+  );
+}
+
+function parsedJson(data: Buffer, path: string): unknown {
+  try {
+    return JSON.parse(data.toString('utf8'));
+  } catch (error) {
+    throw new Error(`Not valid JSON: ${path}: ${error instanceof Error ? error.message : error}`);
+  }
 }
 
 /** Nothing for data without any position. */

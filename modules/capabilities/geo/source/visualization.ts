@@ -6,21 +6,33 @@ import type { HistoryEntry } from '../../../../contracts/extension.ts';
 import {
   formatSceneValidationErrors,
   type GeoOperation,
+  type GeoSource,
   parseGeoScene,
   parseVisualizationEnvelopeStructured,
   type VisualizationEnvelope,
   visualizationEnvelope,
 } from '../../../../contracts/geo.ts';
+import { anyText, listOf, members } from '../../../../contracts/parser-kit.ts';
 import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../../../../contracts/version.ts';
+import { type DataOutline, gapsOf, outlineOf } from './data-outline.ts';
 
-/** The next revision of a map, with its presentation on the canvas unless the map is too large for one. */
-export function presentVisualization(
-  input: JsonRecord,
-  branch: readonly HistoryEntry[],
-): { visualization: VisualizationEnvelope; canvas: CanvasPresentation | undefined } {
+/** Nothing for data that an earlier version has published. */
+const readOutline = members<DataOutline>({ fields: listOf(anyText), geometryTypes: listOf(anyText) });
+
+export interface PresentedVisualization {
+  visualization: VisualizationEnvelope;
+  /** Nothing for a map that is too large for one. */
+  canvas: CanvasPresentation | undefined;
+  /** What the map asks of its data in vain. */
+  gaps: string[];
+}
+
+/** The next revision of a map. */
+export function presentVisualization(input: JsonRecord, branch: readonly HistoryEntry[]): PresentedVisualization {
   const visualizationId = String(input.visualizationId);
   const operation = input.operation as GeoOperation;
   const scene = operation === 'clear' ? null : soundScene(input.scene);
+  const outlines = new Map(scene?.sources.map((source) => [source.id, outlineOfSource(source, branch)]));
   const { title, description } = asRecord(input.summary) ?? scene?.metadata ?? {};
   const envelope = visualizationEnvelope({
     visualizationId,
@@ -31,13 +43,30 @@ export function presentVisualization(
   });
   const { value: visualization, diagnostics } = parseVisualizationEnvelopeStructured(envelope);
   if (!visualization) throw new Error(diagnostics.map(({ message }) => message).join('\n'));
-  return { visualization, canvas: parseCanvasPresentation(presentationOf(visualization)) };
+  const gaps = scene ? gapsOf(scene, outlines) : [];
+  return { visualization, canvas: parseCanvasPresentation(presentationOf(visualization)), gaps };
 }
 
 function soundScene(value: unknown) {
   const result = parseGeoScene(value);
   if (!result.ok) throw new Error(formatSceneValidationErrors('The map cannot be shown:', result));
   return result.value;
+}
+
+/** A map with data that this conversation never published would stay empty: the host gives such data to nobody. */
+function outlineOfSource(source: GeoSource, branch: readonly HistoryEntry[]): DataOutline | undefined {
+  if (source.type === 'geojson-inline') return outlineOf(source.data.features);
+  const resource = branch.flatMap(({ message }) => publishedIn(message, source.resourceId)).at(-1);
+  if (resource) return readOutline(resource);
+  throw new Error(
+    `The map cannot be shown: this conversation has not published "${source.resourceId}". Use the resourceId that publish_geodata gives.`,
+  );
+}
+
+function publishedIn(message: unknown, resourceId: string): JsonRecord[] {
+  const { toolName, isError, details } = asRecord(message) ?? {};
+  const resource = asRecord(asRecord(details)?.resource);
+  return toolName === 'publish_geodata' && !isError && resource?.resourceId === resourceId ? [resource] : [];
 }
 
 function revisionIn({ message }: HistoryEntry, visualizationId: string): number {

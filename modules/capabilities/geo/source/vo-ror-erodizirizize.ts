@@ -10,25 +10,31 @@ const SERVICE = {
   errorKind: 'brelk-geo-error',
   unknownCode: 'geo_result_unknown',
   cancelledCode: 'geo_cancelled',
+  advice: {
+    geo_not_available: 'Show the map with present_visualization first.',
+    scene_revision_changed: 'Use the sceneRevision that the last present_visualization of this map gave.',
+    unstable_feature_source:
+      'Features can be picked only from data of publish_geodata in which each has an id of its own: name the property that holds it as the idField of the source.',
+  },
 };
 
 const activate: ActivateExtension = (host) => {
   const present = readContract(host, 'tool-contract.json');
   registerTool(host, present, ({ input }) => {
-    const { visualization, canvas } = presentVisualization(input, host.branch());
+    const { visualization, canvas, gaps } = presentVisualization(input, host.branch());
     const { visualizationId, revision } = visualization;
     const isAttachable = canvas
       ? {}
       : { note: 'The map is shown, but too large for the user to attach to a message. Publish its data for that.' };
     const details = { kind: present.output.detailsKind, visualization, ...(canvas && { canvas }) };
-    return result({ visualizationId, sceneRevision: revision, ...isAttachable }, details);
+    const warnings = gaps.length > 0 ? { warnings: gaps } : {};
+    return result({ visualizationId, sceneRevision: revision, ...warnings, ...isAttachable }, details);
   });
 
   const publish = readContract(host, 'publish-contract.json');
   registerTool(host, publish, async ({ input: { path, title } }) => {
-    const published = await publishGeodata(host.cwd, String(path), typeof title === 'string' ? title : undefined);
-    const { resource, ...findings } = published;
-    return result({ ...resource, ...findings }, { kind: publish.output.detailsKind, resource });
+    const resource = await publishGeodata(host.cwd, String(path), typeof title === 'string' ? title : undefined);
+    return result(resource, { kind: publish.output.detailsKind, resource });
   });
 
   for (const name of ['inspect', 'request', 'screenshot']) {

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { presentVisualization } from './visualization.ts';
+
+const resource = { resourceId: `geo_${'a'.repeat(32)}`, fields: ['name', 'flow'], geometryTypes: ['LineString'] };
+const history = [{ type: 'message', id: '1', message: { toolName: 'publish_geodata', details: { resource } } }];
+
+function present(resourceId: string, layer: object) {
+  const scene = {
+    view: { mode: 'camera', center: [121, 30], zoom: 10 },
+    basemap: { id: 'light' },
+    sources: [{ id: 'roads', type: 'geojson-resource', resourceId }],
+    layers: [{ id: 'main', sourceId: 'roads', encoding: {}, ...layer }],
+    metadata: { title: 'Roads' },
+  };
+  return presentVisualization({ visualizationId: 'v', operation: 'replace', scene }, history);
+}
+
+test('the agent hears of everything that its map would not show', () => {
+  const color = { mode: 'categorical', field: 'flows', categories: [], fallback: '#ffffff' };
+  expect(present(resource.resourceId, { type: 'line', encoding: { color } }).gaps).toEqual([
+    'Layer "main": source "roads" has no field "flows", only: name, flow',
+  ]);
+  const popup = { fields: [{ field: 'name', label: 'Name' }] };
+  expect(present(resource.resourceId, { type: 'fill', popup }).gaps).toEqual([
+    'Layer "main": nothing is drawn, source "roads" has only: LineString',
+  ]);
+  expect(() => present(`geo_${'b'.repeat(32)}`, { type: 'line' })).toThrow('has not published');
+});
