@@ -43,10 +43,11 @@ test('an analysis whose connection breaks can be asked for by its operation', as
 
 test('a finished run leaves the model room to think: its map stays in its file', async () => {
   const run = { runId: 'r', results: { stations: [{ stationId: 'S01' }] } };
-  const answer = { run: { ...run, mapLayers: { features: [] } }, citations: { sources: [] }, toolCallId: 'call_1' };
+  const citations = { protocol: 're-zuriziza', version: '3.0', sources: [], evidence: [] };
+  const answer = { run: { ...run, mapLayers: { features: [] } }, citations, toolCallId: 'call_1' };
   const answers = { '/api/internal/urban-rail-vitality/query': answer };
   expect(await callTool('official/urban-rail-vitality', vitality, 'urban_query_analysis_run', answers)).toEqual({
     content: [{ type: 'text', text: JSON.stringify({ run, citations: { sources: [] } }) }],
-    details: { kind: 'brelk-urban-rail-vitality', run, citations: { sources: [] } },
+    details: { kind: 'brelk-urban-rail-vitality', run, citations },
   });
 });

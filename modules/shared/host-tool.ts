@@ -8,6 +8,8 @@ import { readContract, registerTool } from './tool-contract.ts';
 export interface ToolService extends HostService {
   /** The kind of the details of a failed result. */
   errorKind: string;
+  /** What to do about a failure, by its code, where its message doesn't say so. */
+  advice?: Readonly<Record<string, string>>;
 }
 
 export interface HostToolOptions {
@@ -20,6 +22,8 @@ export interface HostToolOptions {
   details?: (answer: JsonRecord) => JsonRecord;
   /** What the model reads of the answer; all of it without this. */
   text?: (answer: JsonRecord) => unknown;
+  /** Whether another tool tells what became of a call when it is given the call's id. */
+  isRecorded?: true;
 }
 
 export type SendToHost = (route: string, input: JsonRecord) => Promise<HostAnswer>;
@@ -34,7 +38,7 @@ export function registerHostTool(host: ExtensionHost, service: ToolService, opti
     if (answer.ok) return success(contract, answer.body, options);
     // What was reserved can still be asked for when the connection broke.
     const operation = prepared.ok ? operationOf(prepared.body) : {};
-    return failed(service, call, { ...operation, ...answer.failure });
+    return failed(service, options, call, { ...operation, ...answer.failure });
   });
 }
 
@@ -54,13 +58,18 @@ function success({ output }: ToolInterfaceContract, answer: JsonRecord, options:
   };
 }
 
-function failed({ errorKind }: ToolService, { id }: ToolCall, error: HostFailure): ToolOutput {
+function failed(
+  { errorKind, advice = {} }: ToolService,
+  { isRecorded }: HostToolOptions,
+  { id }: ToolCall,
+  error: HostFailure,
+): ToolOutput {
   const { message, ...others } = error;
-  // Whoever doesn't know what became of a call asks for it by this id.
-  const known = error.commit === 'unknown' ? { ...others, toolCallId: id } : others;
+  const known = isRecorded && error.commit === 'unknown' ? { ...others, toolCallId: id } : others;
   const facts = Object.entries(known).map(([name, value]) => `${name}: ${value}`);
+  const lines = [message, advice[error.code], facts.join(', ')];
   return {
-    content: [{ type: 'text', text: `${message}\n${facts.join(', ')}` }],
+    content: [{ type: 'text', text: lines.filter(Boolean).join('\n') }],
     details: { kind: errorKind, error },
     isError: true,
   };

@@ -1,4 +1,4 @@
-import { asRecord } from '../../../../contracts/common.ts';
+import { asRecord, type JsonRecord } from '../../../../contracts/common.ts';
 import type { ActivateExtension } from '../../../../contracts/extension.ts';
 import { registerHostTool } from '../../../shared/host-tool.ts';
 
@@ -7,6 +7,10 @@ const SERVICE = {
   errorKind: 'brelk-cad-error',
   unknownCode: 'cad_result_unknown',
   cancelledCode: 'cad_cancelled',
+  advice: {
+    'cad.revision_mismatch':
+      'Ask cad_inspect for the current revision and its SHA-256, see whether your change still fits, then draw again.',
+  },
 };
 
 const activate: ActivateExtension = (host) => {
@@ -15,10 +19,23 @@ const activate: ActivateExtension = (host) => {
     route: 'cad/draw',
     // The canvas looks for its presentation at the top of the details.
     details: ({ result }) => ({ canvas: asRecord(result)?.canvas }),
+    text: withoutPresentation,
+    isRecorded: true,
   });
   registerHostTool(host, SERVICE, { contractFile: 'inspect-contract.json', route: 'cad/inspect' });
   registerHostTool(host, SERVICE, { contractFile: 'verify-contract.json', route: 'cad/verify' });
-  registerHostTool(host, SERVICE, { contractFile: 'execution-contract.json', route: 'cad/execution' });
+  registerHostTool(host, SERVICE, {
+    contractFile: 'execution-contract.json',
+    route: 'cad/execution',
+    text: withoutPresentation,
+  });
 };
+
+/** Of the view on the canvas the model needs only the name; the rest says again what stands in the result. */
+function withoutPresentation(answer: JsonRecord): JsonRecord {
+  const { canvas, ...result } = asRecord(answer.result) ?? {};
+  if (!canvas) return answer;
+  return { ...answer, result: { ...result, viewId: asRecord(canvas)?.viewId } };
+}
 
 export default activate;

@@ -1,5 +1,6 @@
 import type { ActivateExtension } from '../../../../contracts/extension.ts';
 import { registerHostTool } from '../../../shared/host-tool.ts';
+import { whatToCite } from '../../../shared/what-to-cite.ts';
 
 const SERVICE = {
   environmentPrefix: 'BRELK_SPATIAL',
@@ -17,6 +18,8 @@ const activate: ActivateExtension = (host) => {
       const reserved = await send('spatial/prepare', input);
       return reserved.ok ? { ok: true, body: { operationId: reserved.body.operationId } } : reserved;
     },
+    text: (answer) => ({ ...answer, citations: whatToCite(answer.citations) }),
+    isRecorded: true,
   });
   registerHostTool(host, SERVICE, { contractFile: 'execution-contract.json', route: 'spatial/execution' });
 };

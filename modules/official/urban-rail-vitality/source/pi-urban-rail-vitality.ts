@@ -1,6 +1,7 @@
 import { asRecord, type JsonRecord } from '../../../../contracts/common.ts';
 import type { ActivateExtension } from '../../../../contracts/extension.ts';
 import { registerHostTool } from '../../../shared/host-tool.ts';
+import { whatToCite } from '../../../shared/what-to-cite.ts';
 
 const SERVICE = {
   environmentPrefix: 'BRELK_URBAN_RAIL_VITALITY',
@@ -16,7 +17,7 @@ const activate: ActivateExtension = (host) => {
     contractFile: 'query-contract.json',
     route: 'urban-rail-vitality/query',
     details: withoutMap,
-    text: withoutMap,
+    text: (answer) => ({ ...withoutMap(answer), citations: whatToCite(answer.citations) }),
   });
 };
 

@@ -1,0 +1,18 @@
+import { parseCitationEnvelope } from '../../contracts/citation.ts';
+
+/** What the model needs to cite each item and to find its file again; digests and times would be half of the answer. */
+export function whatToCite(citations: unknown): object | undefined {
+  const envelope = parseCitationEnvelope(citations);
+  if (!envelope) return undefined;
+  return {
+    sources: envelope.sources.map(({ sourceVersionId, title, content, metadata }) => ({
+      title,
+      url: metadata?.url,
+      path: content.kind === 'file' ? content.path : undefined,
+      sourceVersionId,
+      evidence: envelope.evidence
+        .filter((item) => item.sourceVersionId === sourceVersionId)
+        .map(({ evidenceId, contentKind, locator }) => ({ evidenceId, contentKind, locator })),
+    })),
+  };
+}
