@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { presentVisualization } from './visualization.ts';
 
 const resource = { resourceId: `geo_${'a'.repeat(32)}`, fields: ['name', 'flow'], geometryTypes: ['LineString'] };
-const history = [{ type: 'message', id: '1', message: { toolName: 'publish_geodata', details: { resource } } }];
+const message = { toolName: 'publish_geodata', details: { resource } };
+const history = [{ type: 'message', id: '1', parentId: null, timestamp: '2026-08-16T08:00:00Z', message }];
 
 function present(resourceId: string, layer: object) {
   const scene = {
