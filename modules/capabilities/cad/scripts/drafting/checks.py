@@ -10,6 +10,8 @@ from .linework import gaps, overlaps
 
 # What stands alone this many times further away than the rest is wide makes everything else tiny on the screen.
 STRAY_DISTANCE = 50
+# Of fewer entities nobody can tell which of them belong together.
+FEWEST_FOR_STRAYS = 10
 SINGLE_FINDINGS = 25
 # Characters that stand where an encoding was lost.
 LOST_CHARACTERS = re.compile("[\ufffd\udc80-\udcff]|\\?{3,}")
@@ -88,12 +90,14 @@ def check_content(report, document, outlines):
         finding("cad.stray", "It lies far away from everything else.", entity=entity) for entity in strays(placed)
     ]
     message = f"{counted(len(found), 'entity', 'entities')} without size or far away from the rest."
-    report.check("content", f"{counted(len(entities), 'entity', 'entities')}, all in one place.", found, message)
+    passed = counted(len(entities), "entity", "entities")
+    passed += ", all in one place." if len(placed) >= FEWEST_FOR_STRAYS else "."
+    report.check("content", passed, found, message)
 
 
 def strays(placed):
     """What lies outside of the middle half by many times its width."""
-    if len(placed) < 10:
+    if len(placed) < FEWEST_FOR_STRAYS:
         return []
     centers = [((left + right) / 2, (bottom + top) / 2) for _, (left, bottom, right, top) in placed]
     limits = []
