@@ -88,7 +88,12 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
         >
           <Icon name="fit" />
         </button>
-        <button type="button" aria-expanded={isLayerPanelOpen} onClick={() => setLayerPanelOpen((isOpen) => !isOpen)}>
+        <button
+          type="button"
+          aria-label={`${t('canvas.cad.layers')} ${visible}/${layers.length}`}
+          aria-expanded={isLayerPanelOpen}
+          onClick={() => setLayerPanelOpen((isOpen) => !isOpen)}
+        >
           <Icon name="layers" />
           <span>{t('canvas.cad.layers')}</span> {visible}/{layers.length}
         </button>
