@@ -17,6 +17,7 @@ import {
 import { checkHealth, readyAddress } from './host-health.ts';
 import { recordOutput } from './host-output.ts';
 import type { DesktopPaths } from './paths.ts';
+import type { Login } from './platform/platform.ts';
 
 const STARTUP_TIMEOUT_MS = 15_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
@@ -28,6 +29,8 @@ const UNCAUGHT_ERROR = /^\w*(?:Error|Failure): (.+)/;
 
 export interface SupervisorOptions {
   paths: DesktopPaths;
+  /** What the host is to ask for. */
+  login: Login;
   /** The host had started, and has ended without being asked to. */
   onUnexpectedExit(message: string): void;
   confirmModuleTrust(request: ModuleTrustRequest): Promise<boolean>;
@@ -54,12 +57,18 @@ export class AgentHostSupervisor {
   /** Gives the address of a healthy host. After a failure nothing of it is left. */
   async start(): Promise<string> {
     if (this.child) throw new Error('Agent Host is already running');
-    const { agentHostEntrypoint } = this.options.paths;
+    const { paths, login } = this.options;
+    const { agentHostEntrypoint } = paths;
     if (!existsSync(agentHostEntrypoint)) throw new Error(`Agent Host entrypoint is missing: ${agentHostEntrypoint}`);
     this.isStopping = false;
     this.log('info', 'host_starting');
     const child = spawn(process.execPath, [agentHostEntrypoint, '--desktop', '--parent-pid', String(process.pid)], {
-      env: { ...process.env, ...hostVariables(this.options.paths) },
+      env: {
+        ...process.env,
+        ...hostVariables(paths),
+        BRELK_USER: login.username,
+        BRELK_PASS: login.password,
+      },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       detached: hostPlatform.detached,
       windowsHide: true,

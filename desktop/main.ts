@@ -12,7 +12,7 @@ import { type NativeText, nativeText } from './native-text.ts';
 import { exposeDesktopBridge } from './page-bridge.ts';
 import { type DesktopPaths, resolveDesktopPaths } from './paths.ts';
 import { browserPlatform } from './platform/browser-platform.ts';
-import type { DesktopPlatform, PlatformWindow } from './platform/platform.ts';
+import type { DesktopPlatform, Login, PlatformWindow } from './platform/platform.ts';
 import { ApplicationUpdater } from './updates/application-updater.ts';
 import { type ReleaseSource, readWebsiteRelease, releaseSource } from './updates/release-page.ts';
 import { startInstaller } from './updates/start-installer.ts';
@@ -48,6 +48,7 @@ class DesktopApplication {
   private readonly log: DiagnosticLogger;
   private readonly supervisor: AgentHostSupervisor;
   private readonly updates: UpdateService;
+  private readonly login: Login;
   private window: PlatformWindow | undefined;
   private workbenchOrigin = '';
   private isQuitting = false;
@@ -57,8 +58,10 @@ class DesktopApplication {
     this.platform = platform;
     this.text = nativeText(platform.locale);
     this.log = createDiagnosticLogger(join(paths.logsDir, 'desktop.log'));
+    this.login = hostLogin(paths.piAgentDir);
     this.supervisor = new AgentHostSupervisor({
       paths,
+      login: this.login,
       onUnexpectedExit: (message) => this.hostExited(message),
       confirmModuleTrust: (request) => platform.confirm(moduleTrustQuestion(request, this.text)),
       renderPdf: (_, html) => platform.printToPdf(html),
@@ -94,7 +97,7 @@ class DesktopApplication {
       height: 920,
       waitingPage: (stored) => waitingPage(TITLE, this.text, stored),
       pageScript: exposeDesktopBridge,
-      login: hostLogin(this.paths.piAgentDir),
+      login: this.login,
       onRequest: bridgeRequests({
         updates: this.updates,
         workbenchOrigin: () => this.workbenchOrigin,

@@ -317,7 +317,8 @@ const rpc = new RpcDispatch({
       },
     }),
     createAuthRpcHandlers({
-      isConfigured: AUTH_CONFIGURED,
+      // The desktop shell signs its window in by itself: there is nothing to switch.
+      isConfigured: AUTH_CONFIGURED && !DESKTOP_MODE,
       isRequired: !isLoopbackHost(BRELK_SETTINGS.host),
       isEnabled: () => authentication.isEnabled,
       setEnabled(isEnabled) {
@@ -410,7 +411,7 @@ const router = createApiRouter({
 
 const authentication = new Authentication(
   BRELK_SETTINGS,
-  AUTH_CONFIGURED && BRELK_SETTINGS.authEnabled !== false,
+  AUTH_CONFIGURED && (DESKTOP_MODE || BRELK_SETTINGS.authEnabled !== false),
   (secret) => saveBrelkSetting('cookieSecret', secret),
 );
 

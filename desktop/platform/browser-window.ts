@@ -318,7 +318,7 @@ class BrowserWindow implements PlatformWindow {
   private signIn({ requestId, request }: PausedRequest): void {
     const { login } = this.options;
     // The same request asks again when the login was refused.
-    const isKnown = login && requestId !== this.signedIn && originOf(request.url) === this.origin;
+    const isKnown = requestId !== this.signedIn && originOf(request.url) === this.origin;
     this.signedIn = requestId;
     const authChallengeResponse = isKnown ? { response: 'ProvideCredentials', ...login } : { response: 'Default' };
     this.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {}); // As above.

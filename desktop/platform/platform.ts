@@ -43,7 +43,7 @@ export interface WindowOptions {
    */
   pageScript(port: PagePort): void;
   /** For the addresses that the window is given, when they ask for one. */
-  login: Login | undefined;
+  login: Login;
   onRequest(request: PageRequest): Promise<unknown>;
   /** The page's process ended. */
   onPageCrashed(reason: string, exitCode: unknown): void;

@@ -83,8 +83,9 @@ function asked(home: string): string {
 
 test('the workbench gets what only the desktop can give it', async () => {
   const home = createHome();
-  // It signs in by itself where the host asks for a login.
-  const page = await startShell(home, { env: { BRELK_USER: 'user', BRELK_PASS: 'password' } }).page();
+  const page = await startShell(home).page();
+  // Its host is nobody else's, though every account of the machine reaches it.
+  expect((await fetch(new URL('/api/workspaces', page.url()))).status).toBe(401);
 
   writeFileSync(join(home, 'answer'), `${home}/data\n`);
   expect(await page.evaluate(() => window.orbanquelDesktop?.selectWorkspaceDirectory())).toBe(join(home, 'data'));
@@ -182,7 +183,9 @@ test('a new version is installed only whole, and the workbench comes back when t
   const releases = { pageUrl: `${downloadOrigin}/download`, downloadOrigin, installerPattern };
 
   const home = createHome();
-  const shell = startShell(home, { releases, env: { BRELK_RESOURCES_DIR: packagedRuntimes(home) } });
+  // A login of the user's own holds for the desktop too.
+  const login = { BRELK_USER: 'user', BRELK_PASS: 'password' };
+  const shell = startShell(home, { releases, env: { BRELK_RESOURCES_DIR: packagedRuntimes(home), ...login } });
   const page = await shell.page();
   const ask = (operation: 'getState' | 'check' | 'download' | 'install') =>
     page.evaluate((name) => window.orbanquelDesktop?.update[name](), operation).catch(() => undefined);
@@ -193,7 +196,8 @@ test('a new version is installed only whole, and the workbench comes back when t
 
   // An upload that goes on is not cut off.
   const address = page.url();
-  const upload = request(new URL('/api/rpc', address), { method: 'POST', headers: { 'X-Orbanquel-Protocol': '2' } });
+  const headers = { 'X-Orbanquel-Protocol': '2' };
+  const upload = request(new URL('/api/rpc', address), { method: 'POST', headers, auth: 'user:password' });
   upload.on('error', () => {}).write('{');
   expect(await ask('install')).toMatchObject({ phase: 'downloaded', errorCode: 'host_busy' });
   await page.getByText('Connected', { exact: true }).waitFor();
