@@ -1,0 +1,543 @@
+"""Runs one spatial analysis of GeoJSON files: reads its request, writes the resulting collection in WGS84 and prints a
+description of the result.
+
+Metres are metres on the ground, anywhere. The coordinate system that the request names for distances is used where it
+keeps lengths true; elsewhere features are measured in planes of their own. No feature is lost on the way: what has no
+usable geometry or no match stays in the result and in the counts. A failure is one sentence on standard error.
+"""
+
+import argparse
+import hashlib
+import json
+import sys
+import time
+from datetime import datetime, timezone
+
+try:
+    import numpy as np
+    import shapely
+    from pyproj import CRS, Geod, Transformer
+    from pyproj.exceptions import CRSError
+    from shapely.geometry import mapping, shape
+except ImportError as missing:
+    sys.exit(f"Spatial analysis needs Python libraries that are not installed: {missing}")
+
+MAXIMUM_FEATURES = 50_000
+MAXIMUM_OUTPUT_BYTES = 100 * 1024 * 1024
+
+WORLD = CRS("EPSG:4326")
+ELLIPSOID = Geod(ellps="WGS84")
+EARTH_RADIUS = 6_371_000
+
+# How far off the lengths of a coordinate system may be. The usual national grids keep it up to the edges of their zones.
+LENGTH_TOLERANCE = 0.0015
+# A straight edge bends when its coordinate system changes; with points at this distance it stays within half a metre.
+EDGE_DEGREES, EDGE_METRES = 0.05, 5_000
+# What lies within one degree fits a plane of its own to some parts in a hundred thousand.
+WIDEST_PART = 1.0
+# The corners of a circle; it then stays within 0.12 % of the distance.
+QUARTER_CIRCLE = 16
+# One centimetre, in degrees.
+OUTPUT_GRID = 1e-7
+# So many geometries ask for their matches at once that the answers of even the busiest ones fit in memory.
+QUERY_SIZE = 64
+
+
+def main():
+    started = time.monotonic()
+    parser = argparse.ArgumentParser(description=__doc__)
+    parser.add_argument("--request", required=True)
+    with open(parser.parse_args().request, encoding="utf-8") as file:
+        request = json.load(file)
+    parameters = request["parameters"]
+    layers = [Layer(source, parameters["repairInvalid"]) for source in request["inputs"]]
+    result = OPERATIONS[request["operation"]](*layers, parameters)
+    if len(result.features) > MAXIMUM_FEATURES:
+        sys.exit(f"The result would have {len(result.features):,} features; at most {MAXIMUM_FEATURES:,} are possible.")
+    digest = write_collection(request["resultPath"], result)
+    described = {
+        "protocol": "orbanquel-spatial-analysis",
+        "schemaVersion": 1,
+        "analysisId": request["analysisId"],
+        "operation": request["operation"],
+        "inputs": [{key: value for key, value in source.items() if key != "absolutePath"} for source in request["inputs"]],
+        "parameters": parameters,
+        "counts": {
+            "input": len(layers[0].features),
+            "output": len(result.features),
+            "unmatched": result.unmatched,
+            "invalidGeometry": sum(layer.invalid_count for layer in layers),
+            "emptyGeometry": sum(layer.empty_count for layer in layers),
+        },
+        "output": {
+            "relativePath": request["resultRelativePath"],
+            "sha256": digest,
+            "crs": "EPSG:4326",
+            "geometryTypes": sorted({geometry.geom_type for geometry in result.shapes if geometry is not None}),
+            "featureCount": len(result.features),
+        },
+        "warnings": [warning[:1_000] for layer in layers for warning in layer.warnings] + result.warnings,
+        "durationMs": round((time.monotonic() - started) * 1_000),
+        "createdAt": datetime.now(timezone.utc).isoformat(timespec="milliseconds"),
+    }
+    print(json.dumps(described))
+
+
+class Layer:
+    """One input file: its features, and their geometries in the file's own coordinate system."""
+
+    def __init__(self, source, repairs):
+        self.path = source["relativePath"]
+        self.crs = coordinate_system(source["crs"])
+        self.features = read_features(source["absolutePath"])
+        self.shapes = np.empty(len(self.features), dtype=object)
+        self.warnings = []
+        unreadable = {}
+        for index, feature in enumerate(self.features):
+            geometry = feature.pop("geometry")
+            if isinstance(geometry, str):
+                unreadable[index] = geometry
+            elif geometry is not None and not geometry.is_empty:
+                self.shapes[index] = geometry
+        self.empty_count = int(np.count_nonzero(shapely.is_missing(self.shapes))) - len(unreadable)
+        self.mend(unreadable, repairs)
+        self.check_place()
+
+    def mend(self, unreadable, repairs):
+        invalid = np.flatnonzero(~shapely.is_missing(self.shapes) & ~shapely.is_valid(self.shapes))
+        self.invalid_count = len(invalid) + len(unreadable)
+        if self.invalid_count == 0:
+            return
+        if not repairs:
+            reasons = {**unreadable, **dict(zip(invalid.tolist(), shapely.is_valid_reason(self.shapes[invalid])))}
+            first = min(reasons)
+            sys.exit(
+                f"{self.path}: {self.invalid_count} of {len(self.features)} features have an invalid geometry, the first "
+                f"is feature {first + 1} ({reasons[first]}). Correct the file, or have them mended with repairInvalid."
+            )
+        self.shapes[invalid] = shapely.make_valid(self.shapes[invalid], method="structure", keep_collapsed=True)
+        if unreadable:
+            self.warnings.append(
+                f"{self.path}: {len(unreadable)} geometries could not be mended; their features stay without one."
+            )
+
+    def check_place(self):
+        """A wrongly named coordinate system is the commonest mistake, and what comes of it looks like a result."""
+        self.world = reproject(self.shapes, self.crs, WORLD)
+        points = shapely.get_coordinates(self.world)
+        if len(points) == 0:
+            return
+        name = self.crs.to_string()
+        if not np.all(np.abs(points) <= (360, 90)):
+            sys.exit(f"{self.path}: the coordinates are not those of {name}. Name the file's own coordinate system.")
+        area = self.crs.area_of_use
+        west, south, east, north = shapely.total_bounds(self.world)
+        if area and area.west < area.east and (
+            east < area.west or west > area.east or north < area.south or south > area.north
+        ):
+            self.warnings.append(
+                f"{self.path} lies outside the area of {name} ({area.name}). Check that this is the file's own system."
+            )
+
+    def in_system(self, crs):
+        """The geometries in another system, with so many points that their edges stay where they were."""
+        if self.crs.equals(crs):
+            return self.shapes
+        edge = EDGE_DEGREES if self.crs.is_geographic else EDGE_METRES / unit_metres(self.crs)
+        return reproject(shapely.segmentize(self.shapes, edge), self.crs, crs)
+
+
+class Result:
+    def __init__(self, features, shapes, unmatched=0, warnings=()):
+        self.features = features
+        self.shapes = shapes
+        self.unmatched = unmatched
+        self.warnings = list(warnings)
+
+
+# --- Operations ---
+
+
+def buffer(layer, parameters):
+    distance = parameters["distanceMeters"]
+    metric = metric_system(parameters["metricCrs"])
+    world = layer.in_system(WORLD)
+    warnings = length_warnings(metric, world, distance)
+    if warnings:
+        grown = buffer_on_ground(world, distance)
+    else:
+        grown = shapely.buffer(layer.in_system(metric), distance / unit_metres(metric), quad_segs=QUARTER_CIRCLE)
+        grown = beside(reproject(grown, metric, WORLD), centres_of(world))
+    grown = cut_at_date_line(grown)
+    if not parameters["dissolve"]:
+        return Result(layer.features, shapely.set_precision(grown, OUTPUT_GRID), warnings=warnings)
+    merged = shapely.get_parts(shapely.union_all(grown, grid_size=OUTPUT_GRID))
+    return Result([{"properties": {}} for _ in merged], merged, warnings=warnings)
+
+
+def nearest(left, right, parameters):
+    limit = parameters.get("maxDistanceMeters")
+    metric = metric_system(parameters["metricCrs"])
+    worlds = left.in_system(WORLD), right.in_system(WORLD)
+    warnings = length_warnings(metric, np.concatenate(worlds), 1_000)
+    if warnings:
+        found, distances = nearest_on_ground(*worlds, limit)
+    else:
+        metres = unit_metres(metric)
+        found, distances = nearest_in_plane(left.in_system(metric), right.in_system(metric), limit and limit / metres)
+        distances = distances * metres
+    properties = Added(left, right, parameters, "distanceMeters")
+    features = [
+        properties.of(index, match, round(float(distance), 2) if match >= 0 else None)
+        for index, (match, distance) in enumerate(zip(found.tolist(), distances))
+    ]
+    return Result(features, left.world, int(np.count_nonzero(found < 0)), warnings + properties.warnings)
+
+
+def spatial_join(left, right, parameters):
+    count = len(left.features)
+    numbers = np.zeros(count, dtype=int)
+    first = np.full(count, len(right.features))
+    pairs = []
+    is_single = parameters["cardinality"] == "one-to-one"
+    for lefts, rights in matches(left.shapes, right.in_system(left.crs), parameters["predicate"]):
+        numbers += np.bincount(lefts, minlength=count)
+        np.minimum.at(first, lefts, rights)
+        if is_single:
+            continue
+        pairs.append(np.column_stack([lefts, rights]))
+        if numbers.sum() > MAXIMUM_FEATURES:
+            sys.exit(f"There are more than {MAXIMUM_FEATURES:,} matches. Join fewer features, or one-to-one.")
+    several = np.flatnonzero(numbers > 1)
+    if is_single and len(several) > 0 and parameters["multipleMatchStrategy"] == "error":
+        sys.exit(
+            f"{len(several)} of {count} features of {left.path} match several features of {right.path}, the first is "
+            f"feature {several[0] + 1} with {numbers[several[0]]} matches. Join one-to-many, or take the first match."
+        )
+    unmatched = np.flatnonzero(numbers == 0)
+    if is_single:
+        pairs = [np.column_stack([np.flatnonzero(numbers), first[numbers > 0]])]
+    pairs = np.concatenate([*pairs, np.column_stack([unmatched, np.full(len(unmatched), -1)])]).astype(int)
+    pairs = pairs[np.lexsort((pairs[:, 1], pairs[:, 0]))]
+    properties = Added(left, right, parameters, "matchCount")
+    features = [properties.of(index, match, int(numbers[index])) for index, match in pairs.tolist()]
+    return Result(features, left.world[pairs[:, 0]], len(unmatched), properties.warnings)
+
+
+OPERATIONS = {"buffer": buffer, "nearest": nearest, "spatial_join": spatial_join}
+
+
+class Added:
+    """What left features get beside their own properties. Nothing that they have already is overwritten."""
+
+    def __init__(self, left, right, parameters, measure):
+        self.left = left
+        self.right = right
+        self.warnings = []
+        taken = {name for feature in left.features for name in feature["properties"]}
+        self.fields = {}
+        for field in requested_fields(parameters.get("rightFields", ""), right):
+            self.fields[field] = self.free_name(field, taken)
+        self.measure = self.free_name(measure, taken)
+
+    def free_name(self, name, taken):
+        free = next(candidate for candidate in numbered(name) if candidate not in taken)
+        taken.add(free)
+        if free != name:
+            self.warnings.append(f"{self.left.path} has a property '{name}' already; the added one is '{free}'."[:1_000])
+        return free
+
+    def of(self, index, match, measured):
+        feature = self.left.features[index]
+        source = self.right.features[match]["properties"] if match >= 0 else {}
+        added = {name: source.get(field) for field, name in self.fields.items()}
+        return {**feature, "properties": {**feature["properties"], **added, self.measure: measured}}
+
+
+def numbered(name):
+    yield name
+    number = 2
+    while True:
+        yield f"{name}_{number}"
+        number += 1
+
+
+def requested_fields(text, right):
+    """The names come joined by commas, and a name may have commas of its own."""
+    known = {name for feature in right.features for name in feature["properties"]}
+    words = text.split(",") if text else []
+    while words:
+        lengths = range(len(words), 0, -1)
+        length = next((length for length in lengths if ",".join(words[:length]) in known), 1)
+        field = ",".join(words[:length])
+        if field not in known and right.features:
+            sys.exit(f"{right.path} has no property '{field}'. It has: {', '.join(sorted(known)[:40])}.")
+        yield field
+        del words[:length]
+
+
+def matches(left, right, predicate):
+    """Pairs of matching features, some at a time. The geometries that ask are prepared, so the larger ones do."""
+    asks_left = predicate == "contains" or (predicate == "intersects" and point_count(left) > point_count(right))
+    asking, asked = (left, right) if asks_left else (right, left)
+    tree = shapely.STRtree(asked)
+    for start in range(0, len(asking), QUERY_SIZE):
+        part = asking[start : start + QUERY_SIZE]
+        shapely.prepare(part)
+        askers, found = tree.query(part, predicate="intersects" if predicate == "intersects" else "contains")
+        askers = askers + start
+        yield (askers, found) if asks_left else (found, askers)
+
+
+def point_count(shapes):
+    return shapely.get_num_coordinates(shapes).sum() / max(len(shapes), 1)
+
+
+# --- Lengths on the ground ---
+
+
+def length_warnings(metric, world, reach):
+    """Says so when the system would make lengths wrong where the features lie: then it is not used."""
+    corners = shapely.bounds(world[~shapely.is_missing(world)])
+    corners = np.concatenate([corners[:, [0, 1]], corners[:, [0, 3]], corners[:, [2, 1]], corners[:, [2, 3]]])
+    longitudes, latitudes = np.unique(np.round(corners, 2), axis=0).T
+    change = Transformer.from_crs(WORLD, metric, always_xy=True).transform
+    length = np.full(len(longitudes), float(np.clip(reach, 100, 100_000)))
+    origin = np.array(change(longitudes, latitudes))
+    worst = 0.0
+    for azimuth in (0.0, 90.0):
+        ends = ELLIPSOID.fwd(longitudes, latitudes, np.full(len(length), azimuth), length)[:2]
+        with np.errstate(invalid="ignore"):
+            measured = np.hypot(*(np.array(change(*ends)) - origin)) * unit_metres(metric)
+        worst = max(worst, np.max(np.nan_to_num(np.abs(measured / length - 1), nan=np.inf), initial=0))
+    if worst <= LENGTH_TOLERANCE:
+        return []
+    fault = f"is off by up to {worst:.1%}" if worst < 10 else "is not usable"
+    return [f"{metric.to_string()} {fault} where some of the features lie. Distances were measured on the ellipsoid."]
+
+
+def buffer_on_ground(world, distance):
+    parts, owners = narrow_parts(world)
+    centres = centres_of(parts)
+    grown = shapely.buffer(to_plane(parts, centres), distance, quad_segs=QUARTER_CIRCLE)
+    points, indexes = shapely.get_coordinates(grown, return_index=True)
+    azimuths = np.degrees(np.arctan2(points[:, 0], points[:, 1]))
+    ends = ELLIPSOID.fwd(*centres[indexes].T, azimuths, np.hypot(*points.T))[:2]
+    grown = beside(shapely.set_coordinates(grown, np.column_stack(ends)), centres)
+    result = np.full(len(world), None, dtype=object)
+    result[owners] = grown
+    # Of a feature in parts the buffers overlap, and together are the buffer of the whole.
+    order = np.argsort(owners, kind="stable")
+    for group in np.split(order, np.flatnonzero(np.diff(owners[order])) + 1):
+        if len(group) > 1:
+            owner = owners[group[0]]
+            result[owner] = shapely.union_all(beside(grown[group], np.tile(centres[group[0]], (len(group), 1))))
+    return result
+
+
+def nearest_in_plane(left, right, limit):
+    found = np.full(len(left), -1)
+    distances = np.full(len(left), np.inf)
+    (lefts, rights), lengths = shapely.STRtree(right).query_nearest(
+        left, max_distance=limit, return_distance=True, all_matches=False
+    )
+    found[lefts] = rights
+    distances[lefts] = lengths
+    return found, distances
+
+
+def nearest_on_ground(left, right, limit):
+    """Takes the left features that lie together into one plane, with those right features that can be nearest to any."""
+    found = np.full(len(left), -1)
+    distances = np.full(len(left), np.inf)
+    lefts, left_owners = narrow_parts(left)
+    rights, right_owners = narrow_parts(right)
+    if len(lefts) == 0 or len(rights) == 0:
+        return found, distances
+    places, radii = directions(centres_of(rights)), radii_of(rights)
+    cells = np.floor(centres_of(lefts) / WIDEST_PART)
+    order = np.lexsort(cells.T)
+    for group in np.split(order, np.flatnonzero(np.any(np.diff(cells[order], axis=0), axis=1)) + 1):
+        centre = centres_of(lefts[group]).mean(axis=0)
+        away = np.arccos(np.clip(directions(centres_of(lefts[group])) @ directions(centre), -1, 1))
+        reach = np.max(away + radii_of(lefts[group]))
+        gaps = np.arccos(np.clip(places @ directions(centre), -1, 1))
+        farthest = np.min(gaps + radii) + reach
+        if limit:
+            farthest = min(farthest, limit / EARTH_RADIUS)
+        # The sphere is up to half a percent off the ellipsoid.
+        near = np.flatnonzero(gaps - radii <= (farthest + reach) * 1.02 + 1e-6)
+        matches, lengths = nearest_in_plane(to_plane(lefts[group], centre), to_plane(rights[near], centre), limit)
+        for owner, match, length in zip(left_owners[group], matches, lengths):
+            if match >= 0 and length < distances[owner]:
+                found[owner], distances[owner] = right_owners[near[match]], length
+    return found, distances
+
+
+def narrow_parts(shapes):
+    """The geometries, the wide ones halved until a plane fits each part, and to which geometry each part belongs."""
+    owners = np.flatnonzero(~shapely.is_missing(shapes))
+    parts = shapes[owners]
+    while True:
+        bounds = shapely.bounds(parts)
+        sizes = bounds[:, 2:] - bounds[:, :2]
+        wide = np.max(sizes, axis=1, initial=0) > WIDEST_PART
+        if not wide.any():
+            return parts, owners
+        west, south, east, north = bounds[wide].T
+        across = sizes[wide, 0] >= sizes[wide, 1]
+        middle_x, middle_y = np.where(across, (west + east) / 2, east), np.where(across, north, (south + north) / 2)
+        first = shapely.box(west, south, middle_x, middle_y)
+        second = shapely.box(np.where(across, middle_x, west), np.where(across, south, middle_y), east, north)
+        halves = np.concatenate([shapely.intersection(parts[wide], first), shapely.intersection(parts[wide], second)])
+        kept = ~shapely.is_empty(halves)
+        parts = np.concatenate([parts[~wide], halves[kept]])
+        owners = np.concatenate([owners[~wide], np.tile(owners[wide], 2)[kept]])
+
+
+def to_plane(shapes, centres):
+    """In metres east and north of a centre, one for all or one for each; every distance from it is exact."""
+    points, indexes = shapely.get_coordinates(shapes, return_index=True)
+    origins = np.broadcast_to(centres, (len(shapes), 2))[indexes]
+    azimuths, _, lengths = ELLIPSOID.inv(*origins.T, *points.T)
+    angles = np.radians(azimuths)
+    return shapely.set_coordinates(shapes.copy(), np.column_stack([lengths * np.sin(angles), lengths * np.cos(angles)]))
+
+
+def centres_of(shapes):
+    bounds = shapely.bounds(shapes)
+    return (bounds[:, :2] + bounds[:, 2:]) / 2
+
+
+def radii_of(shapes):
+    bounds = shapely.bounds(shapes)
+    return np.radians(np.hypot(*(bounds[:, 2:] - bounds[:, :2]).T)) / 2
+
+
+def directions(places):
+    longitudes, latitudes = np.radians(places).T
+    return np.stack(
+        [np.cos(latitudes) * np.cos(longitudes), np.cos(latitudes) * np.sin(longitudes), np.sin(latitudes)], axis=-1
+    )
+
+
+def beside(shapes, centres):
+    """Longitudes that go on past the date line, where the geometry crosses it."""
+    points, indexes = shapely.get_coordinates(shapes, return_index=True)
+    turns = np.round((points[:, 0] - centres[indexes, 0]) / 360)
+    if not turns.any():
+        return shapes
+    return shapely.set_coordinates(shapes.copy(), points - np.column_stack([turns * 360, np.zeros(len(turns))]))
+
+
+def cut_at_date_line(shapes):
+    world = shapely.box(-180, -90, 180, 90)
+    bounds = shapely.bounds(shapes)
+    for index in np.flatnonzero((bounds[:, 0] < -180) | (bounds[:, 2] > 180)):
+        turned = [shapely.transform(shapes[index], lambda points: points + (turn, 0)) for turn in (-360, 0, 360)]
+        shapes[index] = shapely.union_all(shapely.intersection(turned, world))
+    return shapes
+
+
+# --- Coordinate systems ---
+
+
+def coordinate_system(text):
+    try:
+        crs = CRS.from_user_input(text)
+    except CRSError:
+        sys.exit(f"'{text}' names no known coordinate system. Use a code such as EPSG:4326.")
+    if not (crs.is_geographic or crs.is_projected):
+        sys.exit(f"{text} is neither a geographic nor a projected coordinate system.")
+    return crs
+
+
+def metric_system(text):
+    crs = coordinate_system(text)
+    if not crs.is_projected:
+        sys.exit(f"metricCrs must be a projected coordinate system; {text} is in degrees.")
+    return crs
+
+
+def unit_metres(crs):
+    return crs.axis_info[0].unit_conversion_factor
+
+
+def reproject(shapes, source, target):
+    if source.equals(target, ignore_axis_order=True):
+        return shapes
+    change = Transformer.from_crs(source, target, always_xy=True).transform
+    result = shapes.copy()
+    for has_height in (False, True):
+        chosen = shapely.has_z(shapes) == has_height
+        result[chosen] = shapely.transform(
+            shapes[chosen],
+            lambda points: np.column_stack([*change(points[:, 0], points[:, 1]), points[:, 2:]]),
+            include_z=has_height,
+        )
+    return result
+
+
+# --- Files ---
+
+
+def read_features(path):
+    """Geometries are made while the file is read, so that the lists of their numbers never stand in memory together."""
+    with open(path, encoding="utf-8-sig") as file:
+        features = json.load(file, object_hook=with_geometry)["features"]
+    for number, feature in enumerate(features, 1):
+        if not isinstance(feature, dict) or feature.get("type") != "Feature":
+            sys.exit(f"{path}: feature {number} is not a GeoJSON feature.")
+        feature["properties"] = feature.get("properties") or {}
+    return features
+
+
+def with_geometry(value):
+    if value.get("type") == "Feature":
+        value["geometry"] = read_geometry(value.get("geometry"))
+    return value
+
+
+def read_geometry(value):
+    """A text says why the geometry can't be read."""
+    try:
+        return shape(value) if value else None
+    except (shapely.errors.ShapelyError, ValueError, TypeError, LookupError, AttributeError) as error:
+        return str(error) or "unreadable"
+
+
+def write_collection(path, result):
+    """Gives the SHA-256 of what was written."""
+    digest = hashlib.sha256()
+    size = 0
+    result.shapes = np.where(shapely.is_empty(result.shapes), None, result.shapes)
+    with open(path, "wb") as file:
+
+        def write(text):
+            nonlocal size
+            data = text.encode("utf-8", "replace")
+            size += len(data)
+            if size > MAXIMUM_OUTPUT_BYTES:
+                sys.exit("The result would exceed 100 MiB. Analyse fewer features, or dissolve the buffers.")
+            digest.update(data)
+            file.write(data)
+
+        write('{"type":"FeatureCollection","features":[')
+        for index, (feature, geometry) in enumerate(zip(result.features, result.shapes)):
+            identity = f'"id":{to_json(feature["id"])},' if "id" in feature else ""
+            drawn = "null" if geometry is None else shapely.to_geojson(geometry)
+            separator = ",\n" if index else "\n"
+            write(
+                f'{separator}{{"type":"Feature",{identity}"geometry":{drawn},'
+                f'"properties":{to_json(feature["properties"])}}}'
+            )
+        write("\n]}\n")
+    return digest.hexdigest()
+
+
+def to_json(value):
+    return json.dumps(value, ensure_ascii=False, separators=(",", ":"), default=mapping)
+
+
+if __name__ == "__main__":
+    main()
