@@ -3,6 +3,10 @@ declare const console: { warn(...values: unknown[]): void };
 declare class TextEncoder {
   encode(text?: string): Uint8Array;
 }
+declare class TextDecoder {
+  constructor(encoding?: string, options?: { fatal?: boolean });
+  decode(bytes?: Uint8Array, options?: { stream?: boolean }): string;
+}
 declare class URL {
   constructor(address: string, base?: string);
   readonly href: string;

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import type { ToolDefinition } from '../../contracts/extension.ts';
+import { encodingOf } from '../../contracts/text-encoding.ts';
 import { textOutput } from '../toolbox.ts';
-import { encodingOf, resolvePath, saveFile } from './files.ts';
+import { resolvePath, saveFile } from './files.ts';
 
 export function editTool(cwd: string): ToolDefinition {
   return {

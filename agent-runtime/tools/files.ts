@@ -55,20 +55,3 @@ function keepOwnerAndMode(file: string, { uid, gid, mode }: { uid: number; gid: 
   }
   chmodSync(file, mode & 0o7777);
 }
-
-export type TextEncoding = 'utf-8' | 'utf-16le' | 'gb18030';
-
-/** How the text is written whose first bytes these are; nothing for what is no text. */
-export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
-  if (bytes.includes(0)) return undefined;
-  // Tables from Chinese offices are often written the older way.
-  return (['utf-8', 'gb18030'] as const).find((encoding) => {
-    try {
-      new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
-      return true;
-    } catch {
-      return false;
-    }
-  });
-}

@@ -1,8 +1,9 @@
 import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
+import { encodingOf, type TextEncoding } from '../../contracts/text-encoding.ts';
 import { failedOutput, textOutput } from '../toolbox.ts';
-import { encodingOf, resolvePath, type TextEncoding } from './files.ts';
+import { resolvePath } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';
 
 const SAMPLE_BYTES = 256 * 1024;

@@ -11,6 +11,7 @@ import {
 } from '../../contracts/citation.ts';
 import { asFiniteNumber, asRecord } from '../../contracts/common.ts';
 import { parseDelimited } from '../../contracts/delimited-text.ts';
+import { decodeText } from '../../contracts/text-encoding.ts';
 import { Failure } from '../util/failure.ts';
 
 /** What the workbench shows of a cited place without opening the file, and what an excerpt is checked against. */
@@ -65,7 +66,8 @@ async function readContent(file: string, mimeType: string): Promise<FileContent>
   if (!mimeType.startsWith('text/') && !JSON_TYPES.includes(mimeType)) {
     return { kind: 'none', reason: '此格式请在原件查看器中核对。' };
   }
-  const text = await readFile(file, 'utf8');
+  const bytes = await readFile(file);
+  const text = decodeText(bytes) ?? bytes.toString('utf8');
   const table = tableIn(text, mimeType);
   // The workbench refuses a table with a longer name; what has one is rather a text.
   return table?.columns.every((name) => name.length <= MAXIMUM_COLUMN_NAME)

@@ -2,6 +2,7 @@ import { type Dirent, existsSync } from 'node:fs';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, extname, join, resolve } from 'node:path';
+import { decodeText } from '../../contracts/text-encoding.ts';
 import { failureCode } from '../util/failure.ts';
 import { openNativeTarget } from '../util/host-platform.ts';
 import { isWithin } from '../util/path.ts';
@@ -121,8 +122,9 @@ export async function serveFileContent(res: ServerResponse, path: string): Promi
     if (SPREADSHEETS.includes(extname(path).toLowerCase())) {
       return writeJson(res, 200, { content: bytes.toString('base64'), encoding: 'base64', size });
     }
-    if (bytes.includes(0)) return writeJson(res, 415, { error: 'Binary files cannot be previewed as text' });
-    writeJson(res, 200, { content: bytes.toString('utf8'), encoding: 'utf8', size });
+    const content = decodeText(bytes);
+    if (content === undefined) return writeJson(res, 415, { error: 'Binary files cannot be previewed as text' });
+    writeJson(res, 200, { content, encoding: 'utf8', size });
   } catch (error) {
     writeJson(res, 500, { error: errorMessage(error) });
   }

@@ -1,6 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { type AppError, appError } from '../../contracts/errors.ts';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import { decodeText } from '../../contracts/text-encoding.ts';
 import { failureText } from '../shared/failure-text.ts';
 
 /** One request to the host. Whatever goes wrong reaches the caller as an `AppError`; nothing is sent again by itself. */
@@ -67,7 +68,10 @@ export async function fetchCitationResourceText(
   url: string,
   context: RequestContext,
 ): Promise<{ content: string; stale: boolean }> {
-  const { response, text: content } = await request(http, url, {}, context);
+  const { response, text: content } = await request(http, url, {}, context, async (answer) => {
+    const bytes = new Uint8Array(await answer.arrayBuffer());
+    return decodeText(bytes) ?? new TextDecoder().decode(bytes);
+  });
   const { status, headers } = response;
   if (!response.ok) {
     throw appError({
@@ -119,10 +123,11 @@ async function request(
   path: string,
   options: RequestOptions,
   { sessionId }: RequestContext,
+  read = (response: Response) => response.text(),
 ): Promise<{ response: Response; text: string }> {
   try {
     const response = await http(path, options);
-    return { response, text: await response.text() };
+    return { response, text: await read(response) };
   } catch (cause) {
     if (isAppError(cause)) throw cause;
     throw appError({
