@@ -3,7 +3,7 @@ import { messageOutcome, type RunOutcome } from '../../contracts/run-feedback.ts
 import { useTranslation } from '../i18n/use-translation.ts';
 import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
 import { Button } from '../shared/button.tsx';
-import { Icon } from '../shared/icon.tsx';
+import { Icon, type IconName } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { CitationFooter } from './citation-footer.tsx';
 import { type CitationProjection, copyTextWithReferences } from './citation-projection.ts';
@@ -35,8 +35,8 @@ export const UserMessage = memo(function UserMessage({
     <article className="conversation-message user-message" onClick={openCitations}>
       <div className="user-bubble">
         <MessageAttachmentCards sessionId={sessionId} attachmentIds={attachmentIds} attachments={attachments} />
-        <ContextChips name="地图上下文" ids={geoContextIds} />
-        <ContextChips name="Canvas 上下文" ids={canvasContextIds} />
+        <ContextChips icon="map" name="地图上下文" ids={geoContextIds} />
+        <ContextChips icon="file" name="Canvas 上下文" ids={canvasContextIds} />
         <MarkdownText text={text} numbers={projection?.numbers} links={resourceLinks} />
         <MessageDeliverables projection={projection} sessionId={sessionId} />
         <CitationFooter projection={projection} sessionId={sessionId} />
@@ -46,9 +46,10 @@ export const UserMessage = memo(function UserMessage({
   );
 });
 
-function ContextChips({ name, ids }: { name: string; ids: readonly string[] }) {
+function ContextChips({ icon, name, ids }: { icon: IconName; name: string; ids: readonly string[] }) {
   return ids.map((id) => (
     <span key={id} className="content-chip">
+      <Icon name={icon} />
       {name} · {id.slice(-8)}
     </span>
   ));
