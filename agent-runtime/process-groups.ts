@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { join } from 'node:path';
 
 /**
  * The commands of the agent, each with everything that it starts in a group of its own. What a command leaves running in
@@ -91,8 +92,9 @@ function isRunning(pid: number): boolean {
 
 function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
   if (isWindows) {
-    // Console programs there know no request to end.
-    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
+    // Console programs there know no request to end. By its bare name the workspace's own "taskkill" would be run.
+    const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+    spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
     return;
   }
   try {
