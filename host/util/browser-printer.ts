@@ -1,0 +1,66 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Browser } from 'playwright-core';
+import { messageOf } from './failure.ts';
+import { installedBrowser } from './installed-browser.ts';
+import { PRINT_TIMEOUT_MS, type PrintingAnswer } from './print-in-browser.ts';
+
+/** The program behind `printInBrowser`: prints the one document that it is sent, answers and ends. */
+
+const MARGINS = { top: '18mm', right: '16mm', bottom: '20mm', left: '16mm' };
+const FOOTER =
+  '<div style="width:100%;padding:0 16mm;text-align:right;font-size:7px;color:#999">' +
+  '<span class="pageNumber"></span> / <span class="totalPages"></span></div>';
+
+process.once('message', async (html: string) => {
+  // Whoever asked is gone or has its answer. An ordinary exit ends the browser and removes its files.
+  process.once('disconnect', () => process.exit());
+  const answer: PrintingAnswer = await printed(html).then(
+    (pdf) => ({ pdf }),
+    (error) => ({ error: messageOf(error) }),
+  );
+  process.send?.(answer, () => process.disconnect());
+});
+
+async function printed(html: string): Promise<Uint8Array> {
+  const browser = await startBrowser();
+  const timeout = delay(PRINT_TIMEOUT_MS).then(() => {
+    throw new Error('PDF rendering timed out');
+  });
+  return Promise.race([print(browser, html), timeout]);
+}
+
+async function startBrowser(): Promise<Browser> {
+  const { chromium } = await import('playwright-core');
+  const executablePath = installedBrowser();
+  // What is no command may be a release channel, which the library knows the places of.
+  const browser = executablePath ? { executablePath } : { channel: process.env.BRELK_BROWSER_CHANNEL || 'chrome' };
+  const launch = (chromiumSandbox: boolean) =>
+    chromium.launch({
+      ...browser,
+      chromiumSandbox,
+      // What a browser fetches or connects to ahead of a need passes the page's routes by.
+      args: ['--host-resolver-rules=MAP * ~NOTFOUND'],
+      timeout: PRINT_TIMEOUT_MS,
+    });
+  // Root and many containers can't have the sandbox, and a browser without one still prints.
+  return launch(process.getuid?.() !== 0).catch(() => launch(false));
+}
+
+/** The document comes from an agent: its scripts don't run, and it reaches neither the network nor a file. */
+async function print(browser: Browser, html: string): Promise<Uint8Array> {
+  const context = await browser.newContext({ javaScriptEnabled: false });
+  await context.route('**/*', (route) =>
+    /^(about|data):/.test(route.request().url()) ? route.continue() : route.abort(),
+  );
+  const page = await context.newPage();
+  await page.setContent(html, { waitUntil: 'load' });
+  await page.emulateMedia({ media: 'print' });
+  return page.pdf({
+    format: 'A4',
+    printBackground: true,
+    displayHeaderFooter: true,
+    headerTemplate: '<span></span>',
+    footerTemplate: FOOTER,
+    margin: MARGINS,
+  });
+}
