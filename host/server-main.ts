@@ -99,6 +99,7 @@ import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
+import { removeAbandonedStates } from './workspaces/private-state.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
 import { WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
@@ -491,7 +492,9 @@ async function removeLeftOvers(): Promise<void> {
   for (const { state, path } of store.catalog().entries) {
     if (state !== 'ready') continue;
     // A workspace on a disk that is away keeps its left-overs until another start.
-    await removeAbandonedUploads(path).catch((error) => logHostError('upload_cleanup_failed', error, { path }));
+    for (const remove of [removeAbandonedUploads, removeAbandonedStates]) {
+      await remove(path).catch((error) => logHostError('left_over_cleanup_failed', error, { path }));
+    }
   }
 }
 

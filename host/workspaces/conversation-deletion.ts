@@ -3,11 +3,11 @@ import { rm } from 'node:fs/promises';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { conflict } from '../util/failure.ts';
-import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { conversationStatePath, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
-import { historyFile } from './history-binding.ts';
+import { historyFile, removeHistory } from './history-binding.ts';
 import type { WorkspaceDeletionOptions } from './workspace-deletion.ts';
 
 /** Removes one conversation and nothing of its siblings; its record stays, so that its identity is never given again. */
@@ -53,11 +53,11 @@ export class ConversationDeletion {
       if (record.deletion?.stage === 'invocations-cleaned') {
         const file = historyFile(store.sessionsDirectory, record.history.key);
         if (existsSync(file)) store.inspectHistory(directory, record);
-        await rm(file, { force: true });
+        await removeHistory(file);
         record = await this.recordStage(conversationId, 'history-cleaned');
       }
       await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
-      return await this.editConversation(conversationId, (deleted) => {
+      const tombstone = await this.editConversation(conversationId, (deleted) => {
         Object.assign(deleted, {
           state: 'deleted',
           name: '',
@@ -68,6 +68,9 @@ export class ConversationDeletion {
         });
         if (deleted.deletion) deleted.deletion.error = null;
       });
+      // The version before still has the conversation's name and what it told its agent.
+      await rm(workspaceMetadataPath(directory, '.brelk/workspace.json.bak'), { force: true });
+      return tombstone;
     } catch (error) {
       await this.recordConversationError(conversationId, error);
       throw error;

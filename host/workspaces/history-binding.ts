@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
 import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
@@ -108,9 +107,26 @@ export function historyHeaderCwd(file: string, { history }: BoundConversation): 
   throw mismatch('Pi history header is invalid or has changed identity.');
 }
 
+/** Removes a history and what a host that was killed over its move has left of it. */
+export async function removeHistory(file: string): Promise<void> {
+  await discardMovedHistory(file);
+  await rm(file, { force: true });
+}
+
+/** Removes the copy that was to take the history's place and never did. */
+export async function discardMovedHistory(file: string): Promise<void> {
+  await rm(movedHistory(file), { force: true });
+}
+
+/** One name for all moves of a history: a copy of what somebody said is never left where nobody looks for it. */
+function movedHistory(file: string): string {
+  return `${file}.moved.tmp`;
+}
+
 /** Replaces the file's first `length` bytes and streams the rest, however much that is. */
 async function replaceFirstLine(file: string, length: number, line: string): Promise<void> {
-  const temporary = `${file}.${randomUUID()}.tmp`;
+  const temporary = movedHistory(file);
+  await discardMovedHistory(file);
   try {
     const target = await open(temporary, 'wx', 0o600);
     try {
@@ -122,7 +138,7 @@ async function replaceFirstLine(file: string, length: number, line: string): Pro
     }
     await rename(temporary, file);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await discardMovedHistory(file);
     throw error;
   }
 }

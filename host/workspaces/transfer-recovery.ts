@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { conflict } from '../util/failure.ts';
 import { toPosixPath } from '../util/path.ts';
 import { whileHeld } from './held-directories.ts';
-import { historyFile, historyHeaderCwd } from './history-binding.ts';
+import { discardMovedHistory, historyFile, historyHeaderCwd } from './history-binding.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
 import { assertPrivateFiles, discardStagedState, removePrivateState } from './private-state.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
@@ -101,6 +101,7 @@ export class TransferRecovery {
     }
     await removePrivateState(discarded.directory, conversationId, discarded.privateFiles, true);
     await discardStagedState(target.directory, conversationId);
+    await discardMovedHistory(history);
     await clearJournal(file, leases);
   }
 }

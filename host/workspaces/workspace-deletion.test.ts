@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
@@ -38,7 +38,7 @@ const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
 
 /** A workspace whose conversations have run: each with a history, private state and a record of executions. */
-async function livedIn(name: string, conversations: number) {
+async function livedIn(name: string, conversations: Parameters<UserData['addWorkspace']>[1]) {
   const workspace = await data.addWorkspace(name, conversations);
   const traces = workspace.manifest.conversations.map((record) => {
     const { directory } = workspace;
@@ -57,7 +57,7 @@ async function livedIn(name: string, conversations: number) {
 const left = (paths: string[]) => paths.filter((path) => existsSync(path)).length;
 
 test('a conversation goes stage by stage, a repeated request goes on, and its sibling keeps everything', async () => {
-  const { directory, traces, manifest } = await livedIn('w', 2);
+  const { directory, traces, manifest } = await livedIn('w', [{ name: 'Divorce' }, {}]);
   const [gone, sibling] = traces;
   const [record] = manifest.conversations;
   if (!gone || !sibling || !record) throw new Error('The workspace has two conversations.');
@@ -78,9 +78,17 @@ test('a conversation goes stage by stage, a repeated request goes on, and its si
   expect([left(gone.paths), existsSync(history)]).toEqual([3, true]);
 
   await expect(remove({ requestId: 'other' })).rejects.toEqual(refusal('workspace_revision_conflict'));
+  // What a host that was killed over a move of the conversation has left.
+  gone.paths.push(`${history}.moved.tmp`);
+  writeFileSync(`${history}.moved.tmp`, '');
   const tombstone = await remove();
   expect(tombstone).toMatchObject({ id: gone.id, state: 'deleted', name: '', plan: null, deletion: { error: null } });
   expect([left(gone.paths), left(sibling.paths)]).toEqual([0, 3]);
+  const metadata = readdirSync(join(directory, '.brelk'), { withFileTypes: true });
+  const texts = metadata.flatMap((entry) =>
+    entry.isFile() ? readFileSync(join(directory, '.brelk', entry.name), 'utf8') : [],
+  );
+  expect(texts.join('')).not.toContain('Divorce');
   expect(await remove()).toEqual(tombstone);
   expect(data.store.inspectHistory(directory, data.store.findConversation(sibling.id).conversation)).toMatchObject({
     headerId: sibling.id,

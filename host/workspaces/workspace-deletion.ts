@@ -1,5 +1,4 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import {
   type ConversationRecord,
@@ -17,7 +16,7 @@ import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
 import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
-import { historyFile } from './history-binding.ts';
+import { historyFile, removeHistory } from './history-binding.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
@@ -186,7 +185,7 @@ export class WorkspaceDeletion {
         }
         store.inspectHistory(entry.path, record);
       }
-      await rm(file, { force: true });
+      await removeHistory(file);
     }
   }
 

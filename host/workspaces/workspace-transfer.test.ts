@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
@@ -8,6 +17,7 @@ import { transferCitations } from '../citations/transfer-citations.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
+import { removeAbandonedStates } from './private-state.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 import { WorkspaceTransfer } from './workspace-transfer.ts';
@@ -146,6 +156,16 @@ test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
   }
   await transferOf().move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
+});
+
+test('what a killed host has copied for a move that nobody repeats is gone the day after', async () => {
+  await killedHost(move(), 'relocatePlan', 1, 'after');
+  const copies = () => readdirSync(join(target.directory, '.brelk')).filter((name) => name.startsWith('moving-'));
+  await removeAbandonedStates(target.directory);
+  expect(copies()).toEqual([`moving-${id}`]);
+  utimesSync(join(target.directory, '.brelk', `moving-${id}`), 0, 0);
+  await removeAbandonedStates(target.directory);
+  expect(copies()).toEqual([]);
 });
 
 test('storage that a killed host held opens again, though no list shows it', async () => {
