@@ -33,6 +33,8 @@ export const SPATIAL_RESULTS = {
   files: 'analysis/spatial',
 } satisfies ResultKind;
 
+export const CANCELLED = 'spatial_cancelled';
+
 export interface SpatialWorkspace {
   readonly cwd: string;
 }
@@ -68,7 +70,7 @@ export class SpatialAnalysisService {
   ): Promise<SpatialAnalysisResult> {
     const notStarted = { phase: 'validation', commit: 'not_started' };
     if (signal.aborted) {
-      throw new Failure('Analysis cancelled before execution', { code: 'spatial_cancelled', ...notStarted });
+      throw new Failure('Analysis cancelled before execution', { code: CANCELLED, ...notStarted });
     }
     const request = await prepareSpatialRequest(cwd, body);
     if (!isSameRequest(withoutPaths(request), expected)) {
@@ -80,11 +82,7 @@ export class SpatialAnalysisService {
     } catch (error) {
       const isUnknown = failureCode(error) === 'process_stop_unconfirmed' || run.phase === 'commit';
       if (!isUnknown) await removeAnalysis(cwd, analysisId);
-      const unsaid = isUnknown
-        ? 'spatial_result_unknown'
-        : signal.aborted
-          ? 'spatial_cancelled'
-          : 'spatial_execution_failed';
+      const unsaid = isUnknown ? 'spatial_result_unknown' : signal.aborted ? CANCELLED : 'spatial_execution_failed';
       const commit = isUnknown ? 'unknown' : 'not_committed';
       throw withMarks(error, { code: failureCode(error) ?? unsaid, phase: run.phase, commit });
     }

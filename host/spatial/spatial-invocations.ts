@@ -12,11 +12,17 @@ import {
   type RecordRefusal,
   withMarks,
 } from '../util/execution-records.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure, failureCode } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { containedFile } from '../util/resource-path.ts';
-import { analysisFiles, assertOutput, isSameRequest, type SpatialAnalysisService } from './spatial-analysis-service.ts';
+import {
+  analysisFiles,
+  assertOutput,
+  CANCELLED,
+  isSameRequest,
+  type SpatialAnalysisService,
+} from './spatial-analysis-service.ts';
 import { type SpatialRequest, withoutPaths } from './spatial-request.ts';
 
 /**
@@ -134,10 +140,12 @@ export class SpatialInvocations {
     };
     try {
       const result = await dispatch(signal, operationId, noteJob, record.request).catch((error) => {
-        this.saveFailure({ ...current, ...failedExecution(error, signal.aborted, 'spatial_result_unknown') });
+        const wasCancelled = signal.aborted || failureCode(error) === CANCELLED;
+        this.trySave({ ...current, ...failedExecution(error, wasCancelled, 'spatial_result_unknown') });
         throw error;
       });
-      this.save({ ...current, state: 'succeeded', result });
+      // The result stands whatever becomes of its record: without one the next query finds it in the workspace.
+      this.trySave({ ...current, state: 'succeeded', result });
       return { result, operationId, reused: false };
     } catch (error) {
       throw withMarks(error, { operationId });
@@ -210,7 +218,7 @@ export class SpatialInvocations {
   ): Promise<SpatialExecution & { cancellationRequested: boolean }> {
     let record = await this.query(session, reference);
     if (record.state === 'prepared') {
-      const error = { code: 'spatial_cancelled', message: 'Cancelled before dispatch', commit: 'not_started' };
+      const error = { code: CANCELLED, message: 'Cancelled before dispatch', commit: 'not_started' };
       record = this.save({ ...record, state: 'cancelled', error });
     }
     this.running.get(record.operationId)?.abort();
@@ -223,11 +231,11 @@ export class SpatialInvocations {
     return saved;
   }
 
-  private saveFailure(record: SpatialExecution): void {
+  /** What became of the analysis itself is what its caller must hear of, also when the disk is full. */
+  private trySave(record: SpatialExecution): void {
     try {
       this.save(record);
     } catch (error) {
-      // The failure of the analysis itself is what its caller must hear of.
       logHostError('spatial_execution_unrecorded', error, { operationId: record.operationId });
     }
   }

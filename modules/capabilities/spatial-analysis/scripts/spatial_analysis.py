@@ -89,7 +89,7 @@ class Layer:
     def __init__(self, source, repairs):
         self.path = source["relativePath"]
         self.crs = coordinate_system(source["crs"])
-        self.features = read_features(source["absolutePath"])
+        self.features = read_features(source["absolutePath"], self.path)
         self.shapes = np.empty(len(self.features), dtype=object)
         self.warnings = []
         unreadable = {}
@@ -481,13 +481,13 @@ def reproject(shapes, source, target):
 # --- Files ---
 
 
-def read_features(path):
+def read_features(path, name):
     """Geometries are made while the file is read, so that the lists of their numbers never stand in memory together."""
     with open(path, encoding="utf-8-sig") as file:
         features = json.load(file, object_hook=with_geometry)["features"]
     for number, feature in enumerate(features, 1):
         if not isinstance(feature, dict) or feature.get("type") != "Feature":
-            sys.exit(f"{path}: feature {number} is not a GeoJSON feature.")
+            sys.exit(f"{name}: feature {number} is not a GeoJSON feature.")
         feature["properties"] = feature.get("properties") or {}
     return features
 

@@ -1,0 +1,107 @@
+import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { createConversation, openConversation, useModel } from '../support/conversations.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { hasPythonLibraries } from '../support/python.ts';
+
+const MODULE = { id: 'com.orbanquel.spatial-analysis', version: '1.0.0' };
+const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: MODULE.id } };
+const analyze = (more: JsonRecord) => ({ name: 'brelk_spatial_analyze', arguments: more });
+const follow = (more: JsonRecord) => ({ name: 'brelk_spatial_execution', arguments: more });
+
+const points = (places: number[][]) =>
+  JSON.stringify({
+    type: 'FeatureCollection',
+    features: places.map((coordinates, index) => ({
+      type: 'Feature',
+      properties: { name: `S${index}` },
+      geometry: { type: 'Point', coordinates },
+    })),
+  });
+
+describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
+  let server: ModelServer;
+  let host: TestHost;
+  beforeAll(async () => {
+    server = await startModelServer([]);
+    host = await startHost();
+    useModel(host, server.baseUrl);
+    await host.isReady();
+  });
+  afterAll(() => server.close());
+
+  async function openTalk() {
+    const conversation = await createConversation(host, { profile: defaultSessionProfile([MODULE]) });
+    const talk = await openConversation(host, conversation);
+    const results = () =>
+      talk
+        .events()
+        .filter(({ type, toolName }) => type === 'tool_execution_end' && String(toolName).startsWith('brelk_spatial'))
+        .map(({ result }) => (result as { details: JsonRecord }).details);
+    return { ...talk, results };
+  }
+
+  test('an agent gets the surroundings of a station once, and hears when somebody changed the result', async () => {
+    const talk = await openTalk();
+    writeFileSync(join(talk.directory, 'stations.geojson'), points([[121.55, 29.87]]));
+    // Web maps call this system metres; here it is 15 % off.
+    const systems = { inputCrs: 'EPSG:4326', metricCrs: 'EPSG:3857' };
+    const order = { operation: 'buffer', inputPath: 'stations.geojson', distanceMeters: 500, ...systems };
+    let operationId = '';
+    const resultFile = () => join(talk.directory, 'analysis', 'spatial', operationId, 'result.geojson');
+    const steps = [
+      () => enable,
+      () => analyze(order),
+      () => analyze({ ...order, operationId }),
+      () => analyze({ ...order, operationId, distanceMeters: 400 }),
+      () => {
+        appendFileSync(resultFile(), ' ');
+        return follow({ action: 'query', operationId });
+      },
+    ];
+    server.play(({ messages }) => {
+      operationId ||= /spatial_[a-f0-9]{32}/.exec(String(messages.at(-1)?.content))?.[0] ?? '';
+      const next = steps.shift();
+      return next ? { toolCalls: [next()] } : { text: 'Done.' };
+    });
+    await talk.say('What lies within 500 m?');
+    await talk.settled();
+
+    const [first, again, other, changed] = talk.results();
+    expect(first).toMatchObject({ reused: false, result: { counts: { input: 1, output: 1 } }, citations: {} });
+    expect(again).toMatchObject({ reused: true, result: first?.result });
+    expect(other).toMatchObject({ error: { code: 'spatial_operation_conflict' } });
+    expect(changed).toMatchObject({ state: 'unknown' });
+    const [surroundings] = JSON.parse(readFileSync(resultFile(), 'utf8')).features;
+    const north = Math.max(...surroundings.geometry.coordinates[0].map(([, latitude]: number[]) => latitude));
+    // A degree of latitude has 110.85 km there.
+    expect((north - 29.87) * 110_850).toBeCloseTo(500, -1);
+  });
+
+  test('an analysis that the user stops leaves nothing', async () => {
+    const talk = await openTalk();
+    const places = Array.from({ length: 50_000 }, (_, index) => [121 + (index % 250) / 250, 29 + index / 50_000]);
+    writeFileSync(join(talk.directory, 'many.geojson'), points(places));
+    const systems = { inputCrs: 'EPSG:4326', metricCrs: 'EPSG:4549' };
+    const order = { operation: 'buffer', inputPath: 'many.geojson', distanceMeters: 5000, dissolve: true, ...systems };
+    server.play([{ toolCalls: [enable] }, { toolCalls: [analyze(order)] }]);
+    await talk.say('Where is no station near?');
+    const requests = join(talk.directory, '.brelk', 'spatial-results');
+    const left = () => (existsSync(requests) ? readdirSync(requests) : []);
+    await eventually('the analysis runs', () => left().length > 0);
+    const [operationId] = left();
+    await talk.rpc({ type: 'abort' });
+    await talk.settled();
+    await eventually('its folders are gone', () => left().length === 0);
+
+    server.play([{ toolCalls: [follow({ action: 'query', operationId })] }, { text: 'It was stopped.' }]);
+    await talk.say('What became of it?');
+    await talk.settled(2);
+    expect(talk.results().at(-1)).toMatchObject({ state: 'cancelled', error: { commit: 'not_committed' } });
+    expect(readdirSync(join(talk.directory, 'analysis', 'spatial'))).toEqual([]);
+  });
+});
