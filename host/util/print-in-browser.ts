@@ -15,6 +15,8 @@ export type PrintingAnswer = { pdf: Uint8Array } | { error: string };
 export function printInBrowser(html: string): Promise<Uint8Array> {
   const printer = fork(new URL('./browser-printer.js', import.meta.url), {
     env: childEnvironment(),
+    // Those of the caller need not fit another program.
+    execArgv: [],
     // A signal from the terminal is for the caller, who ends the printer by ending.
     detached: hostPlatform.detached,
     serialization: 'advanced',
