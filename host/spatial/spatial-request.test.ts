@@ -1,0 +1,48 @@
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { prepareSpatialRequest } from './spatial-request.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'spatial-request-'));
+const outside = mkdtempSync(join(tmpdir(), 'spatial-outside-'));
+afterAll(() => {
+  for (const folder of [root, outside]) rmSync(folder, { recursive: true });
+});
+
+const collection = JSON.stringify({ type: 'FeatureCollection', features: [] });
+writeFileSync(join(root, 'roads.geojson'), collection);
+writeFileSync(join(root, 'list.geojson'), '[]');
+writeFileSync(join(outside, 'secret.geojson'), collection);
+symlinkSync(outside, join(root, 'linked'));
+
+const buffer = {
+  operation: 'buffer',
+  inputPath: 'roads.geojson',
+  inputCrs: 'EPSG:4326',
+  metricCrs: 'EPSG:4549',
+  distanceMeters: 5,
+};
+const joining = {
+  operation: 'spatial_join',
+  leftPath: 'roads.geojson',
+  rightPath: 'roads.geojson',
+  leftCrs: 'EPSG:4326',
+};
+
+test.each<[string, JsonRecord, string]>([
+  ['a file above the workspace', { ...buffer, inputPath: '../secret.geojson' }, 'Unsafe spatial input path'],
+  ['a file behind a link', { ...buffer, inputPath: 'linked/secret.geojson' }, 'cannot use symbolic links'],
+  ['an absolute path', { ...buffer, inputPath: join(outside, 'secret.geojson') }, 'relative .geojson paths'],
+  ['what is no collection', { ...buffer, inputPath: 'list.geojson' }, 'must be a GeoJSON FeatureCollection'],
+  ['metres in degrees', { ...buffer, metricCrs: 'epsg:4326' }, 'metricCrs cannot be EPSG:4326'],
+  ['no distance', { ...buffer, distanceMeters: 0 }, 'distanceMeters must be positive'],
+  ['a join without the other system', joining, 'rightCrs is required'],
+  ['a join that nobody defined', { ...joining, rightCrs: 'EPSG:4326', predicate: 'touches' }, 'predicate must be'],
+])('refuses %s before anything runs', async (_, body, message) => {
+  await expect(prepareSpatialRequest(root, body)).rejects.toMatchObject({
+    message: expect.stringContaining(message),
+    commit: 'not_started',
+  });
+});
