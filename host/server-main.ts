@@ -90,6 +90,7 @@ import { isLoopbackHost, validateHostAccess } from './settings.ts';
 import { SPATIAL_RESULTS, SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
 import { SpatialInvocations } from './spatial/spatial-invocations.ts';
 import { UpdatePreparation } from './update-preparation.ts';
+import { UrbanRailVitalityDemoService } from './urban-rail/urban-rail-vitality-demo-service.ts';
 import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
 import { removeExecutionMetadata } from './util/execution-owner.ts';
 import { conflict, Failure } from './util/failure.ts';
@@ -404,6 +405,13 @@ const router = createApiRouter({
     SESSIONS_DIR,
     spatial,
     () => toolRequests.approvedHostToolContract('com.orbanquel.spatial-analysis').semanticVersion,
+  ),
+  urbanRailVitality: new UrbanRailVitalityDemoService(
+    PYTHON_EXECUTABLE,
+    preferUnpackedPath(join(APP_PATHS.appRoot, 'modules/official/urban-rail-vitality/demo/configs/demo-config.json')),
+    preferUnpackedPath(
+      join(APP_PATHS.appRoot, 'modules/official/urban-rail-vitality/demo/scripts/run_demo_analysis.py'),
+    ),
   ),
   video,
 });

@@ -7,6 +7,7 @@ import { registerReportRoutes } from '../reports/report-routes.ts';
 import { registerAttachmentRoutes } from '../sessions/attachment-routes.ts';
 import { sessionResources } from '../sessions/session-resources.ts';
 import { registerSpatialRoutes } from '../spatial/spatial-routes.ts';
+import { registerUrbanRailRoutes } from '../urban-rail/urban-rail-routes.ts';
 import { registerVideoRoutes } from '../video/video-routes.ts';
 import { registerWorkspaceApi } from '../workspaces/workspace-api.ts';
 import { resolveLiveSessionParam } from './conversation-access.ts';
@@ -22,6 +23,7 @@ export function createApiRouter(services: ApiRouteServices): ServerRouter {
   registerModulePackageRoute(router);
   registerCitationRoutes(router);
   registerSpatialRoutes(router);
+  registerUrbanRailRoutes(router);
   registerGeoRoutes(router);
   registerCanvasRoutes(router);
   registerCadRoutes(router);

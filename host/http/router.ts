@@ -9,6 +9,7 @@ import type { ValidateToolRequest } from '../modules/tool-requests.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { SpatialAnalysisService } from '../spatial/spatial-analysis-service.ts';
 import type { SpatialInvocations } from '../spatial/spatial-invocations.ts';
+import type { UrbanRailVitalityDemoService } from '../urban-rail/urban-rail-vitality-demo-service.ts';
 import type { VideoService } from '../video/video-service.ts';
 import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
 
@@ -43,6 +44,7 @@ export interface ApiRouteServices {
   geo: GeoInteractionService;
   spatial: SpatialAnalysisService;
   spatialInvocations: SpatialInvocations;
+  urbanRailVitality: UrbanRailVitalityDemoService;
   video: VideoService;
 }
 
