@@ -17,6 +17,9 @@ beforeAll(async () => {
     closed = new Promise((resolve) => response.on('close', resolve));
     if (request.url?.endsWith('/held')) return;
     if (request.url?.endsWith('/cut')) return void response.writeHead(200).write('{"half": ', () => response.destroy());
+    if (request.url?.endsWith('/updating')) {
+      return void response.writeHead(503).end('{"error": "Host is preparing an update", "code": "update_preparing"}');
+    }
     const isRefused = request.url?.endsWith('/refused');
     const refusal = { error: 'No', code: 'busy', phase: 'commit', commit: 'not_committed', operationId: 'o', other: 1 };
     response.writeHead(isRefused ? 409 : 200).end(JSON.stringify(isRefused ? refusal : { result: 1 }));
@@ -43,6 +46,8 @@ test('nothing that the model writes takes the place of the credentials', async (
 test('a failure says whether anything may have changed', async () => {
   const refused = { code: 'busy', message: 'No', phase: 'commit', commit: 'not_committed', operationId: 'o' };
   expect(await call('refused')).toEqual({ ok: false, failure: refused });
+  const turnedAway = { message: expect.stringContaining('Try again later'), commit: 'not_started' };
+  expect(await call('updating')).toMatchObject({ failure: turnedAway });
   expect(await call('cut')).toMatchObject({ failure: { code: 'test_unknown', commit: 'unknown' } });
 
   const stop = new AbortController();

@@ -15,6 +15,9 @@ export interface HostFailure {
 
 export type HostAnswer = { ok: true; body: JsonRecord } | { ok: false; failure: HostFailure };
 
+/** With these the host turns a call away before it reaches its service. */
+const REFUSED_AT_THE_DOOR = ['update_preparing', 'system_not_ready'];
+
 /** How a service of the host is reached and how its unconfirmed ends are called. */
 export interface HostService {
   /** Begins the names of the environment variables with the service's address and credentials. */
@@ -86,13 +89,17 @@ function answer(status: number, text: string, route: string): HostAnswer {
   if (status === 404 && body?.code === undefined) return unavailable(`This build does not offer "${route}".`);
   const member = (name: string, otherwise: string) => (typeof body?.[name] === 'string' ? body[name] : otherwise);
   const { operationId, field } = body ?? {};
+  const code = member('code', 'host_refused');
+  const hasNotRun = (status >= 400 && status < 500) || REFUSED_AT_THE_DOOR.includes(code);
+  const commit = member('commit', hasNotRun ? 'not_started' : 'unknown');
+  const message = member('error', `The Agent Host answered with status ${status}.`);
   return {
     ok: false,
     failure: {
-      code: member('code', 'host_refused'),
-      message: member('error', `The Agent Host answered with status ${status}.`),
+      code,
+      message: status === 503 && commit === 'not_started' ? `${message}\nNothing has run. Try again later.` : message,
       phase: member('phase', 'host'),
-      commit: member('commit', status >= 400 && status < 500 ? 'not_started' : 'unknown'),
+      commit,
       ...(typeof operationId === 'string' && { operationId }),
       ...(typeof field === 'string' && { field }),
     },
