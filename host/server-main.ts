@@ -108,10 +108,7 @@ import { type AssemblePlan, WorkspaceService } from './workspaces/workspace-serv
 import { WorkspaceStore } from './workspaces/workspace-store.ts';
 import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
 
-/**
- * Where the host is put together: every service is built here, once, and handed what it works with. A service that
- * lands takes the place of its absentee, in a row of its own.
- */
+/** Where the host is put together: every service is built here, once, and handed what it works with. */
 
 // The agent runtime tells its version while the host is being put together.
 const piRuntime = inspectPiRuntime(PI_EXECUTABLE);

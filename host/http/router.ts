@@ -13,10 +13,7 @@ import type { UrbanRailVitalityDemoService } from '../urban-rail/urban-rail-vita
 import type { VideoService } from '../video/video-service.ts';
 import type { WorkspaceHost } from '../workspaces/workspace-host.ts';
 
-/**
- * What route handlers may use. A service that lands adds its line here, its row in `server-main` and its own register
- * function, which `createApiRouter` calls.
- */
+/** What route handlers may use: one line a service, built in `server-main`. */
 export interface ApiRouteServices {
   sessions: Pick<LiveSessionManager, 'get' | 'runJob'>;
   workspaces: WorkspaceHost;
