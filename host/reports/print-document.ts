@@ -17,7 +17,7 @@ h2 { font-size: 16pt; }
 h3 { font-size: 13pt; }
 h4 { font-size: 11pt; }
 li, tr, img, svg { break-inside: avoid; }
-img, svg { display: block; max-width: 100%; margin: .8em auto; }
+img, svg { display: block; max-width: 100%; max-height: 235mm; margin: .8em auto; }
 table { width: 100%; border-collapse: collapse; font-size: 8pt; }
 th, td { padding: .4em .6em; border: .5pt solid #c9ced6; text-align: left; vertical-align: top; }
 th { background: #f1f3f6; font-weight: 600; }

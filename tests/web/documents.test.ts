@@ -7,10 +7,11 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { programFile } from '../../scripts/programs.mjs';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { openConversation, useModel } from '../support/conversations.ts';
-import { startHost, type TestHost } from '../support/host.ts';
+import { openConversation } from '../support/conversations.ts';
+import type { TestHost } from '../support/host.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 /** Documents of a workspace on the canvas, in a browser in front of a real host. */
 
@@ -19,10 +20,7 @@ let host: TestHost;
 let talk: Awaited<ReturnType<typeof openConversation>>;
 
 beforeAll(async () => {
-  model = await startModelServer([]);
-  host = await startHost();
-  useModel(host, model.baseUrl);
-  await host.isReady();
+  ({ host, server: model } = await startScriptedHost());
 });
 beforeEach(async () => {
   // The same one for all tests; what it tells is followed for one test at a time.
@@ -86,6 +84,7 @@ $$ d = \\frac{C}{2} \\href{javascript:window.hacked=1}{x} $$
 flowchart LR
   A["<img src=x onerror=window.hacked=1>检测"] --> B[标定]
   click A "javascript:window.hacked=1"
+  C@{ img: "https://example.com/shape.png", label: "图" } --> B
   B --> C@{ img: "https://example.com/node.png", label: "路口" }
 \`\`\`
 

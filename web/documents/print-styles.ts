@@ -18,7 +18,9 @@ export async function printStyles(): Promise<string> {
 
 const PRINT_RULES = `
 .code-block-header { margin: 0 0 -1em; color: #6b7280; font-size: 7.5pt; }
+.task-list { padding-left: 1.2em; }
 .task-list-item { list-style: none; }
+.report-diagram svg { max-height: 110mm; }
 .citation-marker { margin: 0 .12em; border: 0; background: #e8eef5; color: #1f4e79; font-weight: 600; }
 .foreign-picture { padding: 0; border: 0; background: none; color: #6b7280; font: italic 8.5pt sans-serif; }
 .katex svg, .katex img { max-width: none; margin: 0; }

@@ -44,6 +44,8 @@ const PIECES =
 const PART_CHUNKS = 40;
 /** Markup included. */
 const LINE_CHARACTERS = 70;
+/** Numbers and names that stay on one line, however many columns a table has. */
+const SHORT_CELL = 12;
 
 export async function buildReportHtml(
   text: string,
@@ -87,6 +89,9 @@ export async function buildReportHtml(
   }
   for (const element of content.querySelectorAll('[alt], [href], [src]')) {
     for (const { name, value } of element.attributes) element.setAttribute(name, asWritten(value));
+  }
+  for (const cell of content.querySelectorAll('td')) {
+    if (cell.textContent.length <= SHORT_CELL) cell.classList.add('is-short');
   }
   holdForeignPictures(content);
   await fillPlaceholders(content, token, placeholders);
@@ -162,7 +167,8 @@ async function htmlOf(
   if (kind !== 'diagram') return formulas?.renderFormula(content, kind === 'display') ?? '';
   try {
     const { renderDiagram } = await import('./diagrams.ts');
-    return `<div class="report-diagram">${await renderDiagram(`chart-${name}`, content)}</div>`;
+    const { svg, width } = await renderDiagram(`chart-${name}`, content);
+    return `<div class="report-diagram" style="--width:${Math.round(width)}px">${svg}</div>`;
   } catch {
     // What can't be drawn can still be read.
     return `<div class="code-block-wrapper"><pre><code>${escapeHtml(content)}</code></pre></div>`;
