@@ -94,8 +94,8 @@ function unpack(input: JsonRecord, pointer: string): boolean {
 }
 
 function faultOf({ instancePath, message, params }: ErrorObject): string {
-  const { allowedValues, additionalProperty } = params as { allowedValues?: unknown[]; additionalProperty?: string };
-  const details = allowedValues?.join(', ') ?? additionalProperty;
+  const { allowedValues, allowedValue, additionalProperty } = params as Record<string, unknown>;
+  const details = Array.isArray(allowedValues) ? allowedValues.join(', ') : (allowedValue ?? additionalProperty);
   return `arguments${instancePath} ${message}${details === undefined ? '' : `: ${details}`}`;
 }
 
