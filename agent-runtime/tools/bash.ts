@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path';
 import type { ToolCall, ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
 import { startGroup, stopGroup } from '../process-groups.ts';
 import { textOutput } from '../toolbox.ts';
+import { assertWorkspace } from './files.ts';
 import { LimitedText } from './output-limit.ts';
 
 const PROGRESS_INTERVAL_MS = 250;
@@ -38,6 +39,7 @@ export function bashTool(cwd: string): ToolDefinition {
 }
 
 async function runCommand({ input, signal, progress }: ToolCall, cwd: string): Promise<ToolOutput> {
+  assertWorkspace(cwd);
   const output = new LimitedText();
   // One stream for both outputs keeps their lines in order.
   const child = startGroup(bashPath(), ['-c', `exec 2>&1; ${String(input.command)}`], {

@@ -4,6 +4,7 @@ import {
   chmodSync,
   chownSync,
   constants,
+  existsSync,
   mkdirSync,
   realpathSync,
   renameSync,
@@ -16,6 +17,11 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { failureCode } from '../../host/util/failure.ts';
 
 /** The files of the user, as the tools meet them. */
+
+/** Nothing is made at the place of a workspace that was moved away: its user may bring it back. */
+export function assertWorkspace(cwd: string): void {
+  if (!existsSync(cwd)) throw new Error(`The workspace directory is missing: ${cwd}`);
+}
 
 export function resolvePath(cwd: string, path: unknown): string {
   const text = String(path);

@@ -1,4 +1,14 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -124,4 +134,15 @@ describe('bash', () => {
     if (typeof expected === 'string') expect(result.text).toBe(expected);
     else expect(result.text).toMatch(expected);
   });
+});
+
+it('makes nothing at the place of a workspace that was moved away', async () => {
+  renameSync(folder, `${folder}-moved`);
+  const answers = [
+    await call('write', { path: 'new.md', content: '' }),
+    await call('bash', { command: 'mkdir -p "$PWD"' }),
+  ];
+  const isLeftFree = !existsSync(folder);
+  renameSync(`${folder}-moved`, folder);
+  expect([answers.map(({ isError }) => isError), isLeftFree]).toEqual([[true, true], true]);
 });

@@ -1,6 +1,6 @@
 import type { ToolDefinition } from '../../contracts/extension.ts';
 import { textOutput } from '../toolbox.ts';
-import { resolvePath, saveFile } from './files.ts';
+import { assertWorkspace, resolvePath, saveFile } from './files.ts';
 
 export function writeTool(cwd: string): ToolDefinition {
   return {
@@ -17,6 +17,7 @@ export function writeTool(cwd: string): ToolDefinition {
     run: ({ input }) => {
       const path = resolvePath(cwd, input.path);
       const content = String(input.content);
+      assertWorkspace(cwd);
       saveFile(path, content);
       return textOutput(`Wrote ${Buffer.byteLength(content)} bytes to ${path}`);
     },

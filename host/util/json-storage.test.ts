@@ -70,6 +70,14 @@ describe('a file', () => {
     expect(readdirSync(folder)).toEqual(['settings.json']);
   });
 
+  test('of a workspace that was moved away leaves its place free', () => {
+    const file = join(folder, 'project', '.brelk', 'conversations', 'record.json');
+    const missing = expect.objectContaining({ code: 'workspace_missing' });
+    expect(() => writeJsonAtomic(file, {})).toThrow(missing);
+    expect(() => acquireWriteLease(file)).toThrow(missing);
+    expect(readdirSync(folder)).toEqual([]);
+  });
+
   test('stays as it was on a full disk, and nothing is left of the attempt or of a lease', async () => {
     const file = join(folder, 'state.json');
     writeJsonAtomic(file, { version: 1 });

@@ -83,10 +83,22 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
   });
 }
 
+/**
+ * Makes the folder of a record, but never the workspace that the record belongs to: who has moved that away may be about to
+ * bring it back, and would find its place taken.
+ */
+function createFolder(folder: string): void {
+  const [, workspace] = /^(.+?)[\\/]\.brelk(?:[\\/]|$)/.exec(folder) ?? [];
+  if (workspace !== undefined && !existsSync(workspace)) {
+    throw new Failure(`Workspace directory is missing: ${workspace}`, { code: 'workspace_missing', status: 404 });
+  }
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+}
+
 /** Replaces the file once its present content stands in `<file>.bak`. A damaged file is left as it is and refused. */
 export function writeJsonAtomic(file: string, value: object, form: JsonForm = 'pretty'): void {
   const text = form === 'compact' ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`;
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  createFolder(dirname(file));
   const previous = readObject(file);
   if (previous) keepBackup(file, previous.bytes);
   replaceFileAtomic(file, text);
@@ -144,7 +156,7 @@ function temporaryName(target: string): string {
  */
 export function acquireWriteLease(target: string): WriteLease {
   const lock = `${target}.orbanquel-lock`;
-  mkdirSync(dirname(lock), { recursive: true, mode: 0o700 });
+  createFolder(dirname(lock));
   if (!createLock(lock) && !(reclaimStaleLease(lock) && createLock(lock))) throw contended(lock);
 
   const nonce = randomUUID();
