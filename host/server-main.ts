@@ -103,7 +103,7 @@ import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
 import { removeAbandonedStates } from './workspaces/private-state.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
-import { WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
+import { prepareOwnIdentity, WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
 import { type AssemblePlan, WorkspaceService } from './workspaces/workspace-service.ts';
 import { WorkspaceStore } from './workspaces/workspace-store.ts';
 import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
@@ -524,12 +524,13 @@ export async function startCli(): Promise<void> {
   lifecycle.installProcessHandlers();
   // Outside this promise, so that a port that is none becomes an uncaught failure, which ends the process.
   queueMicrotask(() => lifecycle.listen());
-  reportMissingPython();
+  preparePython();
 }
 
-async function reportMissingPython(): Promise<void> {
+/** Ahead of the first conversation, which then holds nobody up. */
+async function preparePython(): Promise<void> {
   const { command } = PYTHON_EXECUTABLE;
-  if (await preparePythonInterpreter(command)) return;
+  if (await preparePythonInterpreter(command)) return prepareOwnIdentity(command);
   logHostEvent('error', 'python_missing', { command });
   console.error(`[Brelk] Python 3 does not run as '${command}': no conversation can start without it`);
 }

@@ -1,7 +1,7 @@
 /** The record that a workspace keeps of one process working in it, so that a later host knows what may still run. */
 export interface RuntimeProcessIntent {
   /** Records the started child with the identity that the system confirms. */
-  started(child: { readonly pid?: number | undefined }): void;
+  started(child: { readonly pid?: number | undefined }): Promise<void>;
   stopped(): void;
 }
 

@@ -2,7 +2,8 @@ import { execFile, execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
-import { asInteger, asPositiveInteger, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { promisify } from 'node:util';
+import { asInteger, asPositiveInteger, asRecord } from '../../contracts/common.ts';
 import { childEnvironment } from '../util/child-environment.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { hostPlatform } from '../util/host-platform.ts';
@@ -49,41 +50,65 @@ let bootId: string | undefined;
 
 /** The digest of what the system calls this boot; a failure is not kept, the next call asks again. */
 export function currentBootId(): string {
-  if (bootId === undefined) {
-    const text = probe(processInspection.bootCommand, processInspection.bootArgs, childEnvironment()).trim();
-    if (!text || text.length > BOOT_TEXT_LIMIT) throw new Failure('System boot identity could not be verified.');
-    bootId = sha256(text);
-  }
+  const { bootCommand, bootArgs } = processInspection;
+  bootId ??= bootIdentity(probe(bootCommand, bootArgs, childEnvironment()));
   return bootId;
+}
+
+function bootIdentity(answer: string): string {
+  const text = answer.trim();
+  if (!text || text.length > BOOT_TEXT_LIMIT) throw new Failure('System boot identity could not be verified.');
+  return sha256(text);
 }
 
 /** Observes a process; blocks for as long as the system's answer takes. */
 export function inspectProcess(pid: number, pythonCommand: string): ProcessObservation {
-  if (asPositiveInteger(pid) === undefined) return { state: 'unknown', reason: 'Invalid recorded PID.' };
-  if (processExited(pid)) return { state: 'exited' };
+  const known = withoutAsking(pid);
+  if (known) return known;
   try {
-    const answer = asRecord(JSON.parse(askIdentity(pid, pythonCommand)));
-    return answer?.state === 'exited' ? { state: 'exited' } : observation(pid, answer);
+    return observation(pid, probe(...identityQuestion(pid, pythonCommand), scriptEnvironment()));
   } catch (error) {
-    if (processExited(pid)) return { state: 'exited' };
-    const code = failureCode(error) ?? asRecord(error)?.status;
-    const reason = code
-      ? `Native process identity is unavailable (${code}).`
-      : 'Native process identity could not be validated.';
-    return { state: 'unknown', reason };
+    return unconfirmed(pid, error);
   }
 }
 
-function askIdentity(pid: number, pythonCommand: string): string {
+/** The same while others are served: the system may take half a second to answer, and each new process is observed. */
+export async function observeProcess(pid: number, pythonCommand: string): Promise<ProcessObservation> {
+  const known = withoutAsking(pid);
+  if (known) return known;
+  try {
+    const { bootCommand, bootArgs } = processInspection;
+    bootId ??= bootIdentity(await probeAside(bootCommand, bootArgs, childEnvironment()));
+    return observation(pid, await probeAside(...identityQuestion(pid, pythonCommand), scriptEnvironment()));
+  } catch (error) {
+    return unconfirmed(pid, error);
+  }
+}
+
+function withoutAsking(pid: number): ProcessObservation | undefined {
+  if (asPositiveInteger(pid) === undefined) return { state: 'unknown', reason: 'Invalid recorded PID.' };
+  return processExited(pid) ? { state: 'exited' } : undefined;
+}
+
+function identityQuestion(pid: number, pythonCommand: string): [command: string, args: string[]] {
   const { pythonScript, command = '', args = [] } = processInspection;
-  if (pythonScript) {
-    return probe(interpreter(pythonCommand), [...SCRIPT_TEXT, pythonScript, String(pid)], scriptEnvironment());
-  }
-  const words = args.map((word) => word.replaceAll('{pid}', String(pid)));
-  return probe(command, words, scriptEnvironment());
+  if (pythonScript) return [interpreter(pythonCommand), [...SCRIPT_TEXT, pythonScript, String(pid)]];
+  return [command, args.map((word) => word.replaceAll('{pid}', String(pid)))];
 }
 
-function observation(pid: number, answer: JsonRecord | undefined): ProcessObservation {
+function unconfirmed(pid: number, error: unknown): ProcessObservation {
+  if (processExited(pid)) return { state: 'exited' };
+  const { code, status } = asRecord(error) ?? {};
+  const answer = code ?? status;
+  const reason = answer
+    ? `Native process identity is unavailable (${answer}).`
+    : 'Native process identity could not be validated.';
+  return { state: 'unknown', reason };
+}
+
+function observation(pid: number, text: string): ProcessObservation {
+  const answer = asRecord(JSON.parse(text));
+  if (answer?.state === 'exited') return { state: 'exited' };
   const { startedAt, command } = answer ?? {};
   const parentPid = asInteger(answer?.parentPid);
   const isComplete = answer?.state === 'running' && Number(answer.pid) === pid && parentPid !== undefined;
@@ -157,7 +182,7 @@ export async function workspaceProcessInventory(
   for (const { pid, cwd } of parseInventory(await askInventory(pythonCommand))) {
     const place = pid === process.pid || cwd === null ? undefined : realPath(cwd);
     if (place === undefined || !isWithin(directory, place)) continue;
-    const observed = inspectProcess(pid, pythonCommand);
+    const observed = await observeProcess(pid, pythonCommand);
     if (observed.state !== 'exited') processes.push({ pid, cwd: toPosixPath(place), observation: observed });
   }
   return { directory: toPosixPath(directory), processes };
@@ -176,16 +201,13 @@ export async function assertWorkspaceProcessesStopped(
   );
 }
 
-function askInventory(pythonCommand: string): Promise<string> {
+async function askInventory(pythonCommand: string): Promise<string> {
   const args = [...SCRIPT_TEXT, processInspection.workspaceScript, String(process.pid)];
-  const options = { ...INVENTORY, encoding: 'utf8' as const, env: scriptEnvironment(), windowsHide: true };
-  return new Promise((done, fail) => {
-    const child = execFile(interpreter(pythonCommand), args, options, (error, output) => {
-      if (error) fail(stopUnconfirmed('Workspace process inventory is unavailable.', 409, error));
-      else done(output);
-    });
-    child.stdin?.end();
-  });
+  try {
+    return await probeAside(interpreter(pythonCommand), args, scriptEnvironment(), INVENTORY);
+  } catch (error) {
+    throw stopUnconfirmed('Workspace process inventory is unavailable.', 409, error);
+  }
 }
 
 function parseInventory(output: string): { pid: number; cwd: string | null }[] {
@@ -216,6 +238,18 @@ function realPath(path: string): string | undefined {
 function probe(command: string, args: readonly string[], env: NodeJS.ProcessEnv): string {
   const stdio: ['ignore', 'pipe', 'ignore'] = ['ignore', 'pipe', 'ignore'];
   return execFileSync(command, args, { ...PROBE, encoding: 'utf8', env, stdio, windowsHide: true });
+}
+
+async function probeAside(
+  command: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+  limits = PROBE,
+): Promise<string> {
+  const answer = promisify(execFile)(command, args, { ...limits, encoding: 'utf8', env, windowsHide: true });
+  // Some interpreters wait for more to come.
+  answer.child.stdin?.end();
+  return (await answer).stdout;
 }
 
 function interpreter(pythonCommand: string): string {

@@ -59,7 +59,7 @@ test.each<{ script: string; options?: Partial<RunOptions>; failure: object }>([
   const runner = new ProcessRunner();
   const record: string[] = [];
   registerManagedRuntimeProcess(() => ({
-    started: () => record.push('started'),
+    started: async () => void record.push('started'),
     stopped: () => record.push('stopped'),
   }));
   await expect(runner.run(BASH, [script], { ...LIMITS, ...options })).rejects.toMatchObject(failure);
@@ -72,9 +72,9 @@ test('a program that can not be recorded is stopped, and an unsaved stop is no s
   const refuse = () => {
     throw new Error('record refused');
   };
-  registerManagedRuntimeProcess(() => ({ started: refuse, stopped: () => undefined }));
+  registerManagedRuntimeProcess(() => ({ started: async () => refuse(), stopped: () => undefined }));
   await expect(runner.run(BASH, ['sleep 60'], LIMITS)).rejects.toThrow('record refused');
-  registerManagedRuntimeProcess(() => ({ started: () => undefined, stopped: refuse }));
+  registerManagedRuntimeProcess(() => ({ started: async () => undefined, stopped: refuse }));
   await expect(runner.run(BASH, ['true'], LIMITS)).rejects.toMatchObject({ code: 'process_stop_unconfirmed' });
 });
 

@@ -59,11 +59,8 @@ export class ProcessRunner {
     ]);
     hostChildren.add(child);
     this.runs.set(child, { stop: (reason) => run.stop(reason), completion });
-    try {
-      intent?.started(child);
-    } catch (error) {
-      run.stop(error);
-    }
+    // It works already meanwhile.
+    intent?.started(child).catch((error) => run.stop(error));
     return completion;
   }
 

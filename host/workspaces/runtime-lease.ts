@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
-import { inspectProcess } from '../processes/process-inspection.ts';
+import { observeProcess } from '../processes/process-inspection.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict } from '../util/failure.ts';
 import { type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
@@ -60,15 +60,18 @@ export class WorkspaceRuntimeLease {
     this.change((record) => {
       record.processes.push({ id, kind, state: 'starting', pid: null, identity: null });
     });
+    const entryOf = (record: RuntimeRecord) => record.processes.find((process) => process.id === id);
     const changeProcess = (changes: Partial<RuntimeProcess>) =>
       this.change((record) => {
-        Object.assign(record.processes.find((process) => process.id === id) ?? {}, changes);
+        Object.assign(entryOf(record) ?? {}, changes);
       });
     return {
-      started: ({ pid }) => {
+      started: async ({ pid }) => {
         if (pid === undefined) return;
         changeProcess({ pid });
-        const observation = inspectProcess(pid, this.pythonCommand);
+        const observation = await observeProcess(pid, this.pythonCommand);
+        // Short work is over before the system has answered.
+        if (entryOf(this.record)?.state === 'stopped') return;
         if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
         changeProcess(
           observation.state === 'running'

@@ -44,7 +44,7 @@ async function crashedHost(folder: string) {
     const lease = new WorkspaceRuntimeGate('python3', directory, guards).take(directory, workspaceId, conversationId);
     const intent = lease.processIntent('pi');
     const agent = spawn('sleep', ['600'], { detached: true, stdio: 'ignore' });
-    intent.started(agent);
+    await intent.started(agent);
     lease.running();
     say({ generation: lease.generation, agent: agent.pid });
     setInterval(() => {}, 1000);`,
@@ -87,10 +87,10 @@ test('a directory stays closed after its host was killed, until everything recor
 });
 
 /** What a host leaves that dies while `process` is recorded: the record alone, without a lease. */
-function abandonedRecord(folder: string, process: ChildProcess) {
+async function abandonedRecord(folder: string, process: ChildProcess) {
   const lease = take(folder);
   const intent = lease.processIntent('pi');
-  intent.started(process);
+  await intent.started(process);
   const { host, processes, ...record } = structuredClone(lease.record);
   intent.stopped();
   lease.finish();
@@ -99,7 +99,7 @@ function abandonedRecord(folder: string, process: ChildProcess) {
   return { ...record, host: { ...host, startedAt: 'earlier' }, processes: [{ ...entry, identity: entry.identity }] };
 }
 
-type AbandonedRecord = ReturnType<typeof abandonedRecord>;
+type AbandonedRecord = Awaited<ReturnType<typeof abandonedRecord>>;
 
 test.each<[string, (record: AbandonedRecord) => object, string?]>([
   [
@@ -123,7 +123,7 @@ test.each<[string, (record: AbandonedRecord) => object, string?]>([
 ])('a recovery never signals a process that %s', async (_, change, refused) => {
   const stranger = spawn('sleep', ['600']);
   children.push(stranger);
-  const record = abandonedRecord('w/b', stranger);
+  const record = await abandonedRecord('w/b', stranger);
   writeJsonAtomic(recordOf('w/b'), { ...record, phase: 'running', ...change(record) });
 
   const recovery = gate.recover(at('w/b'), record.generation, 'stop-owned');

@@ -8,6 +8,7 @@ import {
   currentBootId,
   inspectProcess,
   inspectRecordedProcess,
+  observeProcess,
   type ProcessIdentity,
   type ProcessObservation,
   stopRecordedProcess,
@@ -299,6 +300,13 @@ export class WorkspaceRuntimeGate {
 }
 
 let hostIdentity: ProcessIdentity | undefined;
+
+/** Asks the system ahead of the first need, which then holds nobody up. */
+export async function prepareOwnIdentity(pythonCommand: string): Promise<void> {
+  const observation = await observeProcess(process.pid, pythonCommand);
+  // Whoever needs it asks again otherwise, and reports what comes of it.
+  if (observation.state === 'running') hostIdentity = observation.identity;
+}
 
 /** Asks the system once: the answer can't change while this process lives, and asking takes it a child process. */
 function ownIdentity(pythonCommand: string): ProcessIdentity {
