@@ -10,6 +10,16 @@ const SERVICE = {
   cancelledCode: 'urban_cancelled',
 };
 
+/** What the model finds in the other members, or in the files of the results if it ever needs it. */
+const ONLY_RECORDED = [
+  'mapLayers',
+  'qualitySummary',
+  'inputDatasetHashes',
+  'codeVersion',
+  'pythonEnvironment',
+  'resultFingerprint',
+];
+
 const activate: ActivateExtension = (host) => {
   registerHostTool(host, SERVICE, { contractFile: 'tool-contract.json', route: 'urban-rail-vitality/datasets' });
   registerHostTool(host, SERVICE, { contractFile: 'run-contract.json', route: 'urban-rail-vitality/prepare' });
@@ -17,7 +27,7 @@ const activate: ActivateExtension = (host) => {
     contractFile: 'query-contract.json',
     route: 'urban-rail-vitality/query',
     details: withoutMap,
-    text: (answer) => ({ ...withoutMap(answer), citations: whatToCite(answer.citations) }),
+    text: (answer) => ({ ...answer, run: whatToTell(answer), citations: whatToCite(answer.citations) }),
   });
 };
 
@@ -25,6 +35,17 @@ const activate: ActivateExtension = (host) => {
 function withoutMap(answer: JsonRecord): JsonRecord {
   const { mapLayers: _, ...run } = asRecord(answer.run) ?? {};
   return { ...answer, run };
+}
+
+function whatToTell({ run }: JsonRecord): JsonRecord {
+  const members = Object.entries(asRecord(run) ?? {}).filter(([name]) => !ONLY_RECORDED.includes(name));
+  const pathOf = (artifact: unknown) => asRecord(artifact)?.relativePath;
+  return Object.fromEntries(
+    members.map(([name, value]) => [
+      name,
+      name === 'resultArtifacts' && Array.isArray(value) ? value.map(pathOf) : value,
+    ]),
+  );
 }
 
 export default activate;
