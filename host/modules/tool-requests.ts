@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ErrorObject, ValidateFunction } from 'ajv';
+import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
 import { Failure, type FailureDetails } from '../util/failure.ts';
@@ -26,6 +26,7 @@ export class ToolRequests {
   private readonly appRoot: string;
   private readonly contracts = new Map<string, ToolInterfaceContract>();
   private readonly validators = new Map<ToolInterfaceContract, ValidateFunction>();
+  private ajv: Promise<Ajv> | undefined;
 
   constructor(appRoot: string) {
     this.appRoot = appRoot;
@@ -69,12 +70,17 @@ export class ToolRequests {
   private async firstError(contract: ToolInterfaceContract, input: JsonRecord): Promise<ErrorObject | undefined> {
     let validate = this.validators.get(contract);
     if (!validate) {
-      // Loaded with the first call: many conversations never make one.
-      const { Ajv } = await import('ajv');
-      validate = new Ajv({ strict: false }).compile(contract.input);
+      validate = (await this.compiler()).compile(contract.input);
       this.validators.set(contract, validate);
     }
     return validate(input) ? undefined : validate.errors?.[0];
+  }
+
+  private compiler(): Promise<Ajv> {
+    // Loaded with the first call: many conversations never make one. The application's own contracts are valid; to check them
+    // would hold up everybody for longer than all the rest.
+    this.ajv ??= import('ajv').then(({ Ajv }) => new Ajv({ strict: false, validateSchema: false }));
+    return this.ajv;
   }
 }
 
