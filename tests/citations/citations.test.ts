@@ -6,7 +6,7 @@ import { parseCitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { call, openConversation, useModel } from '../support/conversations.ts';
+import { call, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
 
 let server: ModelServer;
@@ -92,6 +92,16 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   await page.locator(`[data-citation-id="${second}"]`).click();
   await dialog.getByRole('heading', { name: 'notes.md' }).waitFor();
   await page.keyboard.press('Escape');
+
+  // The host gives cited versions out only while their conversation runs.
+  await succeed(host, 'POST', `${talk.path}/close`, {});
+  await page.getByRole('button', { name: /^Hourly flows CSV/ }).click();
+  await page.getByText('The cited version appears once the conversation runs').waitFor();
+  server.play([{ text: 'Go ahead.' }]);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Let me see it');
+  await page.keyboard.press('Enter');
+  const reader = page.getByRole('region', { name: 'Document: Hourly flows' });
+  await reader.getByRole('cell', { name: '10' }).first().waitFor();
 
   // As many bytes as before.
   writeFileSync(file, FLOWS.replace('2500', '9999'));
