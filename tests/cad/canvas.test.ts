@@ -1,13 +1,14 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { createConversation, openConversation, useModel } from '../support/conversations.ts';
-import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { createConversation, openConversation } from '../support/conversations.ts';
+import { eventually, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries } from '../support/python.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 const MODULE = { id: 'com.orbanquel.cad', version: '1.0.0' };
 const CORNERS = [
@@ -36,12 +37,8 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
   let server: ModelServer;
   let host: TestHost;
   beforeAll(async () => {
-    server = await startModelServer([]);
-    host = await startHost();
-    useModel(host, server.baseUrl);
-    await host.isReady();
+    ({ host, server } = await startScriptedHost());
   });
-  afterAll(() => server.close());
 
   test('what the user chooses in a drawing goes to the agent, whose next revision appears where they look', async () => {
     const profile = defaultSessionProfile([MODULE]);

@@ -1,12 +1,13 @@
 import { appendFileSync, copyFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
-import { type ChatRequest, type ModelServer, startModelServer } from '../model-server/model-server.ts';
-import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
-import { startHost, type TestHost } from '../support/host.ts';
+import type { ChatRequest, ModelServer } from '../model-server/model-server.ts';
+import { call, createConversation, openConversation, succeed } from '../support/conversations.ts';
+import type { TestHost } from '../support/host.ts';
 import { hasPythonLibraries } from '../support/python.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 const MODULE = { id: 'com.orbanquel.cad', version: '1.0.0' };
 const CORNERS = [
@@ -24,12 +25,8 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
   let server: ModelServer;
   let host: TestHost;
   beforeAll(async () => {
-    server = await startModelServer([]);
-    host = await startHost();
-    useModel(host, server.baseUrl);
-    await host.isReady();
+    ({ host, server } = await startScriptedHost());
   });
-  afterAll(() => server.close());
 
   test('an agent draws, edits and verifies, and the drawing opens on the canvas', async () => {
     const profile = defaultSessionProfile([MODULE]);

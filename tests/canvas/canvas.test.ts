@@ -1,24 +1,21 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
-import { call, openConversation, succeed, useModel } from '../support/conversations.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
+import { call, openConversation, succeed } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 let server: ModelServer;
 let host: TestHost;
 beforeAll(async () => {
-  server = await startModelServer([]);
-  host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
+  ({ host, server } = await startScriptedHost());
 });
-afterAll(() => server.close());
 
 const DOCUMENT = 'com.orbanquel.canvas.document';
 const file = (path: string) => ({ adapterId: DOCUMENT, resource: { scope: 'session-file', path } });

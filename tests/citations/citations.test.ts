@@ -1,23 +1,20 @@
 import { writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { parseCitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { call, openConversation, succeed, useModel } from '../support/conversations.ts';
-import { startHost, type TestHost } from '../support/host.ts';
+import { call, openConversation, succeed } from '../support/conversations.ts';
+import type { TestHost } from '../support/host.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 let server: ModelServer;
 let host: TestHost;
 beforeAll(async () => {
-  server = await startModelServer([]);
-  host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
+  ({ host, server } = await startScriptedHost());
 });
-afterAll(() => server.close());
 
 type Talk = Awaited<ReturnType<typeof openConversation>>;
 

@@ -1,20 +1,17 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 let server: ModelServer;
 let host: TestHost;
 beforeAll(async () => {
-  server = await startModelServer([]);
-  host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
+  ({ host, server } = await startScriptedHost());
 });
-afterAll(() => server.close());
 
 const GEO = 'com.orbanquel.geo';
 const PNG =
@@ -141,8 +138,11 @@ test('a picture lands in the workspace, and a question ends with the host that a
   server.play([tool('request_geo_input', { mode: 'point', prompt: 'Here?', ...capture })]);
   await talk.say('Ask again');
   const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
+  const has = (name: string, file: string) => existsSync(join(folder, name, file));
   const open = () =>
-    (existsSync(folder) ? readdirSync(folder) : []).filter((name) => !existsSync(join(folder, name, 'response.json')));
+    (existsSync(folder) ? readdirSync(folder) : []).filter(
+      (name) => has(name, 'request.json') && !has(name, 'response.json'),
+    );
   await eventually('the question', () => open().length === 1);
   host.process.kill('SIGKILL');
   await host.ended();

@@ -1,21 +1,18 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { OverviewModule } from '../../contracts/platform-overview.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { openConversation, succeed, useModel } from '../support/conversations.ts';
-import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { eventually, type TestHost } from '../support/host.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 let server: ModelServer;
 let host: TestHost;
 beforeAll(async () => {
-  server = await startModelServer([]);
-  host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
+  ({ host, server } = await startScriptedHost());
 });
-afterAll(() => server.close());
 
 const GEO = 'com.orbanquel.geo';
 const STATION = {

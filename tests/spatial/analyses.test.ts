@@ -1,12 +1,13 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
-import { createConversation, openConversation, useModel } from '../support/conversations.ts';
-import { eventually, startHost, type TestHost } from '../support/host.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
+import { createConversation, openConversation } from '../support/conversations.ts';
+import { eventually, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries } from '../support/python.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 const MODULE = { id: 'com.orbanquel.spatial-analysis', version: '1.0.0' };
 const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: MODULE.id } };
@@ -27,12 +28,8 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
   let server: ModelServer;
   let host: TestHost;
   beforeAll(async () => {
-    server = await startModelServer([]);
-    host = await startHost();
-    useModel(host, server.baseUrl);
-    await host.isReady();
+    ({ host, server } = await startScriptedHost());
   });
-  afterAll(() => server.close());
 
   async function openTalk() {
     const conversation = await createConversation(host, { profile: defaultSessionProfile([MODULE]) });

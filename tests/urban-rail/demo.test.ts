@@ -3,18 +3,14 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
-import { startModelServer } from '../model-server/model-server.ts';
-import { createConversation, openConversation, useModel } from '../support/conversations.ts';
-import { startHost } from '../support/host.ts';
+import { createConversation, openConversation } from '../support/conversations.ts';
 import { hasPythonLibraries } from '../support/python.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 const MODULE = { id: 'com.orbanquel.urban-rail-vitality', version: '1.0.0' };
 
 test.skipIf(!hasPythonLibraries)('an agent rates the demo stations, and may cite the report', async () => {
-  const server = await startModelServer([]);
-  const host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
+  const { host, server } = await startScriptedHost();
   const talk = await openConversation(
     host,
     await createConversation(host, { profile: defaultSessionProfile([MODULE]) }),
@@ -39,7 +35,6 @@ test.skipIf(!hasPythonLibraries)('an agent rates the demo stations, and may cite
   });
   await talk.say('How lively are the stations?');
   await talk.settled();
-  await server.close();
 
   const [, datasets, begun, repeated, ...queries] = answers;
   expect(datasets).toMatchObject({ datasets: [{ counts: { stations: 14, activity: 168, poi: 189 } }] });

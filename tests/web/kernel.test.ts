@@ -1,18 +1,15 @@
 import { beforeAll, expect, test } from 'vitest';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { createConversation, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 import { openWorkbench } from '../support/workbench.ts';
 
 let host: TestHost;
 let server: ModelServer;
 
 beforeAll(async () => {
-  server = await startModelServer([]);
-  host = await startHost();
-  useModel(host, server.baseUrl);
-  await host.isReady();
-  return () => server.close();
+  ({ host, server } = await startScriptedHost());
 });
 
 /** A window with a new conversation whose agent runs. */

@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { openConversation, succeed, useModel } from '../support/conversations.ts';
-import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { openConversation, succeed } from '../support/conversations.ts';
+import { eventually, type TestHost } from '../support/host.ts';
+import { startScriptedHost } from '../support/scripted-host.ts';
 
 /** Maps of an agent, in a browser in front of a real host. */
 
@@ -14,10 +15,7 @@ let model: ModelServer;
 let host: TestHost;
 
 beforeAll(async () => {
-  model = await startModelServer([]);
-  host = await startHost();
-  useModel(host, model.baseUrl);
-  await host.isReady();
+  ({ host, server: model } = await startScriptedHost());
 });
 afterAll(() => model?.close());
 
