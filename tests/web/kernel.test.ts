@@ -110,6 +110,21 @@ test('a conversation that was moved in one window has its files in the new place
   }
 });
 
+test('a conversation that was deleted in one window closes in the other', async () => {
+  const [{ id, manifest }, { id: kept }] = [await createConversation(host), await createConversation(host)];
+  const [page, other] = [openWorkbench(host), openWorkbench(host)];
+  for (const shown of [kept, id]) await other.show(shown);
+  await other.kernel.commands.session.list();
+  await page.kernel.commands.session.deleteConversation(id, {
+    confirm: true,
+    requestId: 'r',
+    expectedRevision: manifest.revision,
+  });
+  await other.kernel.commands.session.list();
+  const { session } = other.kernel.stores;
+  expect([session.find(id), session.find(kept)?.id, session.get().activeSessionId]).toEqual([undefined, kept, null]);
+});
+
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
   server.play(() => ({ text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 }));
   const { id, page, say, read } = await startConversation();

@@ -81,7 +81,11 @@ export function createActionDispatcher(
     'runtime/disconnected': () => runtime.disconnected(),
     'error/raised': ({ error }) => runtime.raiseError(error),
 
-    'session/indexReceived': ({ index }) => session.indexReceived(index),
+    'session/indexReceived': ({ index }) => {
+      const deleted = session.deletedSince(index);
+      session.indexReceived(index);
+      for (const sessionId of deleted) dispatch({ type: 'session/closed', sessionId });
+    },
     'session/runtimesReceived': ({ runtimes }) => {
       const listed = new Set(runtimes.map(({ id }) => id));
       for (const { id, conversationId } of Object.values(session.get().runtimes)) {

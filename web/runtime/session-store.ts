@@ -97,6 +97,18 @@ export class SessionStore {
     });
   }
 
+  /** The opened conversations that were deleted since the last index. Those of a workspace that is out of reach are not. */
+  deletedSince({ workspaces }: WorkspaceIndex): string[] {
+    const { sessions, workspaces: former } = this.get();
+    const ids = (list: readonly WorkspaceIndexEntry[]) =>
+      new Set(list.flatMap(({ conversations }) => conversations.map(({ record }) => record.id)));
+    const [before, now] = [ids(former), ids(workspaces)];
+    const unreadable = new Set(workspaces.flatMap(({ id, availability }) => (availability === 'ready' ? [] : id)));
+    return sessions
+      .filter(({ id, workspaceId }) => before.has(id) && !now.has(id) && !unreadable.has(workspaceId ?? ''))
+      .map(({ id }) => id);
+  }
+
   runtimeReceived(runtime: LiveRuntime): void {
     this.change((state) => withRuntime(state, runtime));
   }
