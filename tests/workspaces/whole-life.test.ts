@@ -1,0 +1,171 @@
+import { createHash } from 'node:crypto';
+import { lstatSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import {
+  type CreatedConversation,
+  createConversation,
+  openConversation,
+  spoken,
+  succeed,
+  useModel,
+} from '../support/conversations.ts';
+import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { writeVideoModule } from '../support/video-module.ts';
+
+const SECRET = 'The mayor must not hear of it.';
+const MODULES = ['video', ...(hasPythonLibraries ? ['cad', 'spatial-analysis'] : [])];
+const at = (second: string) => `2026-08-16T08:00:${second}+08:00`;
+const STOPS = {
+  type: 'FeatureCollection',
+  features: [
+    { type: 'Feature', id: 1, properties: { kind: 'stop' }, geometry: { type: 'Point', coordinates: [121, 31] } },
+  ],
+};
+const SITE = { sourcePath: 'stops.geojson', sourceCrs: 'EPSG:4326', target: { kind: 'epsg', code: 'EPSG:4549' } };
+const AREA = { inputPath: 'stops.geojson', inputCrs: 'EPSG:4326', metricCrs: 'EPSG:4549', distanceMeters: 300 };
+
+const home = createHome();
+let server: ModelServer;
+let host: TestHost;
+let modules: string;
+beforeAll(async () => {
+  server = await startModelServer([]);
+  modules = writeVideoModule(join(home, 'cameras'));
+  await startAgain();
+});
+afterAll(() => server.close());
+
+async function startAgain(): Promise<void> {
+  const python = hasPythonLibraries ? { BRELK_PYTHON_COMMAND: pythonFile } : {};
+  host = await startHost({ home, isDesktop: true, env: { BRELK_MODULE_MANIFESTS: modules, ...python } });
+  host.process.on('message', ({ type, id }: JsonRecord) => {
+    if (type !== 'orbanquel-module-trust-request') return;
+    host.process.send({ type: 'orbanquel-module-trust-response', id, accepted: true });
+  });
+  useModel(host, server.baseUrl);
+  await host.isReady();
+}
+
+type Talk = Awaited<ReturnType<typeof openConversation>>;
+type Details = JsonRecord & Record<string, { [member: string]: string } | undefined>;
+
+/** The agent calls one tool after the other; gives the details of their results. */
+async function work(talk: Talk, calls: [name: string, input: JsonRecord][], message = 'Go on', more: JsonRecord = {}) {
+  const count = (wanted: string) => talk.events().filter(({ type }) => type === wanted).length;
+  const [runs, before] = [count('agent_settled'), count('tool_execution_end')];
+  server.play([...calls.map(([name, input]) => ({ toolCalls: [{ name, arguments: input }] })), { text: 'Done.' }]);
+  await talk.say(message, more);
+  await talk.settled(runs + 1);
+  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
+  return ends.slice(before).map(({ result }) => (result as { details: Details }).details);
+}
+
+/** A conversation with a result of every capability, and the addresses under which they open. */
+async function useEverything(conversation: CreatedConversation) {
+  const talk = await openConversation(host, conversation);
+  writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify(STOPS));
+  const enabled = [...MODULES, 'geo', 'citation'].map((name) => `com.orbanquel.${name}`);
+  await work(
+    talk,
+    enabled.map((moduleId) => ['manage_capabilities', { action: 'enable', moduleId }]),
+  );
+  const attachment = await talk.attach('notes.txt', talk.id);
+  const [map, clip, drawing, analysis] = await work(
+    talk,
+    [
+      ['publish_geodata', { path: 'stops.geojson' }],
+      ['video', { route: 'clip', videoId: 'north', startTime: at('02'), endTime: at('04') }],
+      ...(hasPythonLibraries
+        ? ([
+            ['cad_draw', { kind: 'from-geojson', ...SITE, layerKey: 'kind', layerMap: { stop: 'STOP' } }],
+            ['brelk_spatial_analyze', { operation: 'buffer', ...AREA }],
+          ] satisfies [string, JsonRecord][])
+        : []),
+    ],
+    SECRET,
+    { attachmentIds: [attachment] },
+  );
+  const file = (path: unknown) => `files/raw?path=${path}`;
+  const evidence = (analysis?.citations as { evidence?: { evidenceId: string }[] } | undefined)?.evidence ?? [];
+  const addresses = [
+    `attachments/${attachment}/file`,
+    `geo-resources/${map?.resource?.resourceId}/data`,
+    `video-resources/${clip?.resourceId}/data`,
+    ...(drawing ? [file(drawing.canvas?.viewId?.replace(/^cad:(.*)$/, 'cad/$1/r1.dxf'))] : []),
+    ...evidence.map(({ evidenceId }) => `citations/evidence/${evidenceId}`),
+  ];
+  const operations = [
+    ['cad_execution', drawing],
+    ['brelk_spatial_execution', analysis],
+  ] as const;
+  return {
+    conversation,
+    addresses,
+    queries: operations.flatMap(([name, made]): [string, JsonRecord][] =>
+      made ? [[name, { action: 'query', operationId: made.operationId }]] : [],
+    ),
+  };
+}
+
+type Lived = Awaited<ReturnType<typeof useEverything>>;
+
+/** What the user finds when the conversation is opened: what was said, and the digest of all that it has made. */
+async function reopen({ conversation, addresses, queries }: Lived, directory = conversation.directory) {
+  const talk = await openConversation(host, { ...conversation, directory });
+  const said = spoken(await talk.snapshot()).slice(0, 4);
+  const contents = addresses.map(async (address) => {
+    const answer = await host.request(`${talk.path}/${address}`);
+    const digest = createHash('sha256').update(Buffer.from(await answer.arrayBuffer()));
+    return [answer.status, address, digest.digest('hex')];
+  });
+  const states = (await work(talk, queries)).map((details) => (details.execution ?? details).state);
+  return { said, contents: await Promise.all(contents), states };
+}
+
+/** The files below a folder in which the text stands. */
+function filesWith(text: string, folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(folder, name))
+    .filter((path) => lstatSync(path).isFile() && readFileSync(path).includes(text));
+}
+
+test('a conversation keeps all that it has made through a crash, a move and its sibling’s end, and then leaves nothing', async () => {
+  const profile = defaultSessionProfile(MODULES.map((name) => ({ id: `com.orbanquel.${name}`, version: '1.0.0' })));
+  const first = await createConversation(host, { profile });
+  const { id: workspaceId, defaultsRevision, revision } = first.manifest;
+  const beside = { kind: 'existing', workspaceId, expectedRevision: revision, defaultsRevision };
+  const sibling = await useEverything(await createConversation(host, { profile, workspace: beside }));
+  const lived = await useEverything(first);
+  const before = await reopen(lived);
+  expect(before.contents.map(([status]) => status)).toEqual(lived.addresses.map(() => 200));
+  expect(before.states).toEqual(lived.queries.map(() => 'succeeded'));
+
+  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'echo begun > begun; sleep 600' } }] }]);
+  await (await openConversation(host, first)).say('Wait');
+  await eventually('a command', () => readdirSync(first.directory).includes('begun'));
+  host.process.kill('SIGKILL');
+  await host.ended();
+  await startAgain();
+  const workspace = `/api/workspaces/${workspaceId}`;
+  const { generation } = await succeed(host, 'GET', `${workspace}/runtime-diagnostics`);
+  await succeed(host, 'POST', `${workspace}/runtime-recovery`, { generation, action: 'stop-owned' });
+  expect(await reopen(lived)).toEqual(before);
+
+  const { workspaceId: target } = await createConversation(host, { profile });
+  const moved = await succeed(host, 'POST', `/api/conversations/${first.id}/move`, { target });
+  const remove = async ({ id }: CreatedConversation, from: string) => {
+    const { revision: expectedRevision } = await succeed(host, 'GET', `/api/workspaces/${from}`);
+    const request = { confirm: true, requestId: id, expectedRevision, stopCurrent: true };
+    await succeed(host, 'DELETE', `/api/conversations/${id}`, request);
+  };
+  await remove(sibling.conversation, workspaceId);
+  expect(await reopen(lived, moved.workspace.path)).toEqual(before);
+
+  await remove(first, target);
+  expect(filesWith(SECRET, home)).toEqual([]);
+});
