@@ -128,7 +128,7 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
 
 test('what the user says comes into view, and a second press on the button that sent it stops nothing', async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
-  model.play(() => ({ text: 'Noted.' }));
+  model.play(() => ({ text: 'Noted. '.repeat(50) }));
   for (let run = 1; run <= 35; run++) {
     await talk.say(`Junction ${run}`);
     await talk.settled(run);
@@ -140,7 +140,12 @@ test('what the user says comes into view, and a second press on the button that 
     const [shown, field] = [await part.boundingBox(), await messageField(page).boundingBox()];
     return shown && field && shown.y + shown.height < field.y;
   };
-  await eventually('the failure is in view', () => isInView(page.getByRole('button', { name: 'Edit and ask again' })));
+  const failure = page.getByRole('button', { name: 'Edit and ask again' });
+  await eventually('the failure is in view', () => isInView(failure));
+  // Every answer takes more lines then, as beside the canvas.
+  await page.setViewportSize({ width: 700, height: 800 });
+  await eventually('the failure is in view again', () => isInView(failure));
+  await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByText('Junction 30', { exact: true }).scrollIntoViewIfNeeded();
 
   await messageField(page).fill('Count the cars');

@@ -39,7 +39,9 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       const now = performance.now();
       // A text that gets shorter for a moment moves the view up as well.
       const isUser = now - pushedAt < MOMENTUM_MS || now - changedAt.current > DRAWING_MS;
-      if (isUser && element.scrollTop < scrollTop) scrolledUpAt.current = now;
+      // The end itself moves up when the view gets higher.
+      const isMovedUp = element.scrollTop < scrollTop && distanceToEnd(element) >= 1;
+      if (isUser && isMovedUp) scrolledUpAt.current = now;
       ({ scrollTop } = element);
       const isNear = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
       if (isNear || isUser) isAtEnd.current = isNear;
@@ -49,8 +51,9 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
     function follow() {
       if (!element) return;
       const now = performance.now();
-      const isReshaped = element.clientHeight !== clientHeight || element.clientWidth !== clientWidth;
-      const isDue = isReshaped || now - changedAt.current < DRAWING_MS;
+      // In another width the text has another height, a while later as well: what is out of view is measured when it comes in.
+      if (element.clientHeight !== clientHeight || element.clientWidth !== clientWidth) changedAt.current = now;
+      const isDue = now - changedAt.current < DRAWING_MS;
       const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
       if (isWanted) element.scrollTop = element.scrollHeight;
       ({ scrollTop, scrollHeight, clientHeight, clientWidth } = element);
@@ -74,4 +77,8 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
     scrolledUpAt.current = Number.NEGATIVE_INFINITY;
     viewport.current?.scrollTo({ top: viewport.current.scrollHeight });
   }, [viewport]);
+}
+
+function distanceToEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {
+  return scrollHeight - scrollTop - clientHeight;
 }
