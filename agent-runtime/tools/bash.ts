@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { ToolCall, ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
+import { BUILTIN_PROVIDERS } from '../builtin-providers.ts';
 import { startGroup, stopGroup } from '../process-groups.ts';
 import { textOutput } from '../toolbox.ts';
 import { assertWorkspace } from './files.ts';
@@ -14,8 +15,14 @@ const LAST_WORDS_MS = 1_000;
 /** Timers can't wait any longer, and models that think in milliseconds come near it. */
 const LONGEST_LIMIT_MS = 2 ** 31 - 1;
 
-/** The passwords of the host and the tokens of its services: what a command prints goes to the model's server. */
-const SECRET_NAMES = /^BRELK_(\w+_TOKEN|USER|PASS|COOKIE_SECRET)$/i;
+/**
+ * The passwords of the host, the tokens of its services and the keys of the model providers: what a command prints
+ * goes to the model's server, whoever runs it, and into the conversation's file.
+ */
+const SECRET_NAMES = new RegExp(
+  `^(BRELK_(\\w+_TOKEN|USER|PASS|COOKIE_SECRET)|${BUILTIN_PROVIDERS.map(({ keyVariable }) => keyVariable).join('|')})$`,
+  'i',
+);
 
 export function bashTool(cwd: string): ToolDefinition {
   return {

@@ -363,10 +363,10 @@ describe('secrets', () => {
     }
   });
 
-  it('hides the tokens of the host from commands', async () => {
+  it('hides the tokens of the host and the keys of the providers from commands', async () => {
     const agent = startAgent({
       baseUrl: server.baseUrl,
-      env: { BRELK_CAD_TOKEN: key, BRELK_PASS: key, BRELK_CAD_ENDPOINT: 'http://here' },
+      env: { BRELK_CAD_TOKEN: key, BRELK_PASS: key, ANTHROPIC_API_KEY: key, BRELK_CAD_ENDPOINT: 'http://here' },
     });
     server.play([{ toolCalls: [bash('env')] }, { text: 'Seen.' }]);
     await agent.run('Show the environment');
