@@ -3,8 +3,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { failureCode } from '../util/failure.ts';
 
-/** What is parsed in one go: some ten milliseconds. */
-const SLICE_BYTES = 4 * 1024 * 1024;
+/** What is parsed in one go: some milliseconds, and ten times as long soon after the host's start. */
+const SLICE_BYTES = 512 * 1024;
 /** How much of what was read must still stand before its end for the rest to be taken as read. */
 const ANCHOR_BYTES = 256;
 const LINE_FEED = 0x0a;
@@ -44,7 +44,7 @@ export class HistoryFile {
     });
   }
 
-  /** The same, while others are served between two slices. What is added meanwhile comes with the next reading. */
+  /** The same, while others are served after each slice. What is added meanwhile comes with the next reading. */
   async load(): Promise<boolean> {
     let hasMore = true;
     while (hasMore) {
@@ -52,7 +52,7 @@ export class HistoryFile {
         hasMore = this.readSlice(descriptor);
       });
       if (!exists) return false;
-      if (hasMore) await nextTurn();
+      await nextTurn();
     }
     return true;
   }
