@@ -76,7 +76,7 @@ import { PiModelRuntime } from './sessions/pi-model-runtime.ts';
 import { PiModels } from './sessions/pi-models.ts';
 import { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import { inspectPiRuntime } from './sessions/pi-runtime.ts';
-import { copyResults } from './sessions/result-copies.ts';
+import { copyFiles, copyResults } from './sessions/result-copies.ts';
 import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
 import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
@@ -264,6 +264,7 @@ const deletion = new WorkspaceDeletion({
     resolveSessionWorkspaceForDeletion(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
   removeWorkspace: removeSessionWorkingDirectory,
 });
+const resultKinds = [GEO_RESULTS, VIDEO_RESULTS, SPATIAL_RESULTS, CAD_RESULTS];
 const transfer = new WorkspaceTransfer({
   store,
   runtime: conversations,
@@ -273,8 +274,8 @@ const transfer = new WorkspaceTransfer({
   conversationAttachmentIds,
   copySessionAttachments,
   transferCitations,
-  copyResults: (source, target, history) =>
-    copyResults([GEO_RESULTS, VIDEO_RESULTS, SPATIAL_RESULTS, CAD_RESULTS], source, target, history),
+  copyFiles: (source, target) => copyFiles(resultKinds, source, target),
+  copyResults: (source, target, history) => copyResults(resultKinds, source, target, history),
 });
 const workspaces = new WorkspaceHost({
   store,

@@ -1,24 +1,35 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
 import { type CadDrawingManifest, parseCadDrawingManifestStructured } from '../../contracts/cad.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
+import { hashFile } from '../util/asset-integrity.ts';
 import { sourceFileId } from './cad-requests.ts';
 
-/** The drawings that come along when a conversation moves: those that it began. One of a DXF file stays with its file. */
+/** The drawings that come along when a conversation moves. */
 export const CAD_RESULTS: ResultKind = {
   records: '.brelk/cad-drawings',
   files: 'cad',
-  adapt(stored, known) {
+  async adapt(stored, known, directory) {
     const { value: manifest } = parseCadDrawingManifestStructured(stored);
     const { value: existing } = parseCadDrawingManifestStructured(known);
-    const { sourceRefs = [], fileId } = manifest ?? {};
-    if (!manifest || sourceRefs.some(({ path }) => sourceFileId(path) === fileId)) return undefined;
-    if (known && !(existing && continues(manifest, existing))) return undefined;
-    // In the other workspace these names may stand for other drawings.
-    const kept = sourceRefs.filter(({ path }) => !path.toLowerCase().endsWith('.dxf'));
-    return { ...manifest, sourceRefs: existing?.sourceRefs ?? kept };
+    if (!manifest || (known && !(existing && continues(manifest, existing)))) return undefined;
+    const sourceRefs = [];
+    for (const source of manifest.sourceRefs ?? []) {
+      if (await isFree(join(directory, source.path), source.sha256)) sourceRefs.push(source);
+      // The drawing of a file stays where another file has its name: that one is to be opened under it.
+      else if (sourceFileId(source.path) === manifest.fileId) return undefined;
+    }
+    return { ...manifest, sourceRefs: existing?.sourceRefs ?? sourceRefs };
   },
 };
 
 /** Whether a drawing went on from where the other workspace has it. */
 function continues({ revisions }: CadDrawingManifest, { revisions: earlier }: CadDrawingManifest): boolean {
   return revisions.length > earlier.length && earlier.every(({ sha256 }, index) => revisions[index]?.sha256 === sha256);
+}
+
+/** Whether no other file than the one with this digest has the path. */
+async function isFree(path: string, sha256: string): Promise<boolean> {
+  const info = lstatSync(path, { throwIfNoEntry: false });
+  return !info || (info.isFile() && (await hashFile(path)) === sha256);
 }

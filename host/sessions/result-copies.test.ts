@@ -80,10 +80,15 @@ test('a drawing comes back with what was added elsewhere, and takes nobody’s p
   draw('a', 'cad_taken', ['one']);
   draw('a', ofFile, ['one'], 'site.dxf');
   put('b/cad/cad_taken/r1.dxf', 'mine');
+  put('b/site.dxf', 'mine');
   const history = `"cad:cad_new" "cad:cad_taken@r1" "${ofFile}"`;
   await carry(history);
   expect(readdirSync(join(root, 'b/.brelk/cad-drawings'))).toEqual(['cad_new']);
   expect([read('b/cad/cad_new/r1.dxf'), read('b/cad/cad_taken/r1.dxf')]).toEqual(['one', 'mine']);
+
+  rmSync(join(root, 'b/site.dxf'));
+  await carry(history);
+  expect(readdirSync(join(root, 'b/.brelk/cad-drawings')).sort()).toEqual([ofFile, 'cad_new'].sort());
 
   draw('b', 'cad_new', ['one', 'two']);
   await carry(history, 'b', 'a');

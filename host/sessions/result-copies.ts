@@ -1,10 +1,11 @@
-import { constants, createReadStream, existsSync, readdirSync } from 'node:fs';
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { constants, createReadStream, existsSync, lstatSync, readdirSync } from 'node:fs';
+import { copyFile, cp, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { hashFile } from '../util/asset-integrity.ts';
 import { failureCode } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { relativePosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 
@@ -20,7 +21,7 @@ export interface ResultKind {
   /** The folders of the same names with what users see of the results. */
   files?: string;
   /** The manifest for another workspace, which may have the result already; nothing when it is better left alone. */
-  adapt?(manifest: JsonRecord, existing: JsonRecord | undefined): object | undefined;
+  adapt?(manifest: JsonRecord, existing: JsonRecord | undefined, directory: string): Promise<object | undefined>;
 }
 
 const MANIFEST = 'manifest.json';
@@ -55,6 +56,44 @@ export async function copyResults(
   }
 }
 
+/** Copies the files of the user, results aside, to where there is nothing under their name. */
+export async function copyFiles(
+  kinds: readonly ResultKind[],
+  sourceDirectory: string,
+  targetDirectory: string,
+): Promise<void> {
+  // These come by themselves.
+  const results = kinds.flatMap((kind) => resultNames(sourceDirectory, kind).map((name) => `${kind.files}/${name}`));
+  const excluded = new Set(['.brelk', 'attachments', ...results]);
+  const isWanted = (path: string) => {
+    const info = lstatSync(path);
+    const isCopied = info.isDirectory() || info.isFile() || info.isSymbolicLink();
+    return isCopied && !excluded.has(relativePosixPath(sourceDirectory, path));
+  };
+  const staging = createStagingFolder(targetDirectory);
+  try {
+    await cp(sourceDirectory, staging, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      mode: constants.COPYFILE_FICLONE,
+      filter: isWanted,
+    });
+    await placeMissing(staging, targetDirectory);
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+async function placeMissing(from: string, to: string): Promise<void> {
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [staged, target] = [join(from, entry.name), join(to, entry.name)];
+    const existing = lstatSync(target, { throwIfNoEntry: false });
+    if (!existing) await rename(staged, target);
+    else if (entry.isDirectory() && existing.isDirectory()) await placeMissing(staged, target);
+  }
+}
+
 interface Journey {
   sourceDirectory: string;
   targetDirectory: string;
@@ -74,7 +113,8 @@ async function copyResult(
     const [manifest, existing] = [sourceDirectory, targetDirectory].map((directory) =>
       readJsonObject(workspaceMetadataPath(directory, manifestPath), undefined),
     );
-    const adapted = adapt && manifest ? adapt(manifest, existing) : existing ? undefined : manifest;
+    const unchanged = existing ? undefined : manifest;
+    const adapted = adapt && manifest ? await adapt(manifest, existing, targetDirectory) : unchanged;
     if (!adapted) return undefined;
     const shown = files === undefined ? [] : filesIn(sourceDirectory, `${files}/${name}`);
     const missing = shown.filter((path) => !existsSync(workspaceMetadataPath(targetDirectory, path)));

@@ -14,6 +14,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { transferCitations } from '../citations/transfer-citations.ts';
+import { copyFiles } from '../sessions/result-copies.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
@@ -58,6 +59,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     copySessionAttachments: () => {},
     transferCitations,
     copyResults: async () => {},
+    copyFiles: (from, to) => copyFiles([], from, to),
   });
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
@@ -90,8 +92,18 @@ test('a conversation moves on, to storage of its own and back, always whole', as
   expect([first.directory, first.standalone, second.standalone]).toEqual([target.directory, false, true]);
   expectWholeIn(second.directory);
   expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
+  // What its agent writes there is the conversation's own and would be lost to its user.
+  const put = (directory: string, name: string, content: string) => {
+    mkdirSync(join(directory, 'reports'), { recursive: true });
+    writeFileSync(join(directory, 'reports', name), content);
+  };
+  put(second.directory, 'new.md', 'own');
+  put(second.directory, 'old.md', 'own');
+  put(target.directory, 'old.md', 'the workspace’s');
   await transfer.move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
+  const reports = ['new.md', 'old.md'].map((name) => readFileSync(join(target.directory, 'reports', name), 'utf8'));
+  expect(reports).toEqual(['own', 'the workspace’s']);
   expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
   await expect(transfer.move(id, { target: '/w' })).rejects.toEqual(refusal('invalid_move_input'));
 });
@@ -119,7 +131,7 @@ async function killedHost(operation: string, method: string, call: number, momen
       store, gate, assertSystemReady() {}, assertWorkspaceReady() {},
       runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
       conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
-      copyResults: async () => {},
+      copyResults: async () => {}, copyFiles: async () => {},
     });
     await ${operation};
     say('survived');`,

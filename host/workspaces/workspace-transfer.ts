@@ -47,6 +47,8 @@ export interface WorkspaceTransferOptions {
   copySessionAttachments(sourceDirectory: string, targetDirectory: string, ids: string[]): void | Promise<void>;
   /** Copies the citations of a workspace to another one; the source keeps its own. */
   transferCitations(source: WorkspaceView, target: WorkspaceView): Promise<void>;
+  /** Copies all files of the user to where there is nothing under their name; the source keeps its own. */
+  copyFiles(sourceDirectory: string, targetDirectory: string): Promise<void>;
   /** Copies what tools have made for the conversation with this history; the source keeps its own. */
   copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
 }
@@ -159,7 +161,7 @@ export class WorkspaceTransfer {
   }
 
   private async commit(
-    { manifest: { id: sourceId }, conversation: { id } }: LocatedConversation,
+    { manifest: { id: sourceId }, conversation: { id }, kind }: LocatedConversation,
     { manifest: { id: targetId } }: LocatedConversation,
     leases: readonly WorkspaceRuntimeLease[],
   ): Promise<void> {
@@ -175,6 +177,8 @@ export class WorkspaceTransfer {
     assertWorkspaceReady(sourceId);
     assertWorkspaceReady(targetId);
 
+    // No list shows the storage any more, and what its agent has written there is nobody else's.
+    if (kind === 'standalone') await this.options.copyFiles(source.directory, target.directory);
     const file = workspaceMetadataPath(store.userDataDirectory, `transfers/${id}.json`);
     const intent = await this.prepare(source, target, leases, (prepared) => writeJsonAtomic(file, prepared));
     const { record } = intent.target;
