@@ -368,6 +368,8 @@ describe('secrets', () => {
       baseUrl: server.baseUrl,
       env: { BRELK_CAD_TOKEN: key, BRELK_PASS: key, ANTHROPIC_API_KEY: key, BRELK_CAD_ENDPOINT: 'http://here' },
     });
+    // With its key there, the other provider would be asked first.
+    await agent.request({ type: 'set_model', provider: 'test', modelId: 'scripted' });
     server.play([{ toolCalls: [bash('env')] }, { text: 'Seen.' }]);
     await agent.run('Show the environment');
     expect(JSON.stringify(agent.lines)).toContain('http://here');
