@@ -132,6 +132,20 @@ test.each<[string, (record: AbandonedRecord) => object, string?]>([
   expect(processExited(stranger.pid ?? 0)).toBe(false);
 });
 
+test('a directory whose host died in the middle of a start opens once nobody works there', async () => {
+  const worker = spawn('sleep', ['600'], { cwd: at('w/b') });
+  children.push(worker);
+  const { processes, ...record } = await abandonedRecord('w/b', worker);
+  const unrecorded = processes.map((entry) => ({ ...entry, state: 'starting', pid: null, identity: null }));
+  writeJsonAtomic(recordOf('w/b'), { ...record, phase: 'running', processes: unrecorded });
+  const recover = () => gate.recover(at('w/b'), record.generation, 'recheck');
+  await expect(recover()).rejects.toEqual(refusal('process_stop_unconfirmed', 'interrupted before its identity'));
+  const exited = new Promise((done) => worker.once('exit', done));
+  worker.kill('SIGKILL');
+  await exited;
+  expect(await recover()).toMatchObject({ phase: 'stopped' });
+});
+
 test('work that fails while a directory is held keeps it closed', async () => {
   const lease = gate.takeDeletion(at('w/b'), workspaceId);
   await expect(lease.finishWithCommit(() => Promise.reject(new Error('disk')))).rejects.toThrow('disk');

@@ -12,6 +12,7 @@ import {
   type ProcessIdentity,
   type ProcessObservation,
   stopRecordedProcess,
+  workspaceProcessInventory,
 } from '../processes/process-inspection.ts';
 import { conflict, messageOf } from '../util/failure.ts';
 import { platformDataRoot } from '../util/host-platform.ts';
@@ -265,7 +266,7 @@ export class WorkspaceRuntimeGate {
 
     const hasRebooted = record.host.bootId !== currentBootId();
     for (const process of record.processes) {
-      if (process.state !== 'stopped' && !hasRebooted) await this.confirmExit(process, action);
+      if (process.state !== 'stopped' && !hasRebooted) await this.confirmExit(process, directory, action);
     }
     writeJsonAtomic(file, {
       ...record,
@@ -275,9 +276,15 @@ export class WorkspaceRuntimeGate {
     });
   }
 
-  private async confirmExit({ pid, identity }: RuntimeProcess, action: RuntimeRecovery): Promise<void> {
+  private async confirmExit(
+    { pid, identity }: RuntimeProcess,
+    directory: string,
+    action: RuntimeRecovery,
+  ): Promise<void> {
     if (!identity) {
       if (pid !== null && processExited(pid)) return;
+      // The host died between a start and its record. What it may have started works in the directory, or not at all.
+      if (pid === null && (await this.isDeserted(directory))) return;
       throw conflict(
         'process_stop_unconfirmed',
         'A spawn was interrupted before its identity was committed; inspect it manually, or recheck after a system restart when no PID was recorded.',
@@ -292,6 +299,12 @@ export class WorkspaceRuntimeGate {
       throw conflict('process_stop_unconfirmed', 'A recorded Pi or managed job is still running.');
     }
     if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
+  }
+
+  private async isDeserted(directory: string): Promise<boolean> {
+    if (!existsSync(directory)) return false;
+    const { processes } = await workspaceProcessInventory(directory, this.pythonCommand);
+    return processes.length === 0;
   }
 
   private recordFile(directory: string): string {
