@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useState } from 'react';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { MessageKey } from '../i18n/messages.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -10,6 +10,7 @@ import { ReadToolPreview } from './read-tool-preview.tsx';
 import type { ToolCallView } from './tool-calls.ts';
 import { toolCardOpenState } from './tool-card-state.ts';
 import {
+  baseName,
   displayJson,
   formatCount,
   imagePathsInOutput,
@@ -117,20 +118,34 @@ function ToolBody({ tool, sessionId }: { tool: ToolCallView; sessionId: string }
             <CopyOutput output={output} />
           </div>
           <pre>{truncateMiddle(output, TOOL_OUTPUT_PREVIEW_CHARS)}</pre>
-          {imagePathsInOutput(output).map((path) => (
-            <a key={path} href={filePreviewUrl(sessionId, path)} target="_blank" rel="noreferrer">
-              <img
-                loading="lazy"
-                src={filePreviewUrl(sessionId, path)}
-                alt={t('conversation.tool.imagePreview', { name: path.split('/').at(-1) ?? path })}
-              />
-            </a>
-          ))}
+          {imagePathsInOutput(output)
+            // The file that was read is shown below.
+            .filter((path) => !readPath || baseName(path) !== baseName(readPath))
+            .map((path) => (
+              <OutputImage key={path} url={filePreviewUrl(sessionId, path)} name={baseName(path)} />
+            ))}
         </>
       )}
       {readPath && <ReadToolPreview sessionId={sessionId} path={readPath} />}
       {!output && !readPath && status === 'running' && <p className="note">{t('conversation.tool.waiting')}</p>}
     </div>
+  );
+}
+
+/** Nothing where the output only seems to name a picture, or one outside of the workspace. */
+function OutputImage({ url, name }: { url: string; name: string }) {
+  const { t } = useTranslation();
+  const [hasFailed, setFailed] = useState(false);
+  if (hasFailed) return null;
+  return (
+    <a href={url} target="_blank" rel="noreferrer">
+      <img
+        loading="lazy"
+        src={url}
+        alt={t('conversation.tool.imagePreview', { name })}
+        onError={() => setFailed(true)}
+      />
+    </a>
   );
 }
 
