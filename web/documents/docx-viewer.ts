@@ -3,6 +3,7 @@ import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { paginate } from './paginate.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
+import { applyWordStyles, narrowestText, repairWordPages, WORD_FONTS } from './word-repairs.ts';
 
 const OPTIONS: Partial<Options> = {
   inWrapper: false,
@@ -24,6 +25,7 @@ main:not([style]) { visibility: hidden; }
 
 .docx { font-family: "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif; }
 .docx ol, .docx ul { margin: 0; }
+:is(header, footer) p:has(.docx-tab-stop) span { white-space: pre; }
 `;
 
 export async function openDocx(
@@ -32,14 +34,22 @@ export async function openDocx(
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
-  for (const { rootElement } of parsed.parts)
-    if (/^(?:header|footer)$/.test(rootElement?.type)) markPageNumbers(rootElement);
+  const styles = parsed.stylesPart?.styles ?? [];
+  const { body } = parsed.documentPart;
+  const textWidth = narrowestText(body);
+  applyWordStyles(body, styles, textWidth);
+  for (const { rootElement } of parsed.parts) {
+    if (!/^(?:header|footer)$/.test(rootElement?.type)) continue;
+    markPageNumbers(rootElement);
+    applyWordStyles(rootElement, styles, textWidth);
+  }
   const nodes = await renderDocument(parsed, OPTIONS);
   const { document, main } = await createPaperFrame(container);
   const style = document.createElement('style');
-  style.textContent = STYLE;
+  style.textContent = WORD_FONTS + STYLE;
   document.head.append(style);
   main.append(...nodes);
+  repairWordPages(main);
   await document.fonts.ready;
   if (main.querySelector('.docx-tab-stop')) {
     // The library measures them so long after it has drawn, and must not find the pages cut and scaled. This timer began later.

@@ -1,11 +1,19 @@
 import { expect, test } from 'vitest';
+import { understood } from './number-formats.ts';
 import { SharedTexts, SheetReader } from './sheet-reader.ts';
 
 const parts = {
   texts: new SharedTexts(
     '<sst><si><t xml:space="preserve"> 路口 &amp; </t></si><si><r><t>延</t></r><r><t>误</t></r><rPh><t>yan</t></rPh></si></sst>',
   ),
-  numberFormats: [0, 'yyyy"年"m"月"d"日"', '#,##0;[Red]-#,##0', 'no such [format'],
+  numberFormats: [
+    0,
+    'yyyy"年"m"月"d"日"',
+    '#,##0;[Red]-#,##0',
+    'no such [format',
+    understood('¥#,##0.0辆'),
+    understood('0!.0,"万"'),
+  ],
   hasLateDates: false,
 };
 const sheet = (rows: string, rest = '') =>
@@ -19,6 +27,8 @@ test.each([
   ['a date', '<c r="A1" s="1"><v>46235</v></c>', '2026年8月1日'],
   ['a negative number', '<c r="A1" s="2"><v>-12345</v></c>', '-12,345'],
   ['a format that nobody understands', '<c r="A1" s="3"><v>1.5</v></c>', '1.5'],
+  ['signs and words as Excel takes them', '<c r="A1" s="4"><v>1234.5</v></c>', '¥1,234.5辆'],
+  ['tens of thousands', '<c r="A1" s="5"><v>123456</v></c>', '123456'],
   ['a truth', '<c r="A1" t="b"><v>0</v></c>', 'FALSE'],
   ['attributes in another order', "<c t='s' s='0' r='A1' ><v>1</v></c>", '延误'],
 ])('reads %s', (_, cell, text) => {

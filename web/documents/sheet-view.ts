@@ -299,14 +299,21 @@ export class SheetView {
     return cells.map((cell) => {
       const { row, column, text, kind, style, end = [row, column], isRed } = cell;
       const element = elementOf('sheet-cell');
-      const [left, top] = [this.columns.start(column), this.rows.start(row)];
-      const [width, height] = [this.columns.end(end[1]) - left, this.rows.end(end[0]) - top];
-      element.style.cssText = this.styles[style] ?? '';
+      const look = this.styles[style] ?? '';
+      const [right, bottom] = [this.columns.end(end[1]), this.rows.end(end[0])];
+      // Neighbours share the line between them, except where one is hidden.
+      const edge = (side: string, start: number, stop: number) =>
+        start - Number(start < stop && look.includes(`border-${side}`));
+      const left = edge('left', this.columns.start(column), right);
+      const top = edge('top', this.rows.start(row), bottom);
+      const [width, height] = [right - left, bottom - top];
+      element.style.cssText = look;
       element.style.left = `${left}px`;
       element.style.top = `${top}px`;
       element.style.width = `${width}px`;
       element.style.height = `${height}px`;
       if (isRed) element.style.color = '#c00000';
+      if (cell.end && this.sheet?.hasGrid && !look.includes('background')) element.classList.add('hides-grid');
       element.dataset.kind = kind;
       if (this.matches.has(`${this.index}:${row}:${column}`)) element.classList.add('is-match');
       if (!text || !width || !height) return element;
@@ -314,8 +321,7 @@ export class SheetView {
       words.textContent = text;
       element.append(words);
       // Text runs on over empty neighbours, as long as nothing says otherwise.
-      const isFree =
-        kind === 'text' && !cell.end && !/white-space|text-align:(?:center|right)/.test(this.styles[style] ?? '');
+      const isFree = kind === 'text' && !cell.end && !/white-space|text-align:(?:center|right)/.test(look);
       if (isFree) {
         let last = column;
         while (last + 1 < this.columns.count && last < column + 12 && !filled.has(`${row}:${last + 1}`)) last += 1;

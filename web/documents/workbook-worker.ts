@@ -1,3 +1,4 @@
+import { numberFormatsOf } from './number-formats.ts';
 import { type OfficeArchive, provedArchive } from './office-archive.ts';
 import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
 import { attributeOf, isOn, tagsOf } from './xml-text.ts';
@@ -170,18 +171,6 @@ async function openBook(archive: OfficeArchive, xml: string, names: readonly str
   const hasLateDates = isOn(tagsOf(xml, 'workbookPr')[0] ?? '', 'date1904');
   const parts = { texts: new SharedTexts(texts), numberFormats: numberFormatsOf(styles), hasLateDates };
   return { archive, parts, names: names.map((tag) => attributeOf(tag, 'name') ?? ''), paths, sheets: new Map() };
-}
-
-/** Formats of its own a workbook writes out; the others have numbers that every program knows. */
-function numberFormatsOf(styles: string): (string | number)[] {
-  const written = new Map(
-    tagsOf(styles, 'numFmt').map((tag) => [attributeOf(tag, 'numFmtId'), attributeOf(tag, 'formatCode') ?? '']),
-  );
-  const [formats = ''] = /<(?:\w+:)?cellXfs[\s>][\s\S]*?<\/(?:\w+:)?cellXfs>/.exec(styles) ?? [];
-  return tagsOf(formats, 'xf').map((tag) => {
-    const id = attributeOf(tag, 'numFmtId') ?? '0';
-    return written.get(id) ?? Number(id);
-  });
 }
 
 async function sheetAt(index: number): Promise<SheetReader> {
