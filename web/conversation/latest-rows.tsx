@@ -30,10 +30,13 @@ function EarlierRows({ onSeen }: { onSeen: () => void }) {
   useEffect(() => {
     if (!element.current) return;
     const root = element.current.closest('.thread-viewport');
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onSeen(), {
-      root,
-      rootMargin: '1000px 0px 0px',
-    });
+    const look = ([entry]: IntersectionObserverEntry[]) => {
+      if (!entry?.isIntersecting) return;
+      // Browsers hold a text in its place while rows come in above it, but not at the very top: one page would draw the next.
+      if (root?.scrollTop === 0) root.scrollTop = 1;
+      onSeen();
+    };
+    const observer = new IntersectionObserver(look, { root, rootMargin: '1000px 0px 0px' });
     observer.observe(element.current);
     return () => observer.disconnect();
   }, []);
