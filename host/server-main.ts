@@ -67,7 +67,6 @@ import { createModelRpcHandlers } from './rpc-handlers/model-commands.ts';
 import { createAuthRpcHandlers, createPlatformRpcHandlers } from './rpc-handlers/platform-commands.ts';
 import { RpcDispatch } from './rpc-handlers/rpc-dispatch.ts';
 import { conversationAttachmentIds, copySessionAttachments } from './sessions/attachment-copies.ts';
-import { removeAbandonedUploads } from './sessions/attachment-staging.ts';
 import { LiveSessionManager } from './sessions/live-session-manager.ts';
 import { discoverLocalModels } from './sessions/local-models.ts';
 import { validateWorkspaceModel } from './sessions/model-check.ts';
@@ -99,8 +98,8 @@ import { VIDEO_RESULTS } from './video/video-resources.ts';
 import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
+import { removeLeftOvers } from './workspaces/left-overs.ts';
 import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
-import { removeAbandonedStates } from './workspaces/private-state.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
 import { prepareOwnIdentity, WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
@@ -473,7 +472,7 @@ const lifecycle = new HostLifecycle({
     }
     await migration.initialize();
     await workspaces.startConversions();
-    await removeLeftOvers();
+    await cleanWorkspaces();
   },
   refuseData: (reason) => migration.refuse(reason),
   locate(port) {
@@ -494,13 +493,11 @@ function liveSession(sessionId: string): PiRpcSession {
   throw new Failure('Conversation runtime is unavailable.', { status: 404 });
 }
 
-async function removeLeftOvers(): Promise<void> {
+async function cleanWorkspaces(): Promise<void> {
   for (const { state, path } of store.catalog().entries) {
     if (state !== 'ready') continue;
     // A workspace on a disk that is away keeps its left-overs until another start.
-    for (const remove of [removeAbandonedUploads, removeAbandonedStates]) {
-      await remove(path).catch((error) => logHostError('left_over_cleanup_failed', error, { path }));
-    }
+    await removeLeftOvers(path).catch((error) => logHostError('left_over_cleanup_failed', error, { path }));
   }
 }
 

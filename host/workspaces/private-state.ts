@@ -12,8 +12,6 @@ import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath }
 /** Every file's SHA-256 by its path in the folder. */
 export type PrivateFiles = Record<string, string>;
 
-const STAGING_PREFIX = 'moving-';
-const ABANDONED_MS = 24 * 60 * 60 * 1000;
 /** Written anew for the target; beside it lies what its writer keeps or was killed with. */
 const PLAN_FILES = /^plan\.json(?:\.|$)/;
 
@@ -116,18 +114,8 @@ export async function discardStagedState(targetDirectory: string, conversationId
   await rm(stagingFolder(targetDirectory, conversationId), { recursive: true, force: true });
 }
 
-/** Removes from a workspace what never got to its place because its host was killed and nobody tried again. */
-export async function removeAbandonedStates(directory: string): Promise<void> {
-  const metadata = workspaceMetadataPath(directory, '.brelk');
-  for (const name of await readdir(metadata)) {
-    if (!name.startsWith(STAGING_PREFIX)) continue;
-    const folder = join(metadata, name);
-    if (Date.now() - (await stat(folder)).mtimeMs > ABANDONED_MS) await rm(folder, { recursive: true, force: true });
-  }
-}
-
 function stagingFolder(directory: string, conversationId: string): string {
-  return workspaceMetadataPath(directory, `.brelk/${STAGING_PREFIX}${conversationId}`);
+  return workspaceMetadataPath(directory, `.brelk/moving-${conversationId}`);
 }
 
 /** The source is removed soon after, so the copy must be on the disk and not only on its way there. */

@@ -17,8 +17,8 @@ import { transferCitations } from '../citations/transfer-citations.ts';
 import { copyFiles } from '../sessions/result-copies.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { removeLeftOvers } from './left-overs.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
-import { removeAbandonedStates } from './private-state.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 import { WorkspaceTransfer } from './workspace-transfer.ts';
@@ -173,10 +173,10 @@ test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
 test('what a killed host has copied for a move that nobody repeats is gone the day after', async () => {
   await killedHost(move(), 'relocatePlan', 1, 'after');
   const copies = () => readdirSync(join(target.directory, '.brelk')).filter((name) => name.startsWith('moving-'));
-  await removeAbandonedStates(target.directory);
+  await removeLeftOvers(target.directory);
   expect(copies()).toEqual([`moving-${id}`]);
   utimesSync(join(target.directory, '.brelk', `moving-${id}`), 0, 0);
-  await removeAbandonedStates(target.directory);
+  await removeLeftOvers(target.directory);
   expect(copies()).toEqual([]);
 });
 
