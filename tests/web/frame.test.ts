@@ -133,6 +133,19 @@ test('a creation whose answer was lost is not made twice', async () => {
   expect(await indexed()).toEqual(['Ring road: Initial analysis']);
 });
 
+test('a folder that is chosen in place of another brings its own name', async () => {
+  const page = await openPage();
+  await sidebar(page).getByRole('button', { name: 'Open workspace' }).click();
+  const form = page.getByRole('dialog');
+  const path = form.getByRole('textbox', { name: 'Folder path' });
+  await form.getByRole('button', { name: 'Open an existing folder' }).click();
+  await path.fill('/data/north');
+  await form.getByRole('button', { name: 'Use this directory' }).click();
+  await form.getByRole('button', { name: 'Change' }).click();
+  await path.fill('/data/south');
+  expect(await form.locator('.location-card b').innerText()).toBe('south');
+});
+
 test('a deletion that came too late for the workspace as it was is carried out on the next press', async () => {
   const { workspaceId, id, manifest } = await createConversation(host, { name: 'Parking' });
   const page = await openPage();

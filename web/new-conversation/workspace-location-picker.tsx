@@ -38,7 +38,9 @@ export function WorkspaceLocationPicker({
   function changeFolder() {
     if (onPickFolder) return onPickFolder();
     onWorkspaceChange(undefined);
-    onChange({ mode: 'folder', directory: '' });
+    onChange({ mode: 'folder' });
+    // Takes back the name that the former folder gave.
+    onDirectoryChange('');
     setTyping(true);
   }
 

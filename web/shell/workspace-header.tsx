@@ -107,7 +107,11 @@ function ModelButton({ session, onClick }: { session: ConversationView | undefin
       onClick={onClick}
     >
       <span>{model}</span>
-      {session && <small>{level ? t(level.labelKey) : session.thinkingLevel}</small>}
+      {session && (
+        <small>
+          {t('model.ability.thinking')} {level ? t(level.labelKey) : session.thinkingLevel}
+        </small>
+      )}
       <Icon name="chevron" />
     </button>
   );
