@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { ROOT, runTool, setup } from './setup.mjs';
@@ -22,7 +22,9 @@ async function whenStale(name, sources, make) {
   const startedAt = new Date();
   await make();
   mkdirSync(join(ROOT, 'dist', '.types'), { recursive: true });
-  writeFileSync(stamp, `${startedAt.toISOString()}\n`);
+  writeFileSync(stamp, '');
+  // What was changed while it was built may not be in it yet.
+  utimesSync(stamp, startedAt, startedAt);
 }
 
 /** The latest change below a path, bundled output aside. */
