@@ -56,7 +56,10 @@ export async function copyResults(
   }
 }
 
-/** Copies the files of the user, results aside, to where there is nothing under their name. */
+/**
+ * Copies the files of the user, results aside, to where there is nothing under their name. Hidden ones stay: a repository or
+ * the settings of a program would change what the other workspace is.
+ */
 export async function copyFiles(
   kinds: readonly ResultKind[],
   sourceDirectory: string,
@@ -64,11 +67,12 @@ export async function copyFiles(
 ): Promise<void> {
   // These come by themselves.
   const results = kinds.flatMap((kind) => resultNames(sourceDirectory, kind).map((name) => `${kind.files}/${name}`));
-  const excluded = new Set(['.brelk', 'attachments', ...results]);
+  const excluded = new Set(['attachments', ...results]);
   const isWanted = (path: string) => {
     const info = lstatSync(path);
     const isCopied = info.isDirectory() || info.isFile() || info.isSymbolicLink();
-    return isCopied && !excluded.has(relativePosixPath(sourceDirectory, path));
+    const relative = relativePosixPath(sourceDirectory, path);
+    return isCopied && !relative.startsWith('.') && !excluded.has(relative);
   };
   const staging = createStagingFolder(targetDirectory);
   try {

@@ -100,10 +100,11 @@ test('a conversation moves on, to storage of its own and back, always whole', as
   put(second.directory, 'new.md', 'own');
   put(second.directory, 'old.md', 'own');
   put(target.directory, 'old.md', 'the workspace’s');
+  mkdirSync(join(second.directory, '.git'));
   await transfer.move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
   const reports = ['new.md', 'old.md'].map((name) => readFileSync(join(target.directory, 'reports', name), 'utf8'));
-  expect(reports).toEqual(['own', 'the workspace’s']);
+  expect([...reports, existsSync(join(target.directory, '.git'))]).toEqual(['own', 'the workspace’s', false]);
   expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
   await expect(transfer.move(id, { target: '/w' })).rejects.toEqual(refusal('invalid_move_input'));
 });
