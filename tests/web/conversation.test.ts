@@ -146,6 +146,11 @@ test('what the user says comes into view, and a second press on the button that 
   await page.setViewportSize({ width: 700, height: 800 });
   await eventually('the failure is in view again', () => isInView(failure));
   await page.setViewportSize({ width: 1280, height: 800 });
+  const thread = page.locator('.thread-viewport');
+  await thread.hover();
+  await page.mouse.wheel(0, -100_000);
+  await page.getByText('Junction 1', { exact: true }).waitFor({ state: 'attached' });
+  await eventually('what is read keeps its place', () => thread.evaluate(({ scrollTop }) => scrollTop > 100));
   await page.getByText('Junction 30', { exact: true }).scrollIntoViewIfNeeded();
 
   await messageField(page).fill('Count the cars');
