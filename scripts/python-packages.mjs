@@ -13,25 +13,42 @@ export function installPythonPackages(root) {
   const environment = join(root, '.venv');
   const stamp = join(environment, 'installed.txt');
   const wanted = readFileSync(requirements, 'utf8');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
-
-  console.log('Installing the Python libraries');
-  rmSync(environment, { recursive: true, force: true });
   const interpreter = join(
     environment,
     ...(process.platform === 'win32' ? ['Scripts', 'python.exe'] : ['bin', 'python']),
   );
+  const isUsable = existsSync(stamp) && findsLibraries(interpreter);
+  if (isUsable && readFileSync(stamp, 'utf8') === wanted) return;
+
+  console.log('Installing the Python libraries');
   const install = ['-m', 'pip', 'install', '--quiet', '--requirement', requirements];
-  const problem =
-    attempt(programFile('python'), ['-m', 'venv', environment]) ??
-    // Some machines reach one of several sources only: the first try doesn't wait for the others.
-    (attempt(interpreter, [...install, '--retries', '0']) && attempt(interpreter, install));
+  // Some machines reach one of several sources only: the first try doesn't wait for the others.
+  const quickInstall = [...install, '--retries', '0'];
+  // Former libraries are brought up to date in place: a host may be running with them, and they serve on without a network.
+  const problem = isUsable
+    ? attempt(interpreter, quickInstall)
+    : (makeEnvironment(environment) ?? (attempt(interpreter, quickInstall) && attempt(interpreter, install)));
   if (problem === undefined) {
     writeFileSync(stamp, wanted);
     return;
   }
+  if (isUsable) {
+    console.error(`${problem}\nDrawings and spatial analyses go on with the Python libraries of before.`);
+    return;
+  }
   rmSync(environment, { recursive: true, force: true });
   console.error(`${problem}\nDrawings and spatial analyses won't work until these libraries can be installed.`);
+}
+
+function makeEnvironment(environment) {
+  rmSync(environment, { recursive: true, force: true });
+  return attempt(programFile('python'), ['-m', 'venv', environment]);
+}
+
+/** An environment is bound to the Python that it was made with: an upgrade of the system leaves it empty. */
+function findsLibraries(interpreter) {
+  const question = "import importlib.util, sys; sys.exit(importlib.util.find_spec('ezdxf') is None)";
+  return attempt(interpreter, ['-c', question]) === undefined;
 }
 
 /** What went wrong, or nothing. */
