@@ -8,6 +8,7 @@ import { openNativeTarget } from '../util/host-platform.ts';
 import { isWithin } from '../util/path.ts';
 import { errorMessage, errorStatus, resourceSecurityHeaders, writeJson } from './answers.ts';
 import { encodedFilename } from './encoded-filename.ts';
+import { writeLongJson } from './long-answer.ts';
 import { sendFile } from './send-file.ts';
 
 /**
@@ -16,6 +17,8 @@ import { sendFile } from './send-file.ts';
  */
 
 export const FILE_PREVIEW_MAX_BYTES = 1_000_000;
+/** A folder may hold every frame of a video: others are served between so many of its files. */
+const FILES_AT_ONCE = 100;
 
 /** What tools make and keep for themselves; a user looks for their own files. */
 const HIDDEN_NAMES = new Set(['node_modules', '__pycache__', 'dist', 'build', 'venv', 'env', 'coverage']);
@@ -71,14 +74,15 @@ export async function serveFiles(res: ServerResponse, directory: string, root = 
     if (!(await isDirectory(path))) return writeJson(res, 400, { error: 'Not a directory' });
     const realRoot = await realpath(root);
     const entries = (await readdir(path, { withFileTypes: true })).filter(({ name }) => !isHidden(name));
-    const items = await Promise.all(entries.map((entry) => listedFile(path, entry, realRoot)));
+    const items: ListedFile[] = [];
+    for (let start = 0; start < entries.length; start += FILES_AT_ONCE) {
+      const some = entries.slice(start, start + FILES_AT_ONCE);
+      const listed = await Promise.all(some.map((entry) => listedFile(path, entry, realRoot)));
+      items.push(...listed.filter((item) => item !== undefined));
+    }
     const { compare } = new Intl.Collator();
-    writeJson(res, 200, {
-      path,
-      items: items
-        .filter((item) => item !== undefined)
-        .sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name)),
-    });
+    items.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name));
+    await writeLongJson(res, { path, items });
   } catch (error) {
     writeJson(res, 500, { error: errorMessage(error) });
   }
@@ -100,7 +104,7 @@ function isHidden(name: string): boolean {
 async function listedFile(directory: string, entry: Dirent, root: string): Promise<ListedFile | undefined> {
   const path = join(directory, entry.name);
   try {
-    if (!isWithin(root, await realpath(path))) return undefined;
+    if (entry.isSymbolicLink() && !isWithin(root, await realpath(path))) return undefined;
     const { size, mtimeMs } = await stat(path);
     const isDirectory = entry.isDirectory();
     return { name: entry.name, path, isDirectory, size: isDirectory ? null : size, mtime: mtimeMs };
