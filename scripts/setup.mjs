@@ -22,7 +22,8 @@ export function setup(programs) {
     (statSync(installed).mtimeMs < statSync(lock).mtimeMs && !isInstalled(installed, lock))
   ) {
     console.log('Installing the libraries');
-    npm('ci', '--no-audit', '--no-fund');
+    // Some libraries name a later Node.js for uses of theirs that aren't made here; such warnings would only alarm.
+    npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
   }
   requirePrograms(programs);
   installPythonPackages(ROOT);

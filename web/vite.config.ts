@@ -13,5 +13,7 @@ export default defineConfig({
     target: 'es2023',
     // The host serves the workbench on the user's own machine: a reported size helps nobody there.
     reportCompressedSize: false,
+    // Nor does a warning that the libraries for maps, drawings and Office files are large: each loads when it is needed.
+    chunkSizeWarningLimit: 10_000,
   },
 });
