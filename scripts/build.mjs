@@ -10,7 +10,7 @@ export async function build() {
     const { buildModules } = await import('./build-modules.mjs');
     await buildModules();
   });
-  await whenStale('web', ['web', 'contracts', 'package-lock.json'], async () => {
+  await whenStale('workbench', ['web', 'contracts', 'package-lock.json'], async () => {
     const { build: bundle } = await import('vite');
     await bundle({ configFile: join(ROOT, 'web', 'vite.config.ts'), logLevel: 'warn' });
   });
@@ -19,6 +19,7 @@ export async function build() {
 async function whenStale(name, sources, make) {
   const stamp = join(ROOT, 'dist', '.types', `${name}.built`);
   if (existsSync(stamp) && sources.every((source) => newest(join(ROOT, source)) < statSync(stamp).mtimeMs)) return;
+  console.log(`Building the ${name}`);
   const startedAt = new Date();
   await make();
   mkdirSync(join(ROOT, 'dist', '.types'), { recursive: true });
