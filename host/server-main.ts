@@ -99,7 +99,6 @@ import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { removeLeftOvers } from './workspaces/left-overs.ts';
-import { pendingWorkspaceTransfers } from './workspaces/pending-transfers.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
 import { prepareOwnIdentity, WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
@@ -214,7 +213,7 @@ const migration = new WorkspaceMigration(store, {
   agentDir: PI_AGENT_DIR,
   workspaceRoots: taskParents,
   recoverTransfers: () => transfer.recover(),
-  pendingTransfers: () => pendingWorkspaceTransfers(APP_PATHS.userDataDir),
+  pendingTransfers: () => transfer.interrupted(),
 });
 const assertSystemReady = () => migration.assertSystemReady();
 const assertWorkspaceReady = (workspaceId: string) => migration.assertWorkspaceReady(workspaceId);

@@ -208,6 +208,21 @@ test.each<[string, (store: WorkspaceStore) => Partial<WorkspaceStore>]>([
   expectWholeIn(target.directory);
 });
 
+test('only a move that nobody completes keeps others from their data', async () => {
+  let seen: [journals: number, interrupted: number] | undefined;
+  const store: WorkspaceStore = Object.assign(Object.create(data.store), {
+    relocateHistory: (...values: Parameters<WorkspaceStore['relocateHistory']>) => {
+      seen = [pendingWorkspaceTransfers(data.store.userDataDirectory).length, transfer.interrupted().length];
+      return data.store.relocateHistory(...values);
+    },
+  });
+  const transfer = transferOf(store);
+  await transfer.move(id, { target: target.workspaceId });
+  expect(seen).toEqual([1, 0]);
+  await killedHost(`transfer.move('${id}', { target: 'standalone' })`, 'relocateHistory', 1, 'before');
+  expect(transfer.interrupted()).toHaveLength(1);
+});
+
 test('what was cited comes along, but never through a link that leaves the target', async () => {
   const path = '.brelk/citation-snapshots/page.html';
   const bytes = 'a snapshot';

@@ -6,6 +6,7 @@ import { toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { whileHeld } from './held-directories.ts';
+import { pendingWorkspaceTransfers } from './pending-transfers.ts';
 import {
   assertPrivateFiles,
   discardStagedState,
@@ -65,6 +66,8 @@ export class WorkspaceTransfer {
   private readonly options: WorkspaceTransferOptions;
   /** Settles when the last move that was asked for has. */
   private chain: Promise<unknown> = Promise.resolve();
+  /** The journal of the move that is under way. */
+  private journal: string | undefined;
   private readonly recovery: TransferRecovery;
 
   constructor(options: WorkspaceTransferOptions) {
@@ -90,13 +93,19 @@ export class WorkspaceTransfer {
   }
 
   /** Finishes or undoes every move that stopped half-way; callers who come meanwhile share one run. */
-  recover(): Promise<void> {
-    return this.recovery.recover();
+  async recover(): Promise<void> {
+    await this.settled();
+    await this.recovery.recover();
+  }
+
+  /** The journals of moves that nobody completes. One that is under way holds its two directories and disturbs no other. */
+  interrupted(): string[] {
+    return pendingWorkspaceTransfers(this.options.store.userDataDirectory).filter((file) => file !== this.journal);
   }
 
   private async moveAlone(conversationId: string, wanted: string, stopCurrent: boolean): Promise<MovedConversation> {
     const { gate, runtime } = this.options;
-    await this.recover();
+    await this.recovery.recover();
     this.options.assertSystemReady();
     const source = this.locate(conversationId);
     if (source.conversation.state === 'deleting' || source.conversation.state === 'deleted') {
@@ -112,11 +121,14 @@ export class WorkspaceTransfer {
         gate,
         sides,
         (directory, work) => runtime.withWorkspaceStopped(directory, stopCurrent, work),
-        (leases) => this.commit(source, target, leases),
+        (leases) =>
+          this.commit(source, target, leases).finally(() => {
+            this.journal = undefined;
+          }),
       );
     } catch (error) {
       // A journal left behind would keep the whole host from its data. Both directories are free again only by now.
-      await this.recover().catch(() => {});
+      await this.recovery.recover().catch(() => {});
       throw error;
     }
     const { directory, manifest } = this.options.store.readWorkspace(target.manifest.id);
@@ -180,6 +192,7 @@ export class WorkspaceTransfer {
     // No list shows the storage any more, and what its agent has written there is nobody else's.
     if (kind === 'standalone') await this.options.copyFiles(source.directory, target.directory);
     const file = workspaceMetadataPath(store.userDataDirectory, `transfers/${id}.json`);
+    this.journal = file;
     const intent = await this.prepare(source, target, leases, (prepared) => writeJsonAtomic(file, prepared));
     const { record } = intent.target;
     await editCurrent(() =>
