@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, unlink } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { Failure, failureCode, messageOf } from '../util/failure.ts';
@@ -19,6 +19,7 @@ const EARLIER_PLANS = ['resolved-session-plan.v3.json', 'resolved-session-plan.j
 const TASK_DIRECTORY_NAME = /^\d{8}-\d{6}(?:-.+)?$/;
 const MAXIMUM_NAME = 80;
 
+const FILES_AT_ONCE = 50;
 const REMOVAL = { recursive: true, force: true, maxRetries: 3, retryDelay: 100 } as const;
 
 export interface TaskDirectorySurroundings {
@@ -123,8 +124,23 @@ async function emptyBut(directory: string, kept: string): Promise<void> {
   // A link is removed as a link, with the rest; what it leads to isn't ours.
   if (!lstatSync(directory, { throwIfNoEntry: false })?.isDirectory()) return;
   for (const name of await readdir(directory)) {
-    if (name !== kept) await rm(join(directory, name), REMOVAL);
+    if (name === kept) continue;
+    const path = join(directory, name);
+    // What can't be removed now is tried again below, and reported.
+    await removeFiles(path).catch(() => {});
+    await rm(path, REMOVAL);
   }
+}
+
+/** Node's own removal asks for everything at once: with a hundred thousand files nobody else is served for seconds. */
+async function removeFiles(path: string): Promise<void> {
+  if (!lstatSync(path).isDirectory()) return;
+  const entries = await readdir(path, { withFileTypes: true });
+  const files = entries.filter((entry) => !entry.isDirectory());
+  for (let start = 0; start < files.length; start += FILES_AT_ONCE) {
+    await Promise.all(files.slice(start, start + FILES_AT_ONCE).map(({ name }) => unlink(join(path, name))));
+  }
+  for (const entry of entries) if (entry.isDirectory()) await removeFiles(join(path, entry.name));
 }
 
 /** Gives what there is to say of a marker that couldn't be restored. */
