@@ -3,6 +3,7 @@ import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import type { OfficeArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { createPaperFrame, PaperView, release } from './paper-view.ts';
+import { withCharts } from './slide-charts.ts';
 import { notesOfSlide } from './slide-notes.ts';
 import { withRowHeights } from './slide-tables.ts';
 
@@ -14,7 +15,7 @@ export async function openPptx(
   archive: OfficeArchive,
   { onError, onPosition, onNotes }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
-  const source = withRowHeights(readPptx(bytes));
+  const { source, draw: drawCharts } = withCharts(withRowHeights(readPptx(bytes)));
   const { width = 9_144_000, height = 6_858_000 } = source.presentation.slideSize ?? {};
   const { document, main } = await createPaperFrame(container);
   const pages = source.slides.map(() => {
@@ -37,7 +38,7 @@ export async function openPptx(
     const page = pages[index];
     if (!page) return;
     // The names of colours and clips are the same on every slide.
-    page.innerHTML = (slides[0]?.svg ?? '').replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
+    page.innerHTML = drawCharts(slides[0]?.svg ?? '').replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
     for (const link of page.querySelectorAll('a')) release(link);
   }
 

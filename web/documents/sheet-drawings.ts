@@ -3,7 +3,8 @@ import { strToU8, unzipSync, zipSync } from 'fflate';
 import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import type { OfficeArchive } from './office-archive.ts';
 import type { SheetLines } from './sheet-lines.ts';
-import { columnOf } from './sheet-reader.ts';
+import { type CellArea, columnOf } from './sheet-reader.ts';
+import { withCharts } from './slide-charts.ts';
 import type { Workbook } from './workbook.ts';
 
 /**
@@ -23,6 +24,14 @@ const PREFIXES = new Map([
 ]);
 const NAMESPACES = `xmlns:a="${MAIN}" xmlns:c="${CHART}" xmlns:r="${RELATIONSHIPS}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
 
+/** Some anchors name the last row that there can be. */
+const MAXIMUM_LINES = 20_000;
+
+export interface SheetPlaces {
+  readonly rows: SheetLines;
+  readonly columns: SheetLines;
+}
+
 interface Box {
   readonly left: number;
   readonly top: number;
@@ -38,10 +47,14 @@ export async function drawSheetDrawings(
   archive: OfficeArchive,
   sheetPath: string,
   workbook: Workbook,
-  lines: { readonly rows: SheetLines; readonly columns: SheetLines },
+  /** Where rows and columns stand, at least so many of them. */
+  linesFor: (rows: number, columns: number) => SheetPlaces,
 ): Promise<SheetDrawing | undefined> {
   const [[, path = ''] = []] = await relationsOf(archive, sheetPath, 'drawing');
   const drawing = parse(await archive.text(path));
+  const last = (name: string) =>
+    Math.max(0, ...Array.from(drawing.getElementsByTagNameNS('*', name), ({ textContent }) => Number(textContent)));
+  const lines = linesFor(Math.min(last('row') + 1, MAXIMUM_LINES), Math.min(last('col') + 1, MAXIMUM_LINES));
   const found = [...drawing.documentElement.children].flatMap((anchor) => {
     const shape = [...anchor.children].find(({ localName }) => /^(?:graphicFrame|pic|sp|cxnSp|grpSp)$/.test(localName));
     return shape ? { shape, box: boxOf(anchor, lines) } : [];
@@ -87,11 +100,11 @@ export async function drawSheetDrawings(
   );
   change('[Content_Types].xml', (xml) => xml.replace('</Types>', `${types.join('')}</Types>`));
 
-  const source = readPptx(zipSync(parts, { level: 0 }));
+  const { source, draw } = withCharts(readPptx(zipSync(parts, { level: 0 })));
   const { slides } = await renderPptxSourceModelToSvg(source, { textOutput: 'text' });
   // The slide's own ground would cover the cells.
   const svg = slides[0]?.svg.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
-  return svg ? { svg, ...all } : undefined;
+  return svg ? { svg: draw(svg), ...all } : undefined;
 }
 
 function parse(xml = '<none/>'): Document {
@@ -118,7 +131,7 @@ function childOf(parent: Element | undefined, name: string): Element | undefined
 }
 
 /** Where an anchor holds its shape, in pixels of the sheet. */
-function boxOf(anchor: Element, { rows, columns }: { rows: SheetLines; columns: SheetLines }): Box {
+function boxOf(anchor: Element, { rows, columns }: SheetPlaces): Box {
   const pixels = (text: string | null | undefined) => Number(text ?? 0) / EMU_PER_PIXEL;
   const corner = (name: string) => {
     const element = childOf(anchor, name);
@@ -189,29 +202,32 @@ function escaped(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;');
 }
 
-/** A chart with the values that it draws: programs other than Excel only name the cells. */
+/**
+ * A chart with the values that it draws, written as their cells are: programs other than Excel only name the cells, or leave
+ * out how they look.
+ */
 async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): Promise<string> {
   const chart = parse(new TextDecoder().decode(content));
+  const element = (name: string, children: readonly (Node | string)[] = []) => {
+    const created = chart.createElementNS(CHART, name);
+    created.append(...children);
+    return created;
+  };
   for (const formula of [...chart.getElementsByTagNameNS(CHART, 'f')]) {
     const reference = formula.parentElement;
     const isText = reference?.localName === 'strRef';
-    if (!reference || (!isText && reference.localName !== 'numRef') || reference.children.length > 1) continue;
-    const [, quoted, plain = '', first = '', last = first] =
-      /^(?:'((?:[^']|'')+)'|([^!]+))!([$A-Z\d]+)(?::([$A-Z\d]+))?$/.exec(formula.textContent) ?? [];
-    if (!first) continue;
-    const cell = (written: string) => {
-      const [, letters = 'A', row = '1'] = /([A-Z]+)(\d+)/.exec(written.replaceAll('$', '')) ?? [];
-      return { row: Number(row) - 1, column: columnOf(letters) };
-    };
-    const [from, to] = [cell(first), cell(last)];
-    const area = { top: from.row, left: from.column, bottom: to.row, right: to.column };
-    const values = await workbook.valuesOf(quoted?.replaceAll("''", "'") ?? plain, area);
+    if (!reference || (!isText && reference.localName !== 'numRef')) continue;
+    const cells = cellsIn(formula.textContent);
+    if (!cells) continue;
+    const { sheet, area } = cells;
+    const format = isText ? '' : await workbook.formatOf(sheet, area.top, area.left);
+    if (reference.children.length > 1) {
+      const [known] = reference.getElementsByTagNameNS(CHART, 'formatCode');
+      if (known?.textContent === 'General' && format) known.textContent = format;
+      continue;
+    }
+    const values = await workbook.valuesOf(sheet, area);
     const hasText = isText || values.some((value) => typeof value === 'string' && value !== '');
-    const element = (name: string, children: readonly (Node | string)[] = []) => {
-      const created = chart.createElementNS(CHART, name);
-      created.append(...children);
-      return created;
-    };
     const count = element('ptCount');
     count.setAttribute('val', String(values.length));
     const points = values.flatMap((value, index) => {
@@ -220,9 +236,25 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
       point.setAttribute('idx', String(index));
       return point;
     });
-    const cache = element(hasText ? 'strCache' : 'numCache', [count, ...points]);
+    const cache = hasText
+      ? element('strCache', [count, ...points])
+      : element('numCache', [element('formatCode', [format]), count, ...points]);
     // Names of categories are often said to be numbers.
     reference.replaceWith(element(hasText ? 'strRef' : 'numRef', [formula, cache]));
   }
   return xmlOf(chart.documentElement).replace(/^<c:chartSpace/, `<c:chartSpace ${NAMESPACES}`);
+}
+
+/** What a formula such as "'Sheet 1'!$A$2:$A$9" names. */
+function cellsIn(formula: string): { sheet: string; area: CellArea } | undefined {
+  const [, quoted, plain = '', first = '', last = first] =
+    /^(?:'((?:[^']|'')+)'|([^!]+))!([$A-Z\d]+)(?::([$A-Z\d]+))?$/.exec(formula) ?? [];
+  if (!first) return undefined;
+  const cell = (written: string) => {
+    const [, letters = 'A', row = '1'] = /([A-Z]+)(\d+)/.exec(written.replaceAll('$', '')) ?? [];
+    return { row: Number(row) - 1, column: columnOf(letters) };
+  };
+  const [from, to] = [cell(first), cell(last)];
+  const area = { top: from.row, left: from.column, bottom: to.row, right: to.column };
+  return { sheet: quoted?.replaceAll("''", "'") ?? plain, area };
 }

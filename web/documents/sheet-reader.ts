@@ -62,7 +62,7 @@ export class SheetReader {
     const [, prefix = ''] = /<(\w+:)?sheetData[\s/>]/.exec(xml) ?? [];
     const data = xml.indexOf(`<${prefix}sheetData`);
     const dataEnd = Math.max(data, xml.lastIndexOf(`</${prefix}sheetData>`));
-    const [head, tail] = [xml.slice(0, Math.max(0, data)), xml.slice(dataEnd)];
+    const [head, tail] = [xml.slice(0, Math.max(0, data)), xml.slice(Math.max(0, dataEnd))];
 
     let columns = 0;
     let last = -1;

@@ -11,6 +11,8 @@ import type { CellPlace, SheetShape, ShownCell } from './workbook-worker.ts';
 
 const ROW_HEIGHT = 20;
 const COLUMN_WIDTH = 72;
+/** A few narrow columns are not blown up to fill the width. */
+const LARGEST_FIT = 2;
 const HEADER_HEIGHT = 22;
 const HEADER_WIDTH = 46;
 /** Empty rows and columns around the data, as people are used to. */
@@ -87,6 +89,14 @@ export class SheetView {
 
   show(index: number, sheet: SheetShape): void {
     this.index = index;
+    this.measure(sheet);
+    this.selected = undefined;
+    this.drawings.replaceChildren();
+    this.scroller.scrollTo(0, 0);
+    this.drawAnew();
+  }
+
+  private measure(sheet: SheetShape): void {
     this.sheet = sheet;
     this.rows = new SheetLines(
       Math.max(SMALLEST_ROWS, sheet.rowCount + SPARE_ROWS),
@@ -98,9 +108,13 @@ export class SheetView {
       sheet.usualWidth ?? COLUMN_WIDTH,
       sheet.widths,
     );
-    this.selected = undefined;
-    this.drawings.replaceChildren();
-    this.scroller.scrollTo(0, 0);
+  }
+
+  /** Charts often stand below or beside everything that is written. */
+  makeRoom(rows: number, columns: number): void {
+    if (!this.sheet || (rows <= this.sheet.rowCount && columns <= this.sheet.columnCount)) return;
+    const { rowCount, columnCount } = this.sheet;
+    this.measure({ ...this.sheet, rowCount: Math.max(rows, rowCount), columnCount: Math.max(columns, columnCount) });
     this.drawAnew();
   }
 
@@ -124,7 +138,7 @@ export class SheetView {
     const { clientWidth, clientHeight } = this.scroller;
     const wide = clientWidth / (HEADER_WIDTH + this.columns.start(this.sheet.columnCount) + 2);
     const high = clientHeight / (HEADER_HEIGHT + this.rows.start(this.sheet.rowCount) + 2);
-    return side === 'width' ? wide : Math.min(wide, high);
+    return Math.min(LARGEST_FIT, side === 'width' ? wide : Math.min(wide, high));
   }
 
   get lines(): { readonly rows: SheetLines; readonly columns: SheetLines } {

@@ -1,3 +1,4 @@
+import { SSF } from '@e965/xlsx';
 import { numberFormatsOf } from './number-formats.ts';
 import { type OfficeArchive, provedArchive } from './office-archive.ts';
 import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
@@ -46,6 +47,8 @@ export interface WorkbookCalls {
   find(query: string): Promise<readonly CellPlace[]>;
   /** What charts draw: numbers as they are, anything else as its text; row by row. */
   valuesOf(sheetName: string, area: CellArea): Promise<readonly (number | string)[]>;
+  /** How the number in a cell is written, as Excel says it. */
+  formatOf(sheetName: string, row: number, column: number): Promise<string>;
   /** Tab-separated, as other programs take it from the clipboard. */
   textOf(sheet: number, area: CellArea): Promise<string>;
 }
@@ -132,6 +135,13 @@ const calls: WorkbookCalls = {
       }
     }
     return values;
+  },
+  async formatOf(sheetName, row, column) {
+    const { names, parts } = await book;
+    const sheet = await sheetAt(names.indexOf(sheetName));
+    const cell = sheet.cellsOf(row).find((candidate) => candidate.column === column);
+    const format = parts.numberFormats[cell?.style ?? 0] ?? 0;
+    return typeof format === 'string' ? format : (SSF.get_table()[format] ?? 'General');
   },
   async textOf(index, { top, left, bottom, right }) {
     const sheet = await sheetAt(index);

@@ -40,6 +40,7 @@ export function startWorkbook(): Workbook {
     cells: ask('cells'),
     find: ask('find'),
     valuesOf: ask('valuesOf'),
+    formatOf: ask('formatOf'),
     textOf: ask('textOf'),
     close: () => worker.terminate(),
   };

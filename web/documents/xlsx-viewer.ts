@@ -60,7 +60,10 @@ export async function openXlsx(
     }
     async function addDrawings(index: number): Promise<void> {
       const { drawSheetDrawings } = await import('./sheet-drawings.ts');
-      const drawing = await drawSheetDrawings(archive, sheets[index]?.path ?? '', workbook, view.lines);
+      const drawing = await drawSheetDrawings(archive, sheets[index]?.path ?? '', workbook, (rows, columns) => {
+        if (index === current) view.makeRoom(rows, columns);
+        return view.lines;
+      });
       if (drawing && index === current) view.addDrawing(drawing);
     }
     const visible = sheets.findIndex(({ isHidden }) => !isHidden);

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { drawChart } from './chart-drawing.ts';
+import type { ChartSeries, Plot } from './chart-reader.ts';
+
+const format = String;
+const axis = {
+  isRight: false,
+  title: '',
+  minimum: undefined,
+  maximum: undefined,
+  hasGrid: false,
+  isHidden: false,
+  format,
+};
+
+/** Where the bars of these series begin and end, in units of the value axis. */
+function barsOf(stacking: Plot['stacking'], ...rows: (number | undefined)[][]): number[][] {
+  const series = rows.map(
+    (values, index): ChartSeries => ({
+      ...{ name: '', color: `c${index}`, pointColors: new Map(), categories: ['<a>', 'b'], values, places: [] },
+      ...{ hasLine: true, hasMarks: false, label: undefined, format },
+    }),
+  );
+  const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking, hole: 0 };
+  const chart = { title: '', legend: undefined, plots: [plot], categoryTitle: '', scale: 1 };
+  const svg = drawChart(chart, 400, 300, ['#000000']);
+  expect(svg).toContain('&lt;a&gt;');
+  const ticks = [...svg.matchAll(/y="([\d.]+)" text-anchor="end"[^>]*>([-\d.]+)</g)].map(([, y, value]) => ({
+    y: Number(y) - 4,
+    value: Number(value),
+  }));
+  const [low, high] = [ticks[0], ticks.at(-1)];
+  if (!low || !high) throw new Error('The chart has no axis');
+  const valueAt = (y: number) =>
+    Math.round((low.value + ((low.y - y) / (low.y - high.y)) * (high.value - low.value)) * 10) / 10;
+  return [...svg.matchAll(/y="([\d.]+)" width="[\d.]+" height="([\d.]+)" fill="c\d"/g)].map(([, y, height]) => [
+    valueAt(Number(y) + Number(height)),
+    valueAt(Number(y)),
+  ]);
+}
+
+test('bars reach from nothing to their value, also below the axis', () => {
+  expect(barsOf('none', [-18, 5])).toEqual([
+    [-18, 0],
+    [0, 5],
+  ]);
+});
+
+test('stacked bars stand on each other, those below the axis hang', () => {
+  expect(barsOf('stacked', [10, undefined], [20, -4], [-5, -6])).toEqual([
+    [0, 10],
+    [10, 30],
+    [-4, 0],
+    [-5, 0],
+    [-10, -4],
+  ]);
+});

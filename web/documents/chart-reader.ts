@@ -1,0 +1,267 @@
+import { SSF } from '@e965/xlsx';
+import { understood } from './number-formats.ts';
+
+/** A chart of an Office file, as far as it is drawn here. */
+export interface Chart {
+  readonly title: string;
+  readonly legend: 'l' | 'r' | 't' | 'b' | undefined;
+  readonly plots: readonly Plot[];
+  readonly categoryTitle: string;
+  /** How much larger its letters are than usual. */
+  readonly scale: number;
+}
+
+/** In hundredths of a point, as Office counts. */
+const USUAL_LETTERS = 900;
+
+export interface Plot {
+  readonly kind: 'bar' | 'line' | 'area' | 'scatter' | 'pie';
+  readonly series: readonly ChartSeries[];
+  readonly axis: ValueAxis;
+  /** Of bars: from left to right. */
+  readonly isHorizontal: boolean;
+  readonly stacking: 'none' | 'stacked' | 'percent';
+  /** Of a ring, as a share of its radius. */
+  readonly hole: number;
+}
+
+export interface ValueAxis {
+  readonly isRight: boolean;
+  readonly title: string;
+  readonly minimum: number | undefined;
+  readonly maximum: number | undefined;
+  readonly hasGrid: boolean;
+  readonly isHidden: boolean;
+  format(value: number): string;
+}
+
+export interface ChartSeries {
+  readonly name: string;
+  readonly color: string;
+  /** By point, where it has one of its own. */
+  readonly pointColors: ReadonlyMap<number, string>;
+  readonly categories: readonly string[];
+  readonly values: readonly (number | undefined)[];
+  /** Of scattered points. */
+  readonly places: readonly (number | undefined)[];
+  readonly hasLine: boolean;
+  readonly hasMarks: boolean;
+  readonly label: 'value' | 'percent' | undefined;
+  format(value: number): string;
+}
+
+const KINDS: Readonly<Record<string, Plot['kind']>> = {
+  barChart: 'bar',
+  bar3DChart: 'bar',
+  lineChart: 'line',
+  line3DChart: 'line',
+  areaChart: 'area',
+  area3DChart: 'area',
+  scatterChart: 'scatter',
+  pieChart: 'pie',
+  pie3DChart: 'pie',
+  doughnutChart: 'pie',
+};
+
+/** Nothing for the kinds that others draw: radar, bubbles, stocks and surfaces. */
+export function readChart(xml: Document, accents: readonly string[]): Chart | undefined {
+  const chart = descend(xml.documentElement, 'chart');
+  const area = descend(chart, 'plotArea');
+  const groups = [...(area?.children ?? [])].filter(({ localName }) => localName.endsWith('Chart'));
+  if (!area || groups.length === 0 || groups.some(({ localName }) => !KINDS[localName])) return undefined;
+
+  const lowerAxis = childrenOf(area, 'valAx').find((axis) => settingOf(axis, 'axPos') === 'b');
+  const categoryAxis = descend(area, 'catAx') ?? descend(area, 'dateAx') ?? lowerAxis;
+  const isReversed = settingOf(descend(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
+  let first = 0;
+  const plots = groups.map((group): Plot => {
+    const kind = KINDS[group.localName] ?? 'bar';
+    const series = childrenOf(group, 'ser').map((element, index) => {
+      const read = readSeries(element, group, kind, accentAt(accents, first + index), accents);
+      return isReversed ? reversed(read) : read;
+    });
+    first += series.length;
+    const grouping = settingOf(group, 'grouping');
+    return {
+      kind,
+      series,
+      axis: readAxis(area, group, series[0]),
+      isHorizontal: settingOf(group, 'barDir') === 'bar',
+      stacking: grouping === 'stacked' ? 'stacked' : grouping === 'percentStacked' ? 'percent' : 'none',
+      hole: group.localName === 'doughnutChart' ? Number(settingOf(group, 'holeSize') ?? 50) / 100 : 0,
+    };
+  });
+  const [only, ...others] = plots.flatMap(({ series }) => series);
+  const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
+  const position = settingOf(descend(chart, 'legend'), 'legendPos') ?? 'r';
+  return {
+    // A single series gives its name to the chart that has none.
+    title: textIn(descend(chart, 'title')) || (only && others.length === 0 && !hasNoTitle ? only.name : ''),
+    legend: descend(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
+    plots,
+    categoryTitle: textIn(descend(categoryAxis, 'title')),
+    scale: Math.min(
+      3,
+      Math.max(0.8, (lettersIn(categoryAxis) ?? lettersIn(xml.documentElement) ?? USUAL_LETTERS) / USUAL_LETTERS),
+    ),
+  };
+}
+
+export function accentAt(accents: readonly string[], index: number): string {
+  const color = accents[index % accents.length] ?? '#4472c4';
+  const round = Math.floor(index / accents.length) % 3;
+  return round === 0 ? color : `color-mix(in srgb, ${color} 60%, ${round === 1 ? '#000' : '#fff'})`;
+}
+
+function readSeries(
+  element: Element,
+  group: Element,
+  kind: Plot['kind'],
+  usual: string,
+  accents: readonly string[],
+): ChartSeries {
+  const isScatter = kind === 'scatter';
+  const values = descend(element, isScatter ? 'yVal' : 'val');
+  const look = descend(element, 'spPr');
+  const line = descend(look, 'ln');
+  const isDrawnAsLine = kind === 'line' || isScatter;
+  const labels = descend(element, 'dLbls') ?? descend(group, 'dLbls');
+  const shows = (name: string) => settingOf(labels, name) === '1';
+  const written = descend(labels, 'numFmt')?.getAttribute('formatCode');
+  const marker = settingOf(descend(element, 'marker'), 'symbol');
+  return {
+    name: textIn(descend(element, 'tx')),
+    color: colorIn(isDrawnAsLine ? line : look, accents) ?? colorIn(look, accents) ?? usual,
+    pointColors: new Map(
+      childrenOf(element, 'dPt').flatMap((point) => {
+        const color = colorIn(descend(point, 'spPr'), accents);
+        return color ? [[Number(settingOf(point, 'idx')), color] as const] : [];
+      }),
+    ),
+    categories: textsIn(descend(element, 'cat')),
+    values: numbersIn(values),
+    places: isScatter ? numbersIn(descend(element, 'xVal')) : [],
+    hasLine: !descend(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
+    hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
+    label: shows('showPercent') ? 'percent' : shows('showVal') ? 'value' : undefined,
+    format: formatter(written && written !== 'General' ? written : formatCodeIn(values)),
+  };
+}
+
+function reversed(series: ChartSeries): ChartSeries {
+  const { categories, values, pointColors } = series;
+  return {
+    ...series,
+    categories: categories.toReversed(),
+    values: values.toReversed(),
+    pointColors: new Map([...pointColors].map(([index, color]) => [values.length - 1 - index, color])),
+  };
+}
+
+function readAxis(area: Element, group: Element, series: ChartSeries | undefined): ValueAxis {
+  const ids = childrenOf(group, 'axId').map((axis) => axis.getAttribute('val'));
+  const axes = childrenOf(area, 'valAx').filter((axis) => ids.includes(settingOf(axis, 'axId') ?? null));
+  // Scattered points have two of them.
+  const axis = axes.find((candidate) => /^[lr]$/.test(settingOf(candidate, 'axPos') ?? '')) ?? axes[0];
+  const limit = (name: string) => {
+    const value = settingOf(descend(axis, 'scaling'), name);
+    return value === undefined ? undefined : Number(value);
+  };
+  const numbers = descend(axis, 'numFmt');
+  const format = numbers?.getAttribute('sourceLinked') === '1' ? undefined : numbers?.getAttribute('formatCode');
+  return {
+    isRight: settingOf(axis, 'axPos') === 'r' || settingOf(axis, 'crosses') === 'max',
+    title: textIn(descend(axis, 'title')),
+    minimum: limit('min'),
+    maximum: limit('max'),
+    hasGrid: descend(axis, 'majorGridlines') !== undefined,
+    isHidden: settingOf(axis, 'delete') === '1',
+    format: format && format !== 'General' ? formatter(format) : (series?.format ?? formatter(undefined)),
+  };
+}
+
+function formatter(code: string | undefined): (value: number) => string {
+  const format = understood(code || 'General');
+  return (value) => {
+    const rounded = Number(value.toPrecision(6));
+    try {
+      return format === 'General' ? String(rounded) : SSF.format(format, rounded);
+    } catch {
+      return String(rounded);
+    }
+  };
+}
+
+function childrenOf(parent: Element | undefined, name: string): Element[] {
+  return [...(parent?.children ?? [])].filter(({ localName }) => localName === name);
+}
+
+function descend(parent: Element | undefined, name: string): Element | undefined {
+  return childrenOf(parent, name)[0];
+}
+
+function lettersIn(element: Element | undefined): number | undefined {
+  const size = descend(element, 'txPr')?.getElementsByTagNameNS('*', 'defRPr')[0]?.getAttribute('sz');
+  return size ? Number(size) : undefined;
+}
+
+function settingOf(parent: Element | undefined, name: string): string | undefined {
+  return descend(parent, name)?.getAttribute('val') ?? undefined;
+}
+
+/** A text that was written, else the one that a cell gave. */
+function textIn(element: Element | undefined): string {
+  const paragraphs = [...(element?.getElementsByTagNameNS('*', 'p') ?? [])];
+  const written = paragraphs.map((paragraph) =>
+    Array.from(paragraph.getElementsByTagNameNS('*', 't'), ({ textContent }) => textContent).join(''),
+  );
+  return written.join(' ').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
+}
+
+/** The points of the innermost level, each at its place. */
+function pointsIn(element: Element | undefined): { values: string[]; count: number } {
+  const level = element?.getElementsByTagNameNS('*', 'lvl')[0] ?? element;
+  const values: string[] = [];
+  for (const point of level?.getElementsByTagNameNS('*', 'pt') ?? []) {
+    values[Number(point.getAttribute('idx'))] = descend(point, 'v')?.textContent ?? '';
+  }
+  const count = Number(element?.getElementsByTagNameNS('*', 'ptCount')[0]?.getAttribute('val') ?? 0);
+  return { values, count: Math.max(values.length, Math.min(count, 100_000)) };
+}
+
+function formatCodeIn(element: Element | undefined): string | undefined {
+  return element?.getElementsByTagNameNS('*', 'formatCode')[0]?.textContent ?? undefined;
+}
+
+function textsIn(element: Element | undefined): string[] {
+  const { values, count } = pointsIn(element);
+  const format = formatter(formatCodeIn(element));
+  const isNumber = element?.getElementsByTagNameNS('*', 'numCache')[0] !== undefined;
+  return Array.from({ length: count }, (_, index) => {
+    const value = values[index] ?? '';
+    return isNumber && value !== '' ? format(Number(value)) : value;
+  });
+}
+
+function numbersIn(element: Element | undefined): (number | undefined)[] {
+  const { values, count } = pointsIn(element);
+  return Array.from({ length: count }, (_, index) => {
+    const value = values[index];
+    return value && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  });
+}
+
+function colorIn(look: Element | undefined, accents: readonly string[]): string | undefined {
+  const fill = descend(look, 'solidFill') ?? descend(look, 'gradFill')?.getElementsByTagNameNS('*', 'gs')[0];
+  const color = fill?.firstElementChild;
+  if (!color) return undefined;
+  const value = color.getAttribute('lastClr') ?? color.getAttribute('val') ?? '';
+  const accent = accents[Number(/^accent(\d)$/.exec(value)?.[1]) - 1];
+  const known: Readonly<Record<string, string>> = { tx1: '#000000', bg1: '#ffffff', dk1: '#000000', lt1: '#ffffff' };
+  const plain = /^[\da-f]{6}$/i.test(value) ? `#${value}` : (accent ?? known[value]);
+  const share = (name: string) => Number(settingOf(color, name) ?? 100_000) / 1_000;
+  const kept = Math.min(share('lumMod'), share('tint'), share('shade'));
+  if (!plain || kept >= 100) return plain;
+  const isLighter = settingOf(color, 'lumOff') !== undefined || settingOf(color, 'tint') !== undefined;
+  return `color-mix(in srgb, ${plain} ${kept}%, ${isLighter ? '#fff' : '#000'})`;
+}

@@ -1,0 +1,47 @@
+import type { PptxSourceModel } from '@pptx-glimpse/document';
+import { drawChart } from './chart-drawing.ts';
+import { readChart } from './chart-reader.ts';
+
+/**
+ * The slide library places charts but draws few of them right. It gets a title in place of each, which the chart takes the
+ * place of afterwards.
+ */
+export interface ChartedSlides {
+  readonly source: PptxSourceModel;
+  /** A slide that the library drew, with its charts. */
+  draw(svg: string): string;
+}
+
+const CHART_NAMESPACE = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
+const MAIN_NAMESPACE = 'http://schemas.openxmlformats.org/drawingml/2006/main';
+const PLACE = /<rect width="([\d.]+)" height="([\d.]+)" [^>]*\/><text [^>]*>OFFICE-CHART-(\d+)<\/text>/g;
+
+export function withCharts(source: PptxSourceModel): ChartedSlides {
+  const colors = source.themes[0]?.colorScheme?.colors ?? {};
+  const accents = [1, 2, 3, 4, 5, 6].flatMap((number) => {
+    const color = colors[`accent${number}`];
+    return color?.kind === 'srgb' ? [`#${color.hex}`] : [];
+  });
+  const charts: NonNullable<ReturnType<typeof readChart>>[] = [];
+  const rawParts = source.packageGraph.rawParts?.map((part) => {
+    if (part.kind !== 'binary' || !part.contentType.endsWith('drawingml.chart+xml')) return part;
+    const xml = new DOMParser().parseFromString(new TextDecoder().decode(part.bytes), 'application/xml');
+    const chart = readChart(xml, accents);
+    if (!chart) return part;
+    charts.push(chart);
+    return { ...part, bytes: new TextEncoder().encode(placeholder(charts.length - 1)) };
+  });
+  return {
+    source: rawParts ? { ...source, packageGraph: { ...source.packageGraph, rawParts } } : source,
+    draw: (svg) =>
+      svg.replace(PLACE, (place, width, height, index) => {
+        const chart = charts[Number(index)];
+        return chart ? drawChart(chart, Number(width), Number(height), accents) : place;
+      }),
+  };
+}
+
+function placeholder(index: number): string {
+  const title = `<c:title><c:tx><c:rich><a:p><a:r><a:t>OFFICE-CHART-${index}</a:t></a:r></a:p></c:rich></c:tx></c:title>`;
+  return `<c:chartSpace xmlns:c="${CHART_NAMESPACE}" xmlns:a="${MAIN_NAMESPACE}"><c:chart>${title}<c:plotArea><c:barChart><c:barDir val="col"/></c:barChart></c:plotArea></c:chart></c:chartSpace>`;
+}
