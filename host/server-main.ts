@@ -70,12 +70,13 @@ import { conversationAttachmentIds, copySessionAttachments } from './sessions/at
 import { LiveSessionManager } from './sessions/live-session-manager.ts';
 import { discoverLocalModels } from './sessions/local-models.ts';
 import { validateWorkspaceModel } from './sessions/model-check.ts';
+import { bringOwnFiles } from './sessions/own-files.ts';
 import { PiModelConfig } from './sessions/pi-model-config.ts';
 import { PiModelRuntime } from './sessions/pi-model-runtime.ts';
 import { PiModels } from './sessions/pi-models.ts';
 import { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import { inspectPiRuntime } from './sessions/pi-runtime.ts';
-import { copyFiles, copyResults } from './sessions/result-copies.ts';
+import { copyResults } from './sessions/result-copies.ts';
 import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
 import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
@@ -272,7 +273,7 @@ const transfer = new WorkspaceTransfer({
   conversationAttachmentIds,
   copySessionAttachments,
   transferCitations,
-  copyFiles: (source, target) => copyFiles(resultKinds, source, target),
+  bringOwnFiles: (storage, workspace) => bringOwnFiles(resultKinds, storage, workspace),
   copyResults: (source, target, history) => copyResults(resultKinds, source, target, history),
 });
 const workspaces = new WorkspaceHost({

@@ -1,11 +1,10 @@
-import { constants, createReadStream, existsSync, lstatSync, readdirSync } from 'node:fs';
-import { copyFile, cp, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { constants, createReadStream, existsSync, readdirSync } from 'node:fs';
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { hashFile } from '../util/asset-integrity.ts';
 import { failureCode } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { relativePosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 
@@ -56,46 +55,9 @@ export async function copyResults(
   }
 }
 
-/**
- * Copies the files of the user, results aside, to where there is nothing under their name. Hidden ones stay: a repository or
- * the settings of a program would change what the other workspace is.
- */
-export async function copyFiles(
-  kinds: readonly ResultKind[],
-  sourceDirectory: string,
-  targetDirectory: string,
-): Promise<void> {
-  // These come by themselves.
-  const results = kinds.flatMap((kind) => resultNames(sourceDirectory, kind).map((name) => `${kind.files}/${name}`));
-  const excluded = new Set(['attachments', ...results]);
-  const isWanted = (path: string) => {
-    const info = lstatSync(path);
-    const isCopied = info.isDirectory() || info.isFile() || info.isSymbolicLink();
-    const relative = relativePosixPath(sourceDirectory, path);
-    return isCopied && !relative.startsWith('.') && !excluded.has(relative);
-  };
-  const staging = createStagingFolder(targetDirectory);
-  try {
-    await cp(sourceDirectory, staging, {
-      recursive: true,
-      preserveTimestamps: true,
-      verbatimSymlinks: true,
-      mode: constants.COPYFILE_FICLONE,
-      filter: isWanted,
-    });
-    await placeMissing(staging, targetDirectory);
-  } finally {
-    await rm(staging, { recursive: true, force: true });
-  }
-}
-
-async function placeMissing(from: string, to: string): Promise<void> {
-  for (const entry of await readdir(from, { withFileTypes: true })) {
-    const [staged, target] = [join(from, entry.name), join(to, entry.name)];
-    const existing = lstatSync(target, { throwIfNoEntry: false });
-    if (!existing) await rename(staged, target);
-    else if (entry.isDirectory() && existing.isDirectory()) await placeMissing(staged, target);
-  }
+/** The folders with what users see of the results that a workspace has. */
+export function resultFolders(kinds: readonly ResultKind[], directory: string): string[] {
+  return kinds.flatMap((kind) => resultNames(directory, kind).map((name) => `${kind.files}/${name}`));
 }
 
 interface Journey {

@@ -14,7 +14,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { transferCitations } from '../citations/transfer-citations.ts';
-import { copyFiles } from '../sessions/result-copies.ts';
+import { bringOwnFiles } from '../sessions/own-files.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { removeLeftOvers } from './left-overs.ts';
@@ -59,7 +59,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     copySessionAttachments: () => {},
     transferCitations,
     copyResults: async () => {},
-    copyFiles: (from, to) => copyFiles([], from, to),
+    bringOwnFiles: (from, to) => bringOwnFiles([], from, to),
   });
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
@@ -105,6 +105,7 @@ test('a conversation moves on, to storage of its own and back, always whole', as
   expectWholeIn(target.directory);
   const reports = ['new.md', 'old.md'].map((name) => readFileSync(join(target.directory, 'reports', name), 'utf8'));
   expect([...reports, existsSync(join(target.directory, '.git'))]).toEqual(['own', 'the workspace’s', false]);
+  expect(readdirSync(join(second.directory, 'reports'))).toEqual(['old.md']);
   expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
   await expect(transfer.move(id, { target: '/w' })).rejects.toEqual(refusal('invalid_move_input'));
 });
@@ -132,7 +133,7 @@ async function killedHost(operation: string, method: string, call: number, momen
       store, gate, assertSystemReady() {}, assertWorkspaceReady() {},
       runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
       conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
-      copyResults: async () => {}, copyFiles: async () => {},
+      copyResults: async () => {}, bringOwnFiles: async () => async () => {},
     });
     await ${operation};
     say('survived');`,

@@ -1,5 +1,6 @@
 import { boolean, members, text } from '../../contracts/parser-kit.ts';
 import { type ConversationRecord, WORKSPACE_ID, type WorkspaceEntry } from '../../contracts/workspace.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
@@ -48,8 +49,8 @@ export interface WorkspaceTransferOptions {
   copySessionAttachments(sourceDirectory: string, targetDirectory: string, ids: string[]): void | Promise<void>;
   /** Copies the citations of a workspace to another one; the source keeps its own. */
   transferCitations(source: WorkspaceView, target: WorkspaceView): Promise<void>;
-  /** Copies all files of the user to where there is nothing under their name; the source keeps its own. */
-  copyFiles(sourceDirectory: string, targetDirectory: string): Promise<void>;
+  /** Brings the user's files from a conversation's own storage to a workspace; gives what removes the originals. */
+  bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<void>>;
   /** Copies what tools have made for the conversation with this history; the source keeps its own. */
   copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
 }
@@ -190,7 +191,8 @@ export class WorkspaceTransfer {
     assertWorkspaceReady(targetId);
 
     // No list shows the storage any more, and what its agent has written there is nobody else's.
-    if (kind === 'standalone') await this.options.copyFiles(source.directory, target.directory);
+    const removeOriginals =
+      kind === 'standalone' ? await this.options.bringOwnFiles(source.directory, target.directory) : undefined;
     const file = workspaceMetadataPath(store.userDataDirectory, `transfers/${id}.json`);
     this.journal = file;
     const intent = await this.prepare(source, target, leases, (prepared) => writeJsonAtomic(file, prepared));
@@ -213,6 +215,8 @@ export class WorkspaceTransfer {
     await assertPrivateFiles(target.directory, id, intent.target.privateFiles);
     await removePrivateState(source.directory, id, intent.source.privateFiles, false);
     await clearJournal(file, leases);
+    // The move is complete, whatever is left of them.
+    await removeOriginals?.().catch((error) => logHostError('move_cleanup_failed', error, { conversationId: id }));
   }
 
   /** Brings everything to the target that the conversation needs there, and writes the journal by `save`. */

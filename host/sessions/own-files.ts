@@ -1,0 +1,65 @@
+import { constants, lstatSync } from 'node:fs';
+import { cp, readdir, rename, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { hashFile } from '../util/asset-integrity.ts';
+import { relativePosixPath } from '../util/path.ts';
+import { createStagingFolder } from './attachment-staging.ts';
+import { type ResultKind, resultFolders } from './result-copies.ts';
+
+/**
+ * Brings the files of the user from a conversation's own storage to the workspace that it enters, where there is nothing under
+ * their name. Hidden ones stay: a repository or the settings of a program would change what the other workspace is. Gives what
+ * removes the originals: a later return to the storage must not find them as they were.
+ */
+export async function bringOwnFiles(
+  kinds: readonly ResultKind[],
+  storage: string,
+  workspace: string,
+): Promise<() => Promise<void>> {
+  // These come by themselves.
+  const excluded = new Set(['attachments', ...resultFolders(kinds, storage)]);
+  const isOwn = (path: string) => {
+    const relative = relativePosixPath(storage, path);
+    return !relative.startsWith('.') && !excluded.has(relative);
+  };
+  const staging = createStagingFolder(workspace);
+  try {
+    await cp(storage, staging, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      mode: constants.COPYFILE_FICLONE,
+      filter(path) {
+        const info = lstatSync(path);
+        return isOwn(path) && (info.isDirectory() || info.isFile() || info.isSymbolicLink());
+      },
+    });
+    await placeMissing(staging, workspace);
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+  return () => removeCopied(storage, workspace, isOwn);
+}
+
+async function placeMissing(from: string, to: string): Promise<void> {
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [staged, target] = [join(from, entry.name), join(to, entry.name)];
+    const existing = lstatSync(target, { throwIfNoEntry: false });
+    if (!existing) await rename(staged, target);
+    else if (entry.isDirectory() && existing.isDirectory()) await placeMissing(staged, target);
+  }
+}
+
+/** Removes the files that the other folder has, to the byte. */
+async function removeCopied(from: string, to: string, isOwn: (path: string) => boolean): Promise<void> {
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [original, copy] = [join(from, entry.name), join(to, entry.name)];
+    const existing = isOwn(original) ? lstatSync(copy, { throwIfNoEntry: false }) : undefined;
+    if (entry.isDirectory() && existing?.isDirectory()) {
+      await removeCopied(original, copy, isOwn);
+      if ((await readdir(original)).length === 0) await rmdir(original);
+    } else if (entry.isFile() && existing?.isFile() && (await hashFile(original)) === (await hashFile(copy))) {
+      await rm(original);
+    }
+  }
+}
