@@ -1,5 +1,6 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
 /**
@@ -17,13 +18,9 @@ const PROGRAMS = {
   browser: {
     need: 'Chromium or Chrome: prints reports to PDF',
     find: () =>
+      wantedBrowser() ??
       onPath('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge') ??
-      installed(
-        '/Applications/Google Chrome.app',
-        '/Applications/Chromium.app',
-        'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
-        'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
-      ),
+      installedBrowser(),
     debian: ['chromium'],
     brew: '--cask chromium',
   },
@@ -57,29 +54,41 @@ const PROGRAMS = {
   },
 };
 
-/** @param {(keyof typeof PROGRAMS)[]} names */
-export function requirePrograms(names) {
-  const missing = names.map((name) => PROGRAMS[name]).filter((program) => !program.find());
+/**
+ * Ends the process where one of `needed` is missing. Without one of `helpful` it only says what won't work.
+ * @param {(keyof typeof PROGRAMS)[]} needed
+ * @param {(keyof typeof PROGRAMS)[]} helpful
+ */
+export function requirePrograms(needed, helpful = []) {
+  const findMissing = (names) => names.map((name) => PROGRAMS[name]).filter((program) => !program.find());
+  let missing = findMissing([...needed, ...helpful]);
   if (missing.length === 0) return;
-  const packages = missing.flatMap((program) => program.debian);
   const isDebian = existsSync('/etc/debian_version') && Boolean(onPath('apt-get'));
   if (isDebian && process.getuid?.() === 0) {
-    console.log(`Installing ${packages.join(', ')}`);
-    const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    const options = { stdio: ['ignore', 'ignore', 'inherit'], env: environment };
-    execFileSync('apt-get', ['update'], options);
-    execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', ...packages], options);
-    const left = missing.filter((program) => !program.find());
-    if (left.length === 0) return;
+    installPackages(missing.flatMap((program) => program.debian));
+    missing = findMissing([...needed, ...helpful]);
+    if (missing.length === 0) return;
   }
-  const command = isDebian
-    ? `sudo apt-get install ${packages.join(' ')}`
-    : missing
-        .map((program) => (program.brew ? `brew install ${program.brew}` : `install ${program.need}`))
-        .join('\n  ');
   console.error(`Missing on this machine:\n${missing.map((program) => `- ${program.need}`).join('\n')}\n`);
-  console.error(`Install with:\n  ${command}`);
-  process.exit(1);
+  if (isDebian) {
+    console.error(`Install with:\n  sudo apt-get install ${missing.flatMap((program) => program.debian).join(' ')}`);
+  } else if (process.platform === 'darwin') {
+    console.error(`Install with:\n  ${missing.map((program) => `brew install ${program.brew}`).join('\n  ')}`);
+  }
+  if (findMissing(needed).length > 0) process.exit(1);
+  console.error('Everything else works without.');
+}
+
+function installPackages(names) {
+  console.log(`Installing ${names.join(', ')}`);
+  const options = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  };
+  // Without a network this fails, and what is missing is named.
+  if (spawnSync('apt-get', ['update'], options).status === 0) {
+    spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', ...names], options);
+  }
 }
 
 /** The program's file, for who runs it himself. @param {keyof typeof PROGRAMS} name */
@@ -102,8 +111,30 @@ function onPath(...commands) {
   return undefined;
 }
 
-function installed(...files) {
-  return files.find((file) => existsSync(file));
+/** The one that the host is told to take, by its command or its path. */
+function wantedBrowser() {
+  const wanted = fromVariable('BRELK_BROWSER_CHANNEL');
+  return wanted && (onPath(wanted) ?? wanted);
+}
+
+/** In the places where the host looks for one too. */
+function installedBrowser() {
+  const { ProgramFiles, 'ProgramFiles(x86)': olderPrograms, LOCALAPPDATA } = process.env;
+  const [folders, names] =
+    process.platform === 'darwin'
+      ? [
+          ['/Applications', join(homedir(), 'Applications')],
+          ['Google Chrome', 'Chromium', 'Microsoft Edge'].map((name) => `${name}.app/Contents/MacOS/${name}`),
+        ]
+      : [
+          [ProgramFiles, olderPrograms, LOCALAPPDATA].filter(Boolean),
+          [
+            'Google/Chrome/Application/chrome.exe',
+            'Chromium/Application/chrome.exe',
+            'Microsoft/Edge/Application/msedge.exe',
+          ],
+        ];
+  return folders.flatMap((folder) => names.map((name) => join(folder, name))).find((file) => existsSync(file));
 }
 
 function run(command, parameters) {

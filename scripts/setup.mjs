@@ -8,7 +8,7 @@ import { installPythonPackages } from './python-packages.mjs';
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /** Brings a fresh clone to where it can be built and run; does nothing where all is in place. */
-export function setup(programs) {
+export function setup(needed, helpful) {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Node.js 20.19 or later is needed; this is ${process.versions.node}.`);
@@ -25,7 +25,7 @@ export function setup(programs) {
     // Some libraries name a later Node.js for uses of theirs that aren't made here; such warnings would only alarm.
     npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
   }
-  requirePrograms(programs);
+  requirePrograms(needed, helpful);
   installPythonPackages(ROOT);
 }
 
