@@ -171,7 +171,8 @@ def buffer(layer, parameters):
     grown = cut_at_date_line(grown)
     if not parameters["dissolve"]:
         return Result(layer.features, shapely.set_precision(grown, OUTPUT_GRID), warnings=warnings)
-    merged = shapely.get_parts(shapely.union_all(grown, grid_size=OUTPUT_GRID))
+    # Rounded afterwards: to join on the grid takes six times as long.
+    merged = shapely.get_parts(shapely.set_precision(shapely.get_parts(shapely.union_all(grown)), OUTPUT_GRID))
     return Result([{"properties": {}} for _ in merged], merged, warnings=warnings)
 
 
