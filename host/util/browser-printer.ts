@@ -43,7 +43,12 @@ async function startBrowser(): Promise<Browser> {
       timeout: PRINT_TIMEOUT_MS,
     });
   // Root and many containers can't have the sandbox, and a browser without one still prints.
-  return launch(process.getuid?.() !== 0).catch(() => launch(false));
+  return launch(process.getuid?.() !== 0)
+    .catch(() => launch(false))
+    .catch((error) => {
+      if (executablePath || process.env.BRELK_BROWSER_CHANNEL) throw error;
+      throw new Error('No browser to print with was found. Install Chromium, Chrome or Edge.');
+    });
 }
 
 /** The document comes from an agent: its scripts don't run, and it reaches neither the network nor a file. */
