@@ -49,6 +49,7 @@ import { isFromOwnUser } from './http/peer-user.ts';
 import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
+import { forgetConverted } from './migration/converted-leftovers.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
 import { WorkspaceMigrationRunner } from './migration/workspace-migration-runner.ts';
 import { preferUnpackedPath, resolveModuleDirectory } from './modules/application-archive.ts';
@@ -259,6 +260,7 @@ const deletion = new WorkspaceDeletion({
   assertSystemReady,
   historyDirectories: () => migration.read().scopes.map(({ sessionsDirectory }) => sessionsDirectory),
   cleanupInvocations: (context) => removeExecutionMetadata(executionLedgers, context, SESSIONS_DIR),
+  forgetConverted,
   verifyWorkspace: (directory) =>
     resolveSessionWorkspaceForDeletion(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
   removeWorkspace: removeSessionWorkingDirectory,

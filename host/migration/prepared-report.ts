@@ -97,7 +97,7 @@ function isWithinScope(write: StoredWrite, index: number, { histories }: Migrati
   );
 }
 
-function stagedPath(index: number): string {
+export function stagedPath(index: number): string {
   return `${STAGED}/${index}.json`;
 }
 

@@ -27,7 +27,7 @@ import { preflight, verifySources } from './source-proof.ts';
  * opens only with the very last step.
  */
 
-const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
+export const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
 
 /** Converts the item; called in the queue of its directory. */
 export async function convertWorkspace(context: MigrationContext, id: string): Promise<MigrationItem> {

@@ -9,6 +9,7 @@ import { planCitationMigration } from '../citations/citation-migration.ts';
 import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
 import { acquireWriteLease, readJsonObject, type WriteLease } from '../util/json-storage.ts';
 import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
+import { forgetConverted } from './converted-leftovers.ts';
 import type { PreparedReport } from './prepared-report.ts';
 import { WorkspaceMigration } from './workspace-migration.ts';
 import { WorkspaceMigrationRunner } from './workspace-migration-runner.ts';
@@ -43,6 +44,12 @@ function startHost() {
     pythonCommand: 'python3',
     convertCitations: planCitationMigration,
   });
+}
+
+interface Asked {
+  text: string;
+  contextId: string;
+  row: object;
 }
 
 const refusal = (code: string) => expect.objectContaining({ code });
@@ -90,6 +97,39 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   expect(readFileSync(backup, 'utf8')).toBe(original);
   expect(readFileSync(join(directory, 'notes.txt'), 'utf8')).toBe('mine');
   expect(await runner.convertPending()).toEqual([]);
+});
+
+test('what a conversion keeps of one conversation goes when that is deleted, and nothing else', async () => {
+  const [gone, kept] = ['Count them', 'Draw them'].map((text, index) => {
+    const contextId = `geoctx_${String(index).repeat(12)}`;
+    return { text, contextId, row: asked(text, 5 + index, { attachmentIds: [upload.id], geoContextIds: [contextId] }) };
+  }) as [Asked, Asked];
+  const directory = legacyFolder('Junction', [[gone.row], [kept.row]]);
+  const messageRefs = [gone, kept].map(({ text }, index) => ({
+    text,
+    timestamp: 5 + index,
+    attachmentIds: [upload.id],
+  }));
+  writeFile(join(directory, '.brelk/attachments.json'), { version: 1, attachments: [upload], messageRefs });
+  const refs = [gone, kept].map(({ text, contextId }) => ({ text, contextIds: [contextId] }));
+  writeFile(join(directory, '.brelk/geo-interactions/message-refs.json'), { version: 1, refs });
+  const { id, histories } = await inventoried(directory);
+  expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+
+  const conversationId = String(histories.find(({ key }) => key.endsWith('-0.jsonl'))?.conversationId);
+  rmSync(join(directory, '.brelk/conversations', conversationId), { recursive: true });
+  const filesWith = (text: string) =>
+    readdirSync(directory, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name), 'utf8').includes(text))
+      .map(({ name }) => name);
+  const before = filesWith(kept.text);
+  await forgetConverted(directory, conversationId);
+  await forgetConverted(directory, conversationId);
+  // The list of conversations still has its name.
+  expect(filesWith(gone.text)).toEqual(['workspace.json']);
+  expect(filesWith(kept.text)).toEqual(before);
+  startHost();
+  expect(await inventoried(directory)).toMatchObject({ state: 'ready' });
 });
 
 test('an attempt that ends anywhere is continued to the same workspace', async () => {

@@ -56,6 +56,7 @@ export class ConversationDeletion {
         await removeHistory(file);
         record = await this.recordStage(conversationId, 'history-cleaned');
       }
+      await this.options.forgetConverted(directory, conversationId);
       await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
       const tombstone = await this.editConversation(conversationId, (deleted) => {
         Object.assign(deleted, {

@@ -25,6 +25,7 @@ beforeEach(async () => {
     assertSystemReady: () => {},
     historyDirectories: () => [store.sessionsDirectory],
     cleanupInvocations: (context) => removeExecutionMetadata([join(root, 'cad')], context, store.sessionsDirectory),
+    forgetConverted: async () => {},
     verifyWorkspace: (directory) => (existsSync(directory) ? directory : undefined),
     async removeWorkspace(directory) {
       if (isBusy) throw new Error('The directory is in use.');

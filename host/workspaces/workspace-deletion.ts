@@ -37,6 +37,8 @@ export interface WorkspaceDeletionOptions {
   historyDirectories(): string[];
   /** Removes what the capabilities recorded of a conversation's executions. */
   cleanupInvocations(context: ExecutionContext): Promise<void>;
+  /** Removes what the conversion of an earlier version's workspace has kept of a conversation. */
+  forgetConverted(directory: string, conversationId: string): Promise<void>;
   /** The directory once its ownership is proved, nothing when it doesn't exist; fails when it isn't the application's. */
   verifyWorkspace(directory: string): string | null | undefined;
   removeWorkspace(directory: string): Promise<void>;

@@ -1,0 +1,74 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
+import { BACKUPS } from './migration-plan.ts';
+import { stagedPath } from './prepared-report.ts';
+import { BACKUP_MANIFEST } from './workspace-conversion.ts';
+
+/** The files of an earlier version that hold records of all conversations. */
+const SHARED_FILES = [
+  `${BACKUPS}/${ATTACHMENT_INDEX}`,
+  `${ATTACHMENT_INDEX}.bak`,
+  CANVAS_CONTEXTS,
+  GEO_MESSAGE_REFS,
+  TIMING_RECORDS,
+];
+const MAP_RECORD = /^geo-interactions\/(?:contexts|requests)\//;
+
+/**
+ * Removes what the conversion of a workspace has kept of one conversation: the originals of its private records and the copies
+ * made on the way. Those of other conversations stay, and so do records that no conversation got.
+ */
+export async function forgetConverted(directory: string, conversationId: string): Promise<void> {
+  const place = (relative: string) => workspaceMetadataPath(directory, relative);
+  const { targets } = readJsonObject(place(BACKUP_MANIFEST));
+  const folder = `.brelk/conversations/${conversationId}/`;
+  const own = listed(targets).flatMap((target, index) => {
+    const { relative } = asRecord(target) ?? {};
+    const isOwn = typeof relative === 'string' && relative.startsWith(folder);
+    return isOwn ? { name: relative.slice(folder.length), staged: place(stagedPath(index)) } : [];
+  });
+  const records = own.flatMap(({ staged }) => {
+    const { refs, contexts, records: timings } = readJsonObject(staged);
+    return [...listed(refs), ...listed(contexts), ...Object.values(asRecord(timings) ?? {})];
+  });
+  if (records.length > 0) removeShared(SHARED_FILES.map(place), new Set(records.map(identityOf)));
+  for (const { name, staged } of own) {
+    const original = place(dirname(`.brelk/${name}`));
+    if (MAP_RECORD.test(name)) await rm(original, { recursive: true, force: true });
+    await rm(staged, { force: true });
+  }
+}
+
+function removeShared(files: readonly string[], identities: ReadonlySet<string>): void {
+  const isOther = (record: unknown) => !identities.has(identityOf(record));
+  const without = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.filter(isOther);
+    const { records, ...members } = asRecord(value) ?? {};
+    const kept = Object.entries(members).map(([name, member]) => [
+      name,
+      Array.isArray(member) ? without(member) : member,
+    ]);
+    const timings = Object.entries(asRecord(records) ?? {}).filter(([, record]) => isOther(record));
+    return { ...Object.fromEntries(kept), ...(records !== undefined && { records: Object.fromEntries(timings) }) };
+  };
+  for (const file of files) {
+    if (!existsSync(file)) continue;
+    // Without a backup, which would keep what is to go.
+    replaceFileAtomic(file, `${JSON.stringify(without(JSON.parse(readFileSync(file, 'utf8'))), null, 2)}\n`);
+  }
+}
+
+/** A selection from the canvas was completed when it was taken over, and keeps its id. */
+function identityOf(record: unknown): string {
+  const { contextId, ...members } = (asRecord(record) ?? {}) as JsonRecord;
+  return typeof contextId === 'string' ? contextId : workspaceCreationDigest(members);
+}
+
+function listed(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
