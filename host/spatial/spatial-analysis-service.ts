@@ -1,24 +1,25 @@
-import { existsSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticMessage } from '../../contracts/diagnostic.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
-import { hashFile } from '../util/asset-integrity.ts';
+import { hashFile, isFile } from '../util/asset-integrity.ts';
+import { logHostError } from '../util/diagnostic-log.ts';
 import { withMarks } from '../util/execution-records.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import {
-  countFeatures,
   MAXIMUM_FEATURES,
   MAXIMUM_FILE_BYTES,
   type PreparedInput,
   prepareSpatialRequest,
+  readCollection,
   type SpatialRequest,
   withoutPaths,
 } from './spatial-request.ts';
@@ -76,12 +77,12 @@ export class SpatialAnalysisService {
     if (!isSameRequest(withoutPaths(request), expected)) {
       throw conflict('spatial_operation_conflict', 'Spatial input changed before dispatch', notStarted);
     }
-    const run: AnalysisRun = { cwd, analysisId, request, signal, phase: 'execution' };
+    const run: AnalysisRun = { cwd, analysisId, request, signal, phase: 'execution', folders: [] };
     try {
       return await this.execute(run);
     } catch (error) {
       const isUnknown = failureCode(error) === 'process_stop_unconfirmed' || run.phase === 'commit';
-      if (!isUnknown) await removeAnalysis(cwd, analysisId);
+      if (!isUnknown) await Promise.all(run.folders.map(remove));
       const unsaid = isUnknown ? 'spatial_result_unknown' : signal.aborted ? CANCELLED : 'spatial_execution_failed';
       const commit = isUnknown ? 'unknown' : 'not_committed';
       throw withMarks(error, { code: failureCode(error) ?? unsaid, phase: run.phase, commit });
@@ -91,7 +92,8 @@ export class SpatialAnalysisService {
   private async execute(run: AnalysisRun): Promise<SpatialAnalysisResult> {
     const { cwd, analysisId, request, signal } = run;
     const { metadata, manifest, output, outputPath } = analysisFiles(cwd, analysisId);
-    for (const folder of [metadata, join(output, '..')]) await mkdir(folder, { recursive: true, mode: 0o700 });
+    run.folders = [metadata, dirname(output)];
+    for (const folder of run.folders) await mkdir(folder, { recursive: true, mode: 0o700 });
     const requestFile = join(metadata, 'request.json');
     const order = { analysisId, ...request, resultPath: output, resultRelativePath: outputPath };
     await writeFile(requestFile, `${JSON.stringify(order, null, 2)}\n`);
@@ -112,9 +114,9 @@ export class SpatialAnalysisService {
       throw new Failure('Spatial runner answered another request than it was given');
     }
     await assertOutput(output, result);
-    await rm(requestFile, { force: true });
     run.phase = 'commit';
     writeJsonAtomic(manifest, result);
+    await remove(requestFile);
     return result;
   }
 }
@@ -125,27 +127,28 @@ interface AnalysisRun {
   request: SpatialRequest<PreparedInput>;
   signal: AbortSignal;
   phase: 'execution' | 'result_validation' | 'commit';
+  /** Of this analysis alone, once they are made. */
+  folders: string[];
 }
 
 /** Every place of an analysis, none of them through a link. */
 export function analysisFiles(cwd: string, analysisId: string) {
   const outputPath = `${SPATIAL_RESULTS.files}/${analysisId}/result.geojson`;
-  const metadata = workspaceMetadataPath(cwd, `${SPATIAL_RESULTS.records}/${analysisId}`);
-  return {
-    metadata,
-    manifest: join(metadata, 'manifest.json'),
-    output: workspaceMetadataPath(cwd, outputPath),
-    outputPath,
-  };
+  try {
+    const metadata = workspaceMetadataPath(cwd, `${SPATIAL_RESULTS.records}/${analysisId}`);
+    const output = workspaceMetadataPath(cwd, outputPath);
+    return { metadata, manifest: join(metadata, 'manifest.json'), output, outputPath };
+  } catch (cause) {
+    throw new Failure('Spatial output cannot use symbolic links', { cause });
+  }
 }
 
 /** Fails unless the result file is what the result says of it. */
 export async function assertOutput(file: string, { output }: SpatialAnalysisResult): Promise<void> {
-  const isSound =
-    existsSync(file) && statSync(file).size <= MAXIMUM_FILE_BYTES && (await hashFile(file)) === output.sha256;
-  if (!isSound) throw new Failure('Spatial output failed size or checksum validation');
-  const count = await countFeatures(file);
-  if (count !== output.featureCount || count > MAXIMUM_FEATURES) {
+  const isReadable = isFile(file) && statSync(file).size <= MAXIMUM_FILE_BYTES;
+  const found = isReadable ? await readCollection(file) : undefined;
+  if (found?.sha256 !== output.sha256) throw new Failure('Spatial output failed size or checksum validation');
+  if (found.featureCount !== output.featureCount || found.featureCount > MAXIMUM_FEATURES) {
     throw new Failure('Spatial output failed GeoJSON validation');
   }
 }
@@ -156,7 +159,8 @@ export function isSameRequest(first: SpatialRequest, second: SpatialRequest): bo
   return text(first) === text(second);
 }
 
-async function removeAnalysis(cwd: string, analysisId: string): Promise<void> {
-  const { metadata, output } = analysisFiles(cwd, analysisId);
-  for (const folder of [metadata, join(output, '..')]) await rm(folder, { recursive: true, force: true });
+/** What can't be removed is of no harm: the manifest alone makes a result. */
+async function remove(path: string): Promise<void> {
+  const removal = rm(path, { recursive: true, force: true, maxRetries: 3 });
+  await removal.catch((error) => logHostError('spatial_files_left', error));
 }

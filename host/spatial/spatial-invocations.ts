@@ -126,15 +126,15 @@ export class SpatialInvocations {
     callerSignal: AbortSignal,
     dispatch: DispatchAnalysis,
   ): Promise<{ result: SpatialAnalysisResult; operationId: string; reused: boolean }> {
-    const { operationId, toolCallId, state } = await this.prepare(session, body);
+    const { operationId, state } = await this.prepare(session, body);
     // Another call may have begun the operation while this one was on its way here.
     const record = state === 'prepared' ? this.records.load(session, operationId) : undefined;
     if (record?.state !== 'prepared') return this.replay(session, operationId);
 
     const cancellation = new AbortController();
     const signal = AbortSignal.any([callerSignal, cancellation.signal]);
+    let current = this.save({ ...record, state: 'running' });
     this.running.set(operationId, cancellation);
-    let current = this.save({ ...record, toolCallId, state: 'running' });
     const noteJob = (jobId: string) => {
       current = this.save({ ...current, jobId });
     };

@@ -1,9 +1,10 @@
+import { createHash } from 'node:crypto';
 import { lstatSync, realpathSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { SPATIAL_OPERATIONS, type SpatialInput, type SpatialOperation } from '../../contracts/spatial.ts';
-import { hashFile } from '../util/asset-integrity.ts';
 import { withMarks } from '../util/execution-records.ts';
 import { Failure } from '../util/failure.ts';
 import { readFeatures } from '../util/feature-reader.ts';
@@ -156,18 +157,33 @@ async function safeInput(cwd: string, path: string): Promise<Omit<PreparedInput,
   const info = statSync(absolutePath);
   if (!isWithin(root, absolutePath) || !info.isFile()) throw new Error(`Spatial input escapes the session: ${path}`);
   if (info.size > MAXIMUM_FILE_BYTES) throw new Error(`Spatial input exceeds 100 MiB: ${path}`);
-  const featureCount = await countFeatures(absolutePath);
+  const { sha256, featureCount } = await readCollection(absolutePath);
   if (featureCount === undefined) throw new Error(`Spatial input must be a GeoJSON FeatureCollection: ${path}`);
   if (featureCount > MAXIMUM_FEATURES) throw new Error(`Spatial input exceeds 50,000 features: ${path}`);
-  const sha256 = await hashFile(absolutePath);
   return { absolutePath, relativePath: relativePosixPath(root, absolutePath), sha256, featureCount };
 }
 
-/** Nothing for a file that is no collection of features. */
-export async function countFeatures(path: string): Promise<number | undefined> {
-  let count = 0;
-  const isCollection = await readFeatures(await readFile(path), () => {
-    count += 1;
-  });
-  return isCollection ? count : undefined;
+const HASHED_AT_ONCE = 4 * 1024 * 1024;
+const MAXIMUM_KNOWN = 100;
+/** By digest. One call looks at its files several times, and to count costs ten times as much as to see that they are the same. */
+const knownCounts = new Map<string, number | undefined>();
+
+/** The digest of a file and the number of its features; no number for one that is no collection. */
+export async function readCollection(path: string): Promise<{ sha256: string; featureCount: number | undefined }> {
+  const content = await readFile(path);
+  const digest = createHash('sha256');
+  for (let start = 0; start < content.length; start += HASHED_AT_ONCE) {
+    digest.update(content.subarray(start, start + HASHED_AT_ONCE));
+    await nextTurn();
+  }
+  const sha256 = digest.digest('hex');
+  if (!knownCounts.has(sha256)) {
+    let count = 0;
+    const isCollection = await readFeatures(content, () => {
+      count += 1;
+    });
+    if (knownCounts.size >= MAXIMUM_KNOWN) knownCounts.clear();
+    knownCounts.set(sha256, isCollection ? count : undefined);
+  }
+  return { sha256, featureCount: knownCounts.get(sha256) };
 }

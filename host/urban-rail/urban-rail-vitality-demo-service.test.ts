@@ -1,6 +1,6 @@
-import { cpSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
@@ -80,6 +80,16 @@ test('a run that lost its host or got no job ends, and the next one may begin', 
     error: { message: 'Analysis job capacity reached' },
   });
   await expect(restarted.prepare(session, request('the-third'))).resolves.toMatchObject({ idempotent: false });
+});
+
+test('a run that could not be written down whole keeps nobody waiting', async () => {
+  const demo = service();
+  const obstacle = join(session.cwd, '.brelk', 'urban-rail-vitality', 'request-index');
+  mkdirSync(dirname(obstacle), { recursive: true });
+  writeFileSync(obstacle, '');
+  await expect(demo.prepare(session, request('the-first'))).rejects.toThrow();
+  rmSync(obstacle);
+  await expect(demo.prepare(session, request('the-first'))).resolves.toMatchObject({ idempotent: false });
 });
 
 test('a run whose results were complete when its host ended counts as succeeded', async () => {

@@ -103,7 +103,7 @@ export class UrbanRailVitalityDemoService {
   /** The run as it stands now, with its results once there are any. */
   async getRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
     demoAssetPath(session.resolvedSessionPlan);
-    const run = await this.settled(session, runId);
+    const run = await this.loadRun(session, runId);
     const folder = runFolder(session.cwd, run.runId);
     if (run.executionStatus === 'succeeded') {
       const results = resultsFolder(session.cwd, run.runId);
@@ -128,19 +128,20 @@ export class UrbanRailVitalityDemoService {
         const isSame = index.requestId === requestId && index.profile === profile && typeof index.runId === 'string';
         if (!isSame)
           throw conflict('urban_demo_request_conflict', 'requestId conflicts with an existing request.', HOST);
-        return answer(await this.settled(session, String(index.runId)), true);
+        return answer(await this.loadRun(session, String(index.runId)), true);
       }
-      const latest = await this.latestRun(session);
+      const latest = await this.getLatestRun(session);
       if (latest && !ENDED.has(latest.executionStatus)) {
         throw conflict('urban_demo_run_active', `Urban Demo run ${latest.runId} is already active.`, HOST);
       }
       const run = await this.newRun(session, request, dataset);
       const { operationId, runId, createdAt } = run;
       writeJsonAtomic(join(runFolder(session.cwd, runId), 'request.json'), request);
-      this.active.add(runId);
       save(session, run);
       writeJsonAtomic(metadataFile(session.cwd, 'latest.json'), { schemaVersion: 1, runId, updatedAt: createdAt });
       writeJsonAtomic(indexFile, { schemaVersion: 1, requestId, profile, operationId, runId });
+      // Only now: a run that the disk had no room for must not keep the next one waiting.
+      this.active.add(runId);
       return answer(run, false);
     });
   }
@@ -182,16 +183,16 @@ export class UrbanRailVitalityDemoService {
     };
   }
 
-  private async latestRun(session: DemoSession): Promise<UrbanDemoRunEnvelope | undefined> {
+  private async getLatestRun(session: DemoSession): Promise<UrbanDemoRunEnvelope | undefined> {
     const pointer = metadataFile(session.cwd, 'latest.json');
     if (!existsSync(pointer)) return undefined;
     const { runId } = readObject(pointer);
-    if (typeof runId === 'string') return this.settled(session, runId);
+    if (typeof runId === 'string') return this.loadRun(session, runId);
     throw invalid('urban_demo_latest_corrupt', 'Urban Demo latest pointer is corrupt.');
   }
 
   /** The stored run. One that lost its job counts as succeeded when its results were complete, and as ended otherwise. */
-  private async settled(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
+  private async loadRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
     const run = load(session.cwd, runId);
     if (ENDED.has(run.executionStatus) || this.active.has(runId)) return run;
     if (isFile(join(resultsFolder(session.cwd, runId), RESULT_MANIFEST))) {

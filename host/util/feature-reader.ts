@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 
 const [QUOTE, BACKSLASH, OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x22, 0x5c, 0x5b, 0x5d, 0x7b, 0x7d];
 /** How long the host may be busy with features before others get their turn. */
@@ -7,7 +7,7 @@ const TURN_MS = 8;
 
 /**
  * Hands out the features of a GeoJSON collection one by one, letting other work go on in between: a published file may hold a
- * hundred megabytes. Gives whether the text is a collection at all.
+ * hundred megabytes. Gives whether the text is a collection at all, and fails with the parser's words where it isn't even JSON.
  */
 export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) => void): Promise<boolean> {
   let depth = 0;
@@ -41,16 +41,16 @@ export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) =>
       depth -= 1;
       if (depth === 1 && listStart >= 0 && listEnd < 0) listEnd = index;
       if (depth !== 2 || objectStart < 0) continue;
-      const feature = parseJsonRecord(text.toString('utf8', objectStart, index + 1));
-      if (!feature) return false;
-      visit(feature);
+      visit(JSON.parse(text.toString('utf8', objectStart, index + 1)));
       objectStart = -1;
       if (performance.now() - busySince < TURN_MS) continue;
       await nextTurn();
       busySince = performance.now();
     }
   }
-  if (listStart < 0 || listEnd < 0) return false;
+  if (listStart < 0) return false;
+  if (listEnd < 0) throw new SyntaxError('Unexpected end of JSON input');
   const frame = `${text.toString('utf8', 0, listStart)}[]${text.toString('utf8', listEnd + 1)}`;
-  return asRecord(parseJsonRecord(frame))?.type === 'FeatureCollection';
+  // Programs on Windows like to begin a file with a byte-order mark.
+  return asRecord(JSON.parse(frame.replace(/^\uFEFF/, '')))?.type === 'FeatureCollection';
 }

@@ -485,7 +485,10 @@ def reproject(shapes, source, target):
 def read_features(path, name):
     """Geometries are made while the file is read, so that the lists of their numbers never stand in memory together."""
     with open(path, encoding="utf-8-sig") as file:
-        features = json.load(file, object_hook=with_geometry)["features"]
+        try:
+            features = json.load(file, object_hook=with_geometry)["features"]
+        except UnicodeDecodeError:
+            sys.exit(f"{name} is not written in UTF-8. Convert it first, or its texts would be lost.")
     for number, feature in enumerate(features, 1):
         if not isinstance(feature, dict) or feature.get("type") != "Feature":
             sys.exit(f"{name}: feature {number} is not a GeoJSON feature.")
@@ -541,4 +544,9 @@ def to_json(value):
 
 
 if __name__ == "__main__":
-    main()
+    try:
+        main()
+    except OSError as error:
+        sys.exit(f"A file could not be read or written: {error.strerror}.")
+    except MemoryError:
+        sys.exit("There is not enough memory for this analysis. Analyse fewer features at once.")

@@ -294,4 +294,7 @@ def write_table(path, rows):
 
 
 if __name__ == "__main__":
-    main()
+    try:
+        main()
+    except OSError as error:
+        sys.exit(f"A file could not be read or written: {error.strerror}.")
