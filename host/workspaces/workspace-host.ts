@@ -112,8 +112,11 @@ export class WorkspaceHost {
   }
 
   target(conversationId: string): ConversationTarget {
-    const target = this.collaborators.store.findConversation(conversationId);
-    this.collaborators.migration.assertWorkspaceReady(target.manifest.id);
+    const { store, migration } = this.collaborators;
+    // Every request of a conversation comes by here.
+    const live = store.liveDirectories();
+    const target = store.findConversation(conversationId, live);
+    migration.assertWorkspaceReady(target.manifest.id, live);
     if (isGone(target.conversation)) {
       throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
     }

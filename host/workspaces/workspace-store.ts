@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { type BigIntStats, existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
@@ -30,6 +30,8 @@ import { LiveDirectories } from './live-directories.ts';
  * disk, so the changes of other hosts are seen at once.
  */
 
+const CONVERSATION_IDS = /conv_[0-9a-f-]{36}/g;
+
 export interface WorkspaceView {
   directory: string;
   manifest: WorkspaceManifest;
@@ -48,6 +50,7 @@ export class WorkspaceStore {
   readonly sessionsDirectory: string;
   readonly catalogFile: string;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
+  private readonly lastNamed = new Map<string, { version: string; ids: ReadonlySet<string> }>();
 
   constructor(userDataDirectory: string, sessionsDirectory: string) {
     this.userDataDirectory = userDataDirectory;
@@ -69,7 +72,7 @@ export class WorkspaceStore {
     if (info.isSymbolicLink()) {
       throw conflict('metadata_corrupt', 'Workspace catalog must not be a symbolic link.');
     }
-    const version = [info.ino, info.size, info.mtimeNs, info.ctimeNs].join(' ');
+    const version = versionOf(info);
     if (this.lastCatalog?.version !== version) {
       const catalog = accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)));
       this.lastCatalog = { version, catalog };
@@ -118,11 +121,11 @@ export class WorkspaceStore {
   }
 
   /** Also finds a deleted conversation. A workspace that can't be read holds none. */
-  findConversation(conversationId: string): ConversationTarget {
+  findConversation(conversationId: string, live?: LiveDirectories): ConversationTarget {
     if (!CONVERSATION_ID.test(conversationId)) {
       throw conflict('conversation_missing', 'Conversation is not registered.', { status: 404 });
     }
-    const [found, ...others] = this.conversationTargets(conversationId);
+    const [found, ...others] = this.conversationTargets(conversationId, live);
     if (others.length > 0) {
       throw conflict('workspace_identity_conflict', 'Conversation identity appears in more than one workspace.');
     }
@@ -137,15 +140,37 @@ export class WorkspaceStore {
   }
 
   /** Every place where the conversation is: more than one only after a move that was interrupted. */
-  conversationTargets(conversationId: string): ConversationTarget[] {
+  conversationTargets(conversationId: string, live?: LiveDirectories): ConversationTarget[] {
     return this.catalog()
-      .entries.filter(({ state, path }) => state === 'ready' && mentions(path, conversationId))
-      .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId) ?? []);
+      .entries.filter(({ state, path }) => state === 'ready' && this.namedConversations(path).has(conversationId))
+      .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId, live) ?? []);
   }
 
-  private conversationIn(workspaceId: string, conversationId: string): ConversationTarget | undefined {
+  /**
+   * The conversations that a workspace's manifest names anywhere. Looking for one among hundreds of workspaces, only the
+   * manifest that names it is worth the full reading, and the others are read again only when they have changed.
+   */
+  private namedConversations(directory: string): ReadonlySet<string> {
+    const file = join(directory, '.brelk/workspace.json');
     try {
-      const workspace = this.readWorkspace(workspaceId);
+      const version = versionOf(statSync(file, { bigint: true }));
+      const known = this.lastNamed.get(file);
+      if (known?.version === version) return known.ids;
+      const ids = new Set(readFileSync(file, 'utf8').match(CONVERSATION_IDS));
+      this.lastNamed.set(file, { version, ids });
+      return ids;
+    } catch {
+      return new Set();
+    }
+  }
+
+  private conversationIn(
+    workspaceId: string,
+    conversationId: string,
+    live: LiveDirectories | undefined,
+  ): ConversationTarget | undefined {
+    try {
+      const workspace = this.readWorkspace(workspaceId, live);
       const conversation = workspace.manifest.conversations.find(({ id }) => id === conversationId);
       return conversation && { ...workspace, conversation };
     } catch {
@@ -517,16 +542,9 @@ function manifestFile(directory: string): string {
   return workspaceMetadataPath(directory, '.brelk/workspace.json');
 }
 
-/**
- * Whether a workspace's manifest holds this text at all. Looking for one conversation among hundreds of workspaces, only
- * the manifest that names it is worth the full reading.
- */
-function mentions(directory: string, text: string): boolean {
-  try {
-    return readFileSync(join(directory, '.brelk/workspace.json')).includes(text);
-  } catch {
-    return false;
-  }
+/** Another one whenever a file was written or replaced. */
+function versionOf({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return [ino, size, mtimeNs, ctimeNs].join(' ');
 }
 
 function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
