@@ -105,7 +105,7 @@ export class WorkspaceStore {
         'Registered workspace path no longer identifies its canonical directory.',
       );
     }
-    if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId, directory)) {
+    if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId)) {
       throw conflict('workspace_identity_conflict', 'Registered workspaces overlap or alias the same directory.');
     }
     return entry;
@@ -113,7 +113,11 @@ export class WorkspaceStore {
 
   readWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
     const { path: directory } = this.entry(workspaceId, false, live);
-    const manifest = accepted(parseWorkspaceManifestStructured(readJsonObject(manifestFile(directory))));
+    const file = manifestFile(directory);
+    const written = readJsonObject(file, null);
+    // The drive may not be mounted there, or the folder was copied without what is hidden in it.
+    if (!written) throw conflict('metadata_corrupt', `The workspace's records are missing: ${file}`);
+    const manifest = accepted(parseWorkspaceManifestStructured(written));
     if (manifest.id !== workspaceId) {
       throw conflict('workspace_identity_conflict', 'Workspace manifest ID differs from its catalog entry.');
     }

@@ -20,10 +20,11 @@ export interface OverviewReload {
 
 /**
  * What the modules offer the conversation in view, or without one a new conversation. It is read again whenever the
- * agent tells of other tools, and whenever `occasion` changes.
+ * agent tells of other tools, once a host is ready that had to wait, and whenever `occasion` changes.
  */
 export function usePlatformOverview(occasion: unknown): OverviewReload {
-  const { session } = browserKernel.stores;
+  const { session, runtime } = browserKernel.stores;
+  const isHostReady = useStoreSelector(runtime, ({ health }) => health?.dataState === 'ready');
   const conversationId = useStoreSelector(session, ({ activeSessionId }) => activeSessionId);
   const observation = useStoreSelector(
     session,
@@ -51,7 +52,7 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
     return () => {
       isLatest = false;
     };
-  }, [conversationId, revision, isLive, occasion, count]);
+  }, [conversationId, revision, isLive, isHostReady, occasion, count]);
 
   const reload = useCallback(() => setCount((former) => former + 1), []);
   return {
