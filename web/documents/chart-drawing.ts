@@ -31,7 +31,15 @@ export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, a
   const parts = [`<rect width="${width}" height="${height}" fill="#fff" stroke="#d9d9d9" stroke-width="0.5"/>`];
   let [top, bottom, left, right] = [PADDING, PADDING, PADDING, PADDING];
   if (chart.title) {
-    parts.push(text(chart.title, width / 2, top + 12, 'middle', 'font-size="14" font-weight="600" fill="#404040"'));
+    parts.push(
+      text(
+        cut(chart.title, width * 0.7),
+        width / 2,
+        top + 12,
+        'middle',
+        'font-size="14" font-weight="600" fill="#404040"',
+      ),
+    );
     top += 26;
   }
   const legend = drawLegend(

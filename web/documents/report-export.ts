@@ -5,7 +5,8 @@ import { printStyles } from './print-styles.ts';
 
 /** Has the report printed as it stands on the screen. The printer loads nothing, so everything goes along. */
 export async function exportReportPdf(article: HTMLElement, title: string): Promise<void> {
-  const copy = article.cloneNode(true) as HTMLElement;
+  // Pictures of a document without a window aren't loaded a second time.
+  const copy = document.implementation.createHTMLDocument().importNode(article, true);
   const copies = copy.querySelectorAll('img');
   await Promise.all(
     [...article.querySelectorAll('img')].map(async (image, index) => {
@@ -23,10 +24,14 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
   await downloadFile(url);
 }
 
+/** Enough for the width of a page in print. The photographs of a report would otherwise be more than the printer takes. */
+const MAXIMUM_PIXELS = 3_000_000;
+
 /** The picture as it is shown, or where the page may not read that, as it is fetched. */
 export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): Promise<string> {
   const { complete, naturalWidth, naturalHeight } = image;
-  if (complete && naturalWidth && naturalHeight) {
+  const scale = Math.sqrt(MAXIMUM_PIXELS / (naturalWidth * naturalHeight));
+  if (complete && naturalWidth && naturalHeight && scale >= 1) {
     try {
       const canvas = document.createElement('canvas');
       canvas.width = naturalWidth;
@@ -41,11 +46,27 @@ export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): P
   }
   const response = await fetch(image.src);
   if (!response.ok) throw failure;
-  const blob = await response.blob();
+  const fetched = await response.blob();
+  const isPhotograph = scale < 1 && /jpeg|png|webp/.test(fetched.type);
+  const picture = isPhotograph ? await smallerPicture(fetched, naturalWidth * scale, naturalHeight * scale) : fetched;
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
     reader.onerror = () => reject(new Error(i18n.t('workspace.imageConvertFailed')));
-    reader.readAsDataURL(blob);
+    reader.readAsDataURL(picture);
   });
+}
+
+/** Made beside the page, which goes on meanwhile. */
+async function smallerPicture(picture: Blob, width: number, height: number): Promise<Blob> {
+  const size = { resizeWidth: Math.round(width), resizeHeight: Math.round(height) };
+  const bitmap = await createImageBitmap(picture, { ...size, resizeQuality: 'medium' });
+  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
+  const context = canvas.getContext('2d');
+  if (!context) return picture;
+  context.fillStyle = '#fff';
+  context.fillRect(0, 0, bitmap.width, bitmap.height);
+  context.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 });
 }
