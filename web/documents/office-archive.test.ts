@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { OFFICE_RESOURCE_LIMITS, openArchive } from './office-archive.ts';
 
 /** A package that says of each part that it holds nothing. */
-function packageOf(parts: Readonly<Record<string, Buffer>>): Uint8Array<ArrayBuffer> {
+function packageOf(parts: Readonly<Record<string, Buffer>>, checksum = 0): Uint8Array<ArrayBuffer> {
   const files: Buffer[] = [];
   const directory: Buffer[] = [];
   let offset = 0;
@@ -14,6 +14,7 @@ function packageOf(parts: Readonly<Record<string, Buffer>>): Uint8Array<ArrayBuf
     const entry = Buffer.alloc(46);
     entry.writeUInt32LE(0x02014b50, 0);
     entry.writeUInt16LE(8, 10);
+    entry.writeUInt32LE(checksum, 16);
     entry.writeUInt32LE(packed.length, 20);
     entry.writeUInt16LE(name.length, 28);
     entry.writeUInt32LE(offset, 42);
@@ -42,6 +43,7 @@ test.each([
     packageOf({ ...types, x: Buffer.alloc(OFFICE_RESOURCE_LIMITS.entryBytes + 1) }),
     'too-large-unpacked',
   ],
+  ['holds something else than was written', packageOf(types, 1), 'damaged'],
   ['is encrypted', compound('..EncryptedPackage..'), 'encrypted'],
   ['is of the older kind', compound('WordDocument'), 'legacy-binary-format'],
   ['is another archive', packageOf({ 'a.txt': Buffer.from('a') }), 'not-ooxml'],

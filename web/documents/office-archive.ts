@@ -13,7 +13,7 @@ export const OFFICE_RESOURCE_LIMITS = {
 /** Why a file can't be shown; its code decides what the reader says. */
 export class OfficeFileError extends Error {
   constructor(
-    readonly code: 'encrypted' | 'legacy-binary-format' | 'not-ooxml' | 'too-large-unpacked',
+    readonly code: 'encrypted' | 'legacy-binary-format' | 'not-ooxml' | 'too-large-unpacked' | 'damaged',
     message: string = code,
   ) {
     super(message);
@@ -24,6 +24,8 @@ interface Entry {
   readonly start: number;
   readonly end: number;
   readonly isPacked: boolean;
+  /** Of what it unpacks to. */
+  readonly checksum: number;
 }
 
 export interface OfficeArchive {
@@ -39,7 +41,7 @@ const COMPOUND_FILE = 0xe011cfd0;
 export async function openArchive(bytes: Uint8Array<ArrayBuffer>): Promise<OfficeArchive> {
   const entries = readDirectory(bytes);
   if (!entries.has('[Content_Types].xml')) throw new OfficeFileError('not-ooxml');
-  await proveSize(bytes, entries);
+  await proveContent(bytes, entries);
   return provedArchive(bytes, entries);
 }
 
@@ -61,17 +63,44 @@ export function provedArchive(bytes: Uint8Array<ArrayBuffer>, entries = readDire
   };
 }
 
-async function proveSize(bytes: Uint8Array<ArrayBuffer>, entries: ReadonlyMap<string, Entry>): Promise<void> {
+async function proveContent(bytes: Uint8Array<ArrayBuffer>, entries: ReadonlyMap<string, Entry>): Promise<void> {
   if (entries.size > OFFICE_RESOURCE_LIMITS.entries) throw tooLarge();
   let total = 0;
   for (const entry of entries.values()) {
     let size = 0;
-    for await (const chunk of unpack(bytes, entry)) {
-      size += chunk.length;
-      total += chunk.length;
-      if (size > OFFICE_RESOURCE_LIMITS.entryBytes || total > OFFICE_RESOURCE_LIMITS.totalBytes) throw tooLarge();
+    let checksum = -1;
+    try {
+      for await (const chunk of unpack(bytes, entry)) {
+        size += chunk.length;
+        total += chunk.length;
+        checksum = checksumOf(chunk, checksum);
+        if (size > OFFICE_RESOURCE_LIMITS.entryBytes || total > OFFICE_RESOURCE_LIMITS.totalBytes) throw tooLarge();
+      }
+    } catch (cause) {
+      throw cause instanceof OfficeFileError ? cause : damaged();
     }
+    // Many a damaged entry unpacks as well, to other numbers than somebody wrote. Not all programs write a checksum.
+    if (entry.checksum !== 0 && (checksum ^ -1) >>> 0 !== entry.checksum) throw damaged();
   }
+}
+
+function damaged(): OfficeFileError {
+  return new OfficeFileError('damaged', 'The file is damaged.');
+}
+
+const CHECKSUMS = Int32Array.from({ length: 256 }, (_, byte) => {
+  let value = byte;
+  for (let bit = 0; bit < 8; bit += 1) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1;
+  return value;
+});
+
+/** CRC-32, carried on from the bytes before. */
+function checksumOf(bytes: Uint8Array, before: number): number {
+  let checksum = before;
+  for (let index = 0; index < bytes.length; index += 1) {
+    checksum = (checksum >>> 8) ^ (CHECKSUMS[(checksum ^ (bytes[index] ?? 0)) & 0xff] ?? 0);
+  }
+  return checksum;
 }
 
 function tooLarge(): OfficeFileError {
@@ -99,6 +128,7 @@ function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
         start,
         end: start + view.getUint32(at + 20, true),
         isPacked: view.getUint16(at + 10, true) !== 0,
+        checksum: view.getUint32(at + 16, true),
       });
       at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
     }
