@@ -113,6 +113,11 @@ export class WorkspaceMigration {
 
   /** Fails unless the workspace may be used now. `live` serves a caller that asks for many workspaces in one go. */
   assertWorkspaceReady(workspaceId: string, live?: LiveDirectories): void {
+    this.readyWorkspace(workspaceId, live);
+  }
+
+  /** The workspace, when it may be used now. */
+  readyWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
     this.assertSystemReady();
     const { scopes, items } = this.inventoryFile.committed();
     const entry = this.store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
@@ -138,6 +143,7 @@ export class WorkspaceMigration {
       throw this.migrationRequired('A protected migration source overlaps this workspace.', protecting);
     }
     this.assertHistoriesInPlace(workspace, scopes);
+    return workspace;
   }
 
   /**

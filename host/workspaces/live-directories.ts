@@ -1,29 +1,32 @@
 import { realpathSync } from 'node:fs';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
-import { areNested, comparablePath } from '../util/path.ts';
+import { comparablePath } from '../util/path.ts';
 
 /**
  * The real directories of all workspaces that aren't deleted, as they were at one moment. Resolving them is what makes a
  * check for overlaps expensive: whoever reads many workspaces in one go resolves them once and hands this on.
  */
 export class LiveDirectories {
-  private readonly directories: ReadonlyMap<string, string>;
+  private readonly overlapping = new Set<string>();
 
   constructor(entries: readonly WorkspaceEntry[]) {
-    this.directories = new Map(
-      entries
-        .filter(({ state }) => state !== 'deleted')
-        .map(({ workspaceId, path }) => [workspaceId, comparablePath(realPath(path))]),
-    );
+    const places = entries
+      .filter(({ state }) => state !== 'deleted')
+      .map(({ workspaceId, path }) => ({ workspaceId, directory: comparablePath(realPath(path)) }))
+      // What lies in a directory follows it then.
+      .sort((first, second) => (first.directory < second.directory ? -1 : 1));
+    const around: typeof places = [];
+    for (const place of places) {
+      while (around.length > 0 && !place.directory.startsWith(around.at(-1)?.directory ?? '')) around.pop();
+      const outer = around.at(-1);
+      if (outer) this.overlapping.add(outer.workspaceId).add(place.workspaceId);
+      around.push(place);
+    }
   }
 
-  /** Whether another workspace than this one lies in the directory or around it. */
-  overlapsAnother(workspaceId: string, directory: string): boolean {
-    const own = comparablePath(realPath(directory));
-    for (const [id, other] of this.directories) {
-      if (id !== workspaceId && areNested(own, other)) return true;
-    }
-    return false;
+  /** Whether another workspace than this one lies in its directory or around it. */
+  overlapsAnother(workspaceId: string): boolean {
+    return this.overlapping.has(workspaceId);
   }
 }
 

@@ -71,14 +71,13 @@ export class WorkspaceIndexReader {
     const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
     if (!item && !entry) throw missing('Workspace is not registered.');
     if (entry?.state === 'deleted') throw missing('Workspace was deleted.');
-    const { store, migration } = this.options;
+    const { migration } = this.options;
     try {
       if (item && item.state !== 'ready') {
         const details = { itemId: item.id };
         throw conflict('workspace_migration_required', 'Workspace migration is incomplete.', details);
       }
-      migration.assertWorkspaceReady(workspaceId, live);
-      const { directory, manifest } = store.readWorkspace(workspaceId, live);
+      const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
       const { name, createdAt, revision, defaultsRevision, defaults } = manifest;
       const conversations = manifest.conversations.filter(({ state }) => state !== 'deleted');
       return {
@@ -152,8 +151,7 @@ export class WorkspaceIndexReader {
     live: LiveDirectories,
   ): AsyncGenerator<ConversationSearchResult> {
     const { store, migration, histories } = this.options;
-    migration.assertWorkspaceReady(workspaceId, live);
-    const { directory, manifest } = store.readWorkspace(workspaceId, live);
+    const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
     for (const record of manifest.conversations) {
       if (record.state === 'deleting' || record.state === 'deleted') continue;
       const { sessionFile } = store.inspectHistory(directory, record);

@@ -105,7 +105,7 @@ export class WorkspaceStore {
         'Registered workspace path no longer identifies its canonical directory.',
       );
     }
-    if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId, directory)) {
+    if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId)) {
       throw conflict('workspace_identity_conflict', 'Registered workspaces overlap or alias the same directory.');
     }
     return entry;
