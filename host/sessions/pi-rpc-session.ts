@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { LiveSessionMetadata, LiveSessionSnapshot, SessionMetadata } from '../../contracts/live-session.ts';
 import { type ModelValue, parseModelSpecToModel } from '../../contracts/model-spec.ts';
@@ -138,6 +138,7 @@ export class PiRpcSession implements SessionRun {
   private agent: AgentProcess | undefined;
   private termination: Promise<void> | undefined;
   private historyIdentityError: Failure | undefined;
+  private isHistorySeen = false;
 
   /** Fails when the host's own records of the conversation are damaged. */
   constructor(manager: LiveSessionManager, options: PiRpcSessionOptions) {
@@ -174,6 +175,15 @@ export class PiRpcSession implements SessionRun {
 
   get pid(): number | undefined {
     return this.child?.pid;
+  }
+
+  /**
+   * Whether the path of the history leads anywhere: the agent makes the file with the first message. Asked with every piece of
+   * an answer, so a slow disk is left alone once it has said yes.
+   */
+  get hasHistoryFile(): boolean {
+    this.isHistorySeen ||= existsSync(this.sessionFile);
+    return this.isHistorySeen;
   }
 
   /** What the conversation shows. */

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import type { LiveSessionMetadata, SessionMetadata } from '../../contracts/live-session.ts';
 import { modelLabel } from '../../contracts/model-spec.ts';
 import type { PiRpcSession } from './pi-rpc-session.ts';
@@ -12,8 +11,7 @@ export function liveSessionMetadata(session: PiRpcSession): LiveSessionMetadata 
     modelSpec: session.modelSpec,
     model: session.model ?? null,
     thinkingLevel: session.thinkingLevel,
-    // The agent writes the file with the first message; a path that leads nowhere helps nobody.
-    sessionFile: existsSync(session.sessionFile) ? session.sessionFile : null,
+    sessionFile: session.hasHistoryFile ? session.sessionFile : null,
     sessionName: session.sessionName,
     piQueue: session.piQueue,
     isStreaming: session.isStreaming,
