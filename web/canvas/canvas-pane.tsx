@@ -27,7 +27,13 @@ type AttachStatus = CanvasRendererProps['contextStatus'];
 
 const KIND_ICONS: Record<CanvasView['kind'], IconName> = { geo: 'map', video: 'video', cad: 'cad', document: 'file' };
 
-/** The results of a conversation in tabs. A view is drawn when its tab first comes to the front, and then stays as it is. */
+/** A browser lets the oldest drawing surface die when a page has more than sixteen, and a dead map stays blank. */
+const MAXIMUM_DRAWN = 8;
+
+/**
+ * The results of a conversation in tabs. A view is drawn when its tab comes to the front, and then stays as it is until many
+ * others have been in front.
+ */
 export function CanvasPane({
   session,
   views,
@@ -53,8 +59,11 @@ export function CanvasPane({
   const active = tabs.find(({ id }) => id === state.activeId);
   const { status, report, attach, canAttach } = useAttachment(active, onShareContext);
 
-  const [seen, setSeen] = useState<ReadonlySet<string>>(new Set());
-  if (state.open && active && !seen.has(active.id)) setSeen(new Set(seen).add(active.id));
+  /** The one in front comes last. */
+  const [drawn, setDrawn] = useState<readonly string[]>([]);
+  if (state.open && active && drawn.at(-1) !== active.id) {
+    setDrawn([...drawn.filter((id) => id !== active.id), active.id].slice(-MAXIMUM_DRAWN));
+  }
 
   const attachLabel = { done: 'canvas.contextAttached', error: 'canvas.contextFailed' } as const;
   return (
@@ -99,7 +108,7 @@ export function CanvasPane({
               aria-labelledby={`canvas-tab-${view.id}`}
               hidden={view !== active}
             >
-              {seen.has(view.id) && (
+              {drawn.includes(view.id) && (
                 <ErrorBoundary>
                   <CanvasRenderer
                     session={session}
