@@ -7,9 +7,12 @@ usable geometry or no match stays in the result and in the counts. A failure is 
 """
 
 import argparse
+import gc
 import hashlib
 import json
+import os
 import sys
+import threading
 import time
 from datetime import datetime, timezone
 
@@ -45,6 +48,9 @@ QUERY_SIZE = 64
 
 def main():
     started = time.monotonic()
+    end_with_host()
+    # A file makes hundreds of thousands of objects, all of which are kept: looking for waste would only take time.
+    gc.disable()
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("--request", required=True)
     with open(parser.parse_args().request, encoding="utf-8") as file:
@@ -81,6 +87,18 @@ def main():
         "createdAt": datetime.now(timezone.utc).isoformat(timespec="milliseconds"),
     }
     print(json.dumps(described))
+
+
+def end_with_host():
+    """Nobody would read the answer of a run whose host is gone, and its conversation can't be opened until it ends."""
+    host = os.getppid()
+
+    def watch():
+        while os.getppid() == host:
+            time.sleep(0.5)
+        os._exit(1)
+
+    threading.Thread(target=watch, daemon=True).start()
 
 
 class Layer:
