@@ -97,7 +97,12 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
   }
 
   private read(file: string): JsonRecord | undefined {
-    return existsSync(file) ? readJsonObject(containedFile(this.options.root, file)) : undefined;
+    try {
+      return existsSync(file) ? readJsonObject(containedFile(this.options.root, file)) : undefined;
+    } catch (error) {
+      // A record that can't be read may be one of something that was done.
+      throw withMarks(error, { phase: 'confirmation', commit: 'unknown' });
+    }
   }
 
   private recordFile(owner: ExecutionOwner, operationId: string): string {
