@@ -141,7 +141,8 @@ class Layer:
 
     def check_place(self):
         """A wrongly named coordinate system is the commonest mistake, and what comes of it looks like a result."""
-        self.world = reproject(self.shapes, self.crs, WORLD)
+        # For the result only: to the millimetre, or a projected file would grow by half.
+        self.world = reproject(self.shapes, self.crs, WORLD, decimals=8)
         points = shapely.get_coordinates(self.world)
         if len(points) == 0:
             return
@@ -482,18 +483,19 @@ def unit_metres(crs):
     return crs.axis_info[0].unit_conversion_factor
 
 
-def reproject(shapes, source, target):
+def reproject(shapes, source, target, decimals=None):
     if source.equals(target, ignore_axis_order=True):
         return shapes
-    change = Transformer.from_crs(source, target, always_xy=True).transform
+    transformer = Transformer.from_crs(source, target, always_xy=True)
+
+    def change(points):
+        places = transformer.transform(points[:, 0], points[:, 1])
+        return np.column_stack([*(places if decimals is None else np.round(places, decimals)), points[:, 2:]])
+
     result = shapes.copy()
     for has_height in (False, True):
         chosen = shapely.has_z(shapes) == has_height
-        result[chosen] = shapely.transform(
-            shapes[chosen],
-            lambda points: np.column_stack([*change(points[:, 0], points[:, 1]), points[:, 2:]]),
-            include_z=has_height,
-        )
+        result[chosen] = shapely.transform(shapes[chosen], change, include_z=has_height)
     return result
 
 
