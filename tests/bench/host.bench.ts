@@ -1,12 +1,10 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { inspectProcess } from '../../host/processes/process-inspection.ts';
-import { preparePythonInterpreter } from '../../host/processes/python-interpreter.ts';
 import { startHost } from '../support/host.ts';
 
 /** How fast the host is there, and how much its gates cost, each beside the least that Node.js itself needs for it. */
@@ -44,7 +42,6 @@ export default async function bench() {
   }
 
   const host = await startHost({ env: { BRELK_WEB_DIR: folder } });
-  const python = (await preparePythonInterpreter('python3')) ?? 'python3';
   const health = await (await host.request('/api/health')).text();
   const bare = await startBareServer(health, script);
   const load = async (path: string) => {
@@ -60,27 +57,11 @@ export default async function bench() {
     { name: 'start to healthy', value: median(starts), baseline: median(bareStarts), unit: 'ms' },
     { name: '/api/health', ...(await load('/api/health')), unit: 'requests/s' },
     { name: 'a script of 30 KB', ...(await load('/assets/app.js')), unit: 'requests/s' },
-    // The host answers nobody meanwhile; the least that it costs is the start of the interpreter that is asked.
-    {
-      name: 'longest pause while a process is identified',
-      value: longest(() => inspectProcess(process.pid, 'python3')),
-      baseline: longest(() => execFileSync(python, ['-S', '-c', ''])),
-      unit: 'ms',
-    },
   ];
   await host.stop();
   bare.process.kill();
   rmSync(folder, { recursive: true });
   return rows;
-}
-
-function longest(block: () => unknown): number {
-  const durations = Array.from({ length: 20 }, () => {
-    const startedAt = performance.now();
-    block();
-    return performance.now() - startedAt;
-  });
-  return Math.max(...durations);
 }
 
 /** How long `start` takes; what it gives ends what it started. */
