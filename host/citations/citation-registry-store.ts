@@ -18,6 +18,7 @@ import type { ParseResult } from '../../contracts/diagnostic.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
 import { jsonBlocks } from '../http/long-answer.ts';
 import { Failure } from '../util/failure.ts';
+import { fileVersion } from '../util/file-version.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { replaceFile } from './replace-file.ts';
 
@@ -188,7 +189,7 @@ export class CitationRegistryStore {
     if (!info.isFile() || info.size > CITATION_REGISTRY_LIMIT) {
       throw new Failure('Citation registry is unsafe or exceeds 8 MiB.');
     }
-    return [info.dev, info.ino, info.size, info.mtimeNs, info.ctimeNs].join(' ');
+    return fileVersion(info);
   }
 
   private remember(registry: CitationRegistry, version: string): void {

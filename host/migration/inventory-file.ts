@@ -9,6 +9,7 @@ import {
   parseWorkspaceMigrationStructured,
 } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../util/failure.ts';
+import { fileVersion } from '../util/file-version.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -35,8 +36,7 @@ export class InventoryFile {
   committed(): Readonly<MigrationInventory> {
     const file = workspaceMetadataPath(this.scope.userData, 'migrations/workspace-v1/state.json');
     if (!existsSync(file)) throw notReady('Workspace inventory has not been committed.');
-    const { ino, size, mtimeNs, ctimeNs } = statSync(file, { bigint: true });
-    const version = [ino, size, mtimeNs, ctimeNs].join(' ');
+    const version = fileVersion(statSync(file, { bigint: true }));
     if (this.last?.version !== version) this.last = { version, inventory: this.scoped(this.stored()) };
     return this.last.inventory;
   }

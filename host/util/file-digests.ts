@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { hashFile } from './asset-integrity.ts';
+import { fileVersion } from './file-version.ts';
 
 /** The coarsest step in which a disk tells the time of a change: within one, a second change may not show. */
 const CLOCK_STEP_MS = 2_000;
@@ -42,6 +43,5 @@ export class FileDigests {
 }
 
 function versionOf(path: string): string {
-  const { dev, ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true });
-  return [dev, ino, size, mtimeNs, ctimeNs].join(' ');
+  return fileVersion(statSync(path, { bigint: true }));
 }

@@ -1,10 +1,12 @@
-import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticMessage } from '../../contracts/diagnostic.ts';
+import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { parseVideoCatalogStructured, type VideoCatalogEntry } from '../../contracts/video-resources.ts';
 import { parseVideoTimestamp, recordingIntervalOverlaps } from '../../contracts/video-time.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { fileVersion } from '../util/file-version.ts';
 import { isWithin } from '../util/path.ts';
 import { optionalString } from './video-input.ts';
 
@@ -20,18 +22,32 @@ export interface VideoRecord extends VideoCatalogEntry {
 export interface VideoCandidate
   extends Pick<VideoCatalogEntry, 'videoId' | 'title' | 'startTime' | 'endTime' | 'cameraId' | 'locationName'> {}
 
-/** Read anew each time; any fault in any catalog is a fault of all, so that no recording is mistaken for another. */
-export function videoCatalog({ resolvedSessionPlan }: VideoSession): VideoRecord[] {
-  const records = new Map<string, VideoRecord>();
-  for (const { id: assetId, kind, path: assetPath } of resolvedSessionPlan.assets) {
+/** Of each plan the recordings, for as long as its catalogs are the same files. */
+const lastRecords = new WeakMap<ResolvedSessionPlan, { versions: string; records: ReadonlyMap<string, VideoRecord> }>();
+
+/**
+ * The recordings by their id. Any fault in any catalog is a fault of all, so that no recording is mistaken for another. Catalogs
+ * may list years, and every piece of a video that is played asks for them: they are read again only when they have changed.
+ */
+export function videoCatalog({ resolvedSessionPlan }: VideoSession): ReadonlyMap<string, VideoRecord> {
+  const catalogs = resolvedSessionPlan.assets.flatMap(({ id: assetId, kind, path: assetPath }) => {
     const file = join(assetPath, 'videos.json');
-    if (kind !== 'data' || !existsSync(file)) continue;
+    const info = kind === 'data' ? statSync(file, { bigint: true, throwIfNoEntry: false }) : undefined;
+    return info ? [{ assetId, assetPath, file, version: fileVersion(info) }] : [];
+  });
+  const versions = catalogs.map(({ version }) => version).join('\n');
+  const last = lastRecords.get(resolvedSessionPlan);
+  if (last?.versions === versions) return last.records;
+
+  const records = new Map<string, VideoRecord>();
+  for (const { assetId, assetPath, file } of catalogs) {
     for (const video of readCatalog(file, assetId)) {
       if (records.has(video.videoId)) throw new Error(`Duplicate videoId across Data Assets: ${video.videoId}`);
       records.set(video.videoId, { ...video, assetId, assetPath });
     }
   }
-  return [...records.values()];
+  lastRecords.set(resolvedSessionPlan, { versions, records });
+  return records;
 }
 
 function readCatalog(file: string, assetId: string): VideoCatalogEntry[] {
@@ -47,7 +63,7 @@ function readCatalog(file: string, assetId: string): VideoCatalogEntry[] {
 }
 
 export function findVideo(session: VideoSession, videoId: string): VideoRecord {
-  const record = videoCatalog(session).find((candidate) => candidate.videoId === videoId);
+  const record = videoCatalog(session).get(videoId);
   if (record) return record;
   throw new Error(`Video not found in the resolved Data Assets of this session: ${videoId}`);
 }
@@ -57,7 +73,7 @@ export function searchVideos(session: VideoSession, body: JsonRecord): VideoCand
   const words = (optionalString(body, 'location', 300) ?? '').toLowerCase().split(/\s+/).filter(Boolean);
   const camera = optionalString(body, 'cameraId', 120);
   const interval = searchInterval(body);
-  return videoCatalog(session)
+  return [...videoCatalog(session).values()]
     .filter(({ cameraId, title, locationName, startTime, endTime }) => {
       const text = [title, locationName ?? '', cameraId ?? ''].join(' ').toLowerCase();
       return (

@@ -170,7 +170,7 @@ export class VideoResources {
   }
 
   private async assertAuthorized(session: VideoSession, manifest: VideoResourceManifest): Promise<void> {
-    const record = videoCatalog(session).find(({ videoId }) => videoId === manifest.videoId);
+    const record = videoCatalog(session).get(manifest.videoId);
     if (!record) throw refusal(403, 'Video source is not authorized by this conversation plan.');
     if (record.assetId !== manifest.sourceAssetId || record.file !== manifest.sourceRelativePath) {
       throw refusal(403, 'Video source differs from this conversation asset.');

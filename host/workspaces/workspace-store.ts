@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type BigIntStats, existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
@@ -17,6 +17,7 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
+import { fileVersion } from '../util/file-version.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -72,7 +73,7 @@ export class WorkspaceStore {
     if (info.isSymbolicLink()) {
       throw conflict('metadata_corrupt', 'Workspace catalog must not be a symbolic link.');
     }
-    const version = versionOf(info);
+    const version = fileVersion(info);
     if (this.lastCatalog?.version !== version) {
       const catalog = accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)));
       this.lastCatalog = { version, catalog };
@@ -157,7 +158,7 @@ export class WorkspaceStore {
   private namedConversations(directory: string): ReadonlySet<string> {
     const file = join(directory, '.brelk/workspace.json');
     try {
-      const version = versionOf(statSync(file, { bigint: true }));
+      const version = fileVersion(statSync(file, { bigint: true }));
       const known = this.lastNamed.get(file);
       if (known?.version === version) return known.ids;
       const ids = new Set(readFileSync(file, 'utf8').match(CONVERSATION_IDS));
@@ -544,11 +545,6 @@ export class WorkspaceStore {
 
 function manifestFile(directory: string): string {
   return workspaceMetadataPath(directory, '.brelk/workspace.json');
-}
-
-/** Another one whenever a file was written or replaced. */
-function versionOf({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
-  return [ino, size, mtimeNs, ctimeNs].join(' ');
 }
 
 function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
