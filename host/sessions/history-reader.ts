@@ -7,7 +7,7 @@ import { LineBuffer } from './line-buffer.ts';
 
 /** The agent's own rows are short there; a longer first line is not one yet. */
 const HEADER_BYTES = 4_096;
-const CHUNK_BYTES = 1024 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 
 /** Every row of a file that nobody wants to hold whole, while others are served. Lines that are none are left out. */
 export async function* streamHistory(file: string): AsyncGenerator<JsonRecord> {

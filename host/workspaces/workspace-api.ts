@@ -2,6 +2,7 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { openNative, serveFileContent, serveFiles, servePreview, serveRawFile } from '../http/file-api-handler.ts';
 import { writeLongJson } from '../http/long-answer.ts';
 import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
+import { withRequestSignal } from '../processes/request-signal.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import type { WorkspaceHost } from './workspace-host.ts';
 
@@ -39,7 +40,9 @@ export function registerWorkspaceApi(router: ServerRouter): void {
     )
     .get(
       '/api/conversations/search',
-      endpoint(({ host, url }) => host.search(url.searchParams.get('q') ?? '')),
+      endpoint(({ host, req, res, url }) =>
+        withRequestSignal(req, res, (signal) => host.search(url.searchParams.get('q') ?? '', signal)),
+      ),
     )
     .get(
       conversation('/(?:snapshot|history)'),

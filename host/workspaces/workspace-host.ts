@@ -106,9 +106,9 @@ export class WorkspaceHost {
     return this.indexReader.projectWorkspace(workspaceId, migration.read(), store.catalog());
   }
 
-  async search(query: string): Promise<{ results: ConversationSearchResult[] }> {
+  async search(query: string, signal: AbortSignal): Promise<{ results: ConversationSearchResult[] }> {
     this.collaborators.migration.assertSystemReady();
-    return { results: await this.indexReader.search(query) };
+    return { results: await this.indexReader.search(query, signal) };
   }
 
   target(conversationId: string): ConversationTarget {

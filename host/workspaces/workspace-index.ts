@@ -128,16 +128,20 @@ export class WorkspaceIndexReader {
     return { record, runtime, lastConversationAt, hasMessages };
   }
 
-  /** Every conversation whose name or history holds the text. A workspace that can't be searched has no further results. */
-  async search(query: string): Promise<ConversationSearchResult[]> {
+  /**
+   * Every conversation whose name or history holds the text. A workspace that can't be searched has no further results. Reading
+   * all histories takes long, so it ends soon after `signal` fires: whoever types asks anew with every few letters.
+   */
+  async search(query: string, signal: AbortSignal): Promise<ConversationSearchResult[]> {
     if (query.trim() === '') return [];
     const { store } = this.options;
     const live = store.liveDirectories();
     const results: ConversationSearchResult[] = [];
     for (const { workspaceId, state } of store.catalog().entries) {
+      if (signal.aborted) break;
       if (state !== 'ready') continue;
       try {
-        for await (const result of this.searchWorkspace(workspaceId, query, live)) results.push(result);
+        for await (const result of this.searchWorkspace(workspaceId, query, live, signal)) results.push(result);
       } catch {
         // The index tells why.
       }
@@ -149,10 +153,12 @@ export class WorkspaceIndexReader {
     workspaceId: string,
     query: string,
     live: LiveDirectories,
+    signal: AbortSignal,
   ): AsyncGenerator<ConversationSearchResult> {
     const { store, migration, histories } = this.options;
     const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
     for (const record of manifest.conversations) {
+      if (signal.aborted) return;
       if (record.state === 'deleting' || record.state === 'deleted') continue;
       const { sessionFile } = store.inspectHistory(directory, record);
       const found = sessionFile ? await histories.search(sessionFile, query) : null;

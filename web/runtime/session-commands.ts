@@ -15,7 +15,7 @@ import { type ConversationView, projectConversation } from './conversation-view.
 
 export interface SessionCommands {
   list(): Promise<WorkspaceIndex>;
-  searchHistory(query: string): Promise<ConversationSearchResult[]>;
+  searchHistory(query: string, signal?: AbortSignal): Promise<ConversationSearchResult[]>;
   create(input: CreateConversationInput): Promise<ConversationView>;
   /** Starts the conversation's agent and shows the conversation as it is then. */
   activate(conversationId: string, body?: ActivationInput): Promise<ConversationView | undefined>;
@@ -138,11 +138,11 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
       dispatch({ type: 'session/indexReceived', index });
       return index;
     },
-    async searchHistory(query) {
+    async searchHistory(query, signal) {
       const q = query.trim();
       if (q.length < SHORTEST_QUERY) return [];
       const path = `/api/conversations/search?${new URLSearchParams({ q })}`;
-      return (await requestAnswer<{ results: ConversationSearchResult[] }>(context, path)).results;
+      return (await requestAnswer<{ results: ConversationSearchResult[] }>(context, path, { signal })).results;
     },
     async create(body) {
       const { conversation, manifest, directory } = await requestAnswer<{

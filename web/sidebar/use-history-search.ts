@@ -13,19 +13,20 @@ export function useHistorySearch(query: string, onError: (error: string) => void
 
   useEffect(() => {
     if (!isSearched) return;
-    let isCurrent = true;
+    const search = new AbortController();
+    const { signal } = search;
     const pause = setTimeout(async () => {
       try {
-        const results = await browserKernel.commands.session.searchHistory(query);
-        if (isCurrent) setFound({ query, ids: new Set(results.map(({ conversationId }) => conversationId)) });
+        const results = await browserKernel.commands.session.searchHistory(query, signal);
+        if (!signal.aborted) setFound({ query, ids: new Set(results.map(({ conversationId }) => conversationId)) });
       } catch (cause) {
-        if (!isCurrent) return;
+        if (signal.aborted) return;
         setFound({ query, ids: NOTHING });
         onError(failureText(cause));
       }
     }, PAUSE_MS);
     return () => {
-      isCurrent = false;
+      search.abort();
       clearTimeout(pause);
     };
   }, [query, isSearched, onError]);
