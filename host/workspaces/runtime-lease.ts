@@ -13,6 +13,9 @@ import {
   readRuntime,
 } from './runtime-record.ts';
 
+/** The whole record is written with each process, and a conversation may stay open for thousands of them. */
+const KEPT_ENDED = 50;
+
 /** Every lease that this process holds, by canonical directory, whichever gate gave it. */
 export const activeLeases = new Map<string, WorkspaceRuntimeLease>();
 
@@ -58,6 +61,9 @@ export class WorkspaceRuntimeLease {
   processIntent(kind: RuntimeProcess['kind']): RuntimeProcessIntent {
     const id = randomUUID();
     this.change((record) => {
+      const ended = record.processes.filter(({ state }) => state === 'stopped');
+      const forgotten = ended.slice(0, -KEPT_ENDED);
+      record.processes = record.processes.filter((process) => !forgotten.includes(process));
       record.processes.push({ id, kind, state: 'starting', pid: null, identity: null });
     });
     const entryOf = (record: RuntimeRecord) => record.processes.find((process) => process.id === id);
@@ -71,7 +77,7 @@ export class WorkspaceRuntimeLease {
         changeProcess({ pid });
         const observation = await observeProcess(pid, this.pythonCommand);
         // Short work is over before the system has answered.
-        if (entryOf(this.record)?.state === 'stopped') return;
+        if (entryOf(this.record)?.state !== 'starting') return;
         if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
         changeProcess(
           observation.state === 'running'
