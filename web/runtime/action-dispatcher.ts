@@ -120,6 +120,10 @@ export function createActionDispatcher(
       extensionUi.activated(sessionId);
     },
     'session/snapshotReceived': ({ sessionId, snapshot }) => replay(sessionId, snapshot),
+    'session/historyForgotten': ({ sessionId }) => {
+      conversation.dropSession(sessionId);
+      toolExecution.dropSession(sessionId);
+    },
     'session/attachmentsReceived': ({ sessionId, attachments }) => session.setAttachments(sessionId, attachments),
     'session/attachmentAdded': ({ sessionId, attachment }) => session.addAttachment(sessionId, attachment),
     'session/attachmentRemoved': ({ sessionId, attachmentId }) => session.removeAttachment(sessionId, attachmentId),

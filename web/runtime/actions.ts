@@ -39,6 +39,7 @@ export type SessionAction =
   | { type: 'session/closed'; sessionId: string }
   | { type: 'session/activated'; sessionId: string | null }
   | { type: 'session/snapshotReceived'; sessionId: string; snapshot: ConversationSnapshotView }
+  | { type: 'session/historyForgotten'; sessionId: string }
   | { type: 'session/attachmentsReceived'; sessionId: string; attachments: readonly AttachmentRecord[] }
   | { type: 'session/attachmentAdded'; sessionId: string; attachment: AttachmentRecord }
   | { type: 'session/attachmentRemoved'; sessionId: string; attachmentId: string }

@@ -12,6 +12,8 @@ import { afterLastRun, LastRunRemains } from './last-run.ts';
 import type { Question } from './question-dialog.tsx';
 
 const ACTIVE_KEY = 'brelk-active-conversation-id';
+/** Of conversations that don't run. A page stays open for weeks, and each history may take many megabytes. */
+const KEPT_HISTORIES = 12;
 
 export interface ConversationFlowOptions {
   readonly kernel: BrowserKernel;
@@ -36,7 +38,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
   const { commands, dispatch, stores } = kernel;
   const { t } = i18n;
   const isLoading = createStore(false);
-  /** Whose history the page has, so that it can be shown while the host is asked again. */
+  /** Whose history the page has, so that it can be shown while the host is asked again; the latest comes last. */
   const loaded = new Set<string>();
   let selection = 0;
   let isRestored = false;
@@ -58,12 +60,23 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       const snapshot = await commands.session.loadSnapshot(id);
       if (mine === selection) {
         dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
+        loaded.delete(id);
         loaded.add(id);
+        forgetOldHistories();
       }
     } catch (cause) {
       if (mine === selection) notify(failureText(cause, t('app.error.loadSnapshot')));
     }
     if (mine === selection) isLoading.set(false);
+  }
+
+  function forgetOldHistories(): void {
+    const isIdle = (id: string) =>
+      !stores.session.find(id)?.liveSessionId && !stores.conversation.find(id)?.live.queued.length;
+    for (const sessionId of [...loaded].filter(isIdle).slice(0, -KEPT_HISTORIES)) {
+      loaded.delete(sessionId);
+      dispatch({ type: 'session/historyForgotten', sessionId });
+    }
   }
 
   function goHome(): void {

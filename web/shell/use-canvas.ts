@@ -38,7 +38,11 @@ export function useCanvas(desk: CanvasDesk, session: ConversationView | undefine
     [desk, id],
   );
 
-  useEffect(() => change((former) => foldCanvasTabState(former, merged)), [change, merged]);
+  // Before the history is there, no tab has lost its view.
+  const isLoaded = useStoreSelector(stores.conversation, ({ bySession }) => id !== undefined && id in bySession);
+  useEffect(() => {
+    if (isLoaded) change((former) => foldCanvasTabState(former, merged));
+  }, [change, merged, isLoaded]);
 
   // A map that the agent waits for comes to the front.
   const geo = useStoreSelector(stores.session, ({ geoInteractionBySession }) =>
