@@ -6,12 +6,12 @@ import { conflict } from '../util/failure.ts';
 import { historyHeader } from '../util/history-files.ts';
 import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
-import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type MigrationContext, migrationItem, recordFailure } from './migration-context.ts';
 import { digestOf, type FileVersion } from './migration-files.ts';
 import { digestOfSources } from './migration-plan.ts';
 import { loadReport, type PreparedReport, reportFile } from './prepared-report.ts';
-import { isSameSet, MANIFEST } from './source-proof.ts';
+import { isSameSet } from './source-proof.ts';
 import { sourceReport } from './source-report.ts';
 
 /**
@@ -39,7 +39,7 @@ export async function restorePrepared(context: MigrationContext, id: string): Pr
   try {
     await assertWorkspaceProcessesStopped(item.path, pythonCommand);
     await verify(context, item, report, snapshot);
-    if (existsSync(workspaceMetadataPath(item.path, MANIFEST))) {
+    if (existsSync(workspaceMetadataPath(item.path, WORKSPACE_MANIFEST))) {
       const message = 'A committed Manifest must finish publication instead of rolling back.';
       throw conflict('workspace_revision_conflict', message);
     }

@@ -14,6 +14,7 @@ import {
 import { writeJsonAtomic } from '../util/json-storage.ts';
 import { location, locationOrPath } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
+import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { childrenOf, type InventoryFile, isInWorkspaceRoots, isSameScope, migrationPhase } from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
@@ -33,8 +34,6 @@ export interface InventoryOwner {
   readonly inventoryFile: InventoryFile;
   readonly writer: InventoryWriter;
 }
-
-const MANIFEST = '.brelk/workspace.json';
 
 export class InventoryRun {
   private readonly owner: InventoryOwner;
@@ -269,7 +268,7 @@ export class InventoryRun {
     const isKnown = this.items.find('workspace', directory, sessionsDirectory) !== undefined;
     if (!isKnown && !existsSync(join(directory, '.brelk'))) return;
     const item = this.items.candidate('workspace', directory, sessionsDirectory);
-    if (existsSync(join(directory, MANIFEST))) {
+    if (existsSync(join(directory, WORKSPACE_MANIFEST))) {
       const message =
         'An unindexed new-format Manifest exists. Recover the catalog explicitly; do not reimport it as legacy.';
       raiseIssue(item, 'workspace_identity_conflict', message);

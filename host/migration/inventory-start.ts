@@ -6,12 +6,11 @@ import { conflict } from '../util/failure.ts';
 import { historyHeader, historySources } from '../util/history-files.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
+import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isScoped } from './inventory-file.ts';
 import type { InventoryOwner } from './inventory-run.ts';
 
 /** What a run begins with: the records of earlier runs, or proof that there were none. */
-
-const MANIFEST = '.brelk/workspace.json';
 
 /** The stored inventory without what lies outside every scope by now, which goes to an audit of its own. */
 export function previousInventory({ scope, inventoryFile }: InventoryOwner): MigrationInventory | undefined {
@@ -55,7 +54,7 @@ export async function beginCatalog(
       'Workspace catalog is missing after prior migration. Inventory cannot recreate deletion tombstones.',
     );
   }
-  const paths = [...new Set(candidateDirectories(scope))].filter((path) => existsSync(join(path, MANIFEST)));
+  const paths = [...new Set(candidateDirectories(scope))].filter((path) => existsSync(join(path, WORKSPACE_MANIFEST)));
   if (paths.length > 0) {
     throw conflict(
       'metadata_corrupt',

@@ -1,6 +1,5 @@
-import { existsSync, lstatSync, readdirSync, realpathSync, rmSync, type Stats } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { existsSync, lstatSync, realpathSync, rmSync, type Stats } from 'node:fs';
+import { dirname, resolve } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { integer, text } from '../../contracts/parser-kit.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
@@ -11,14 +10,14 @@ import { protectedPathsOf } from '../util/history-files.ts';
 import { readJsonObject } from '../util/json-storage.ts';
 import { locationOrPath } from '../util/location.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
-import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { assertNoNestedWorkspace } from '../workspaces/deletion-boundary.ts';
 import { whileHeldForDeletion } from '../workspaces/held-directories.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';
 import { inTurn, itemDirectories } from './migration-decisions.ts';
 import { OWNER_MARKER } from './migration-files.ts';
 import { reportFile } from './prepared-report.ts';
-import { MANIFEST } from './source-proof.ts';
 
 /**
  * Deletes a folder that the user has set aside, with its histories: only one that the application made itself, that holds no
@@ -27,7 +26,6 @@ import { MANIFEST } from './source-proof.ts';
 
 const isRequestId = text(200);
 const isRevision = integer(0);
-const FOLDERS_AT_ONCE = 200;
 
 export async function deleteIsolatedSource(
   context: MigrationContext,
@@ -116,7 +114,7 @@ async function isolatedDeletionBoundary(context: MigrationContext, item: Migrati
   if (items.some(({ id, kind, path }) => id !== item.id && kind === 'workspace' && overlaps(path))) {
     throw busy('Another migration workspace overlaps the isolated source.');
   }
-  await assertNoNestedWorkspace(item.path);
+  await assertNoNestedWorkspace(item.path, [WORKSPACE_MANIFEST, OWNER_MARKER]);
 
   const { directoryOwnership, version, workspace, parent } = readJsonObject(
     workspaceMetadataPath(item.path, OWNER_MARKER),
@@ -131,22 +129,6 @@ async function isolatedDeletionBoundary(context: MigrationContext, item: Migrati
   }
   for (const sessionsDirectory of new Set(scopes.map((scope) => scope.sessionsDirectory))) {
     await assertNoOtherHistory(item, sessionsDirectory, overlaps);
-  }
-}
-
-async function assertNoNestedWorkspace(root: string): Promise<void> {
-  const folders = [root];
-  for (let count = 1; folders.length > 0; count += 1) {
-    if (count % FOLDERS_AT_ONCE === 0) await nextTurn();
-    const folder = folders.pop() as string;
-    for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      if (!entry.isDirectory()) continue;
-      const below = join(folder, entry.name);
-      if ([MANIFEST, OWNER_MARKER].some((marker) => existsSync(join(below, marker)))) {
-        throw busy('A nested workspace prevents recursive deletion.');
-      }
-      folders.push(below);
-    }
   }
 }
 

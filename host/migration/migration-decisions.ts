@@ -5,12 +5,11 @@ import { isSettled, type MigrationDecision, type MigrationItem } from '../../con
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { conflict } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { repairSnapshotFile, restorePrepared } from './conversion-repair.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';
 import { compareCodeUnits } from './migration-files.ts';
 import { loadReport, putUncommittedReportAway } from './prepared-report.ts';
-import { MANIFEST } from './source-proof.ts';
 import { sourceReport } from './source-report.ts';
 import { affectedWorkspaces, planAgain } from './workspace-conversion.ts';
 
@@ -77,7 +76,7 @@ async function commitSourceDecision(
   const isRepair = decision.action === 'reprepare';
   if (isRepair) {
     const isPrepared = item.kind === 'workspace' && item.stage !== 'inventory' && prepared !== null;
-    if (!isPrepared || existsSync(workspaceMetadataPath(item.path, MANIFEST))) {
+    if (!isPrepared || existsSync(workspaceMetadataPath(item.path, WORKSPACE_MANIFEST))) {
       const message =
         'Reprepare requires a verified conversion that has not committed its Manifest. Finish publication of an existing Manifest instead.';
       throw conflict('invalid_migration_action', message);

@@ -5,7 +5,7 @@ import { conflict } from '../util/failure.ts';
 import { protectedPathsOf } from '../util/history-files.ts';
 import { readJsonObject } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, singleHistoryProven } from './migration-context.ts';
 import {
@@ -20,7 +20,6 @@ import type { PreparedReport } from './prepared-report.ts';
 
 /** What must hold before a conversion writes anything, and again before it publishes what it has written. */
 
-export const MANIFEST = '.brelk/workspace.json';
 const CATALOG_GROWTH_BYTES = 16_384;
 
 /** Fails unless the workspace can take the outputs and the disks can hold them. */
@@ -29,7 +28,7 @@ export async function preflight(
   { path }: MigrationItem,
   report: PreparedReport,
 ): Promise<void> {
-  const manifest = workspaceMetadataPath(path, MANIFEST);
+  const manifest = workspaceMetadataPath(path, WORKSPACE_MANIFEST);
   if (
     existsSync(manifest) &&
     workspaceCreationDigest(readJsonObject(manifest)) !== workspaceCreationDigest(report.manifest)

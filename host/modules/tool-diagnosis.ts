@@ -1,10 +1,10 @@
-import { realpathSync } from 'node:fs';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ToolDiagnostic } from '../../contracts/platform-overview.ts';
 import type { ResolvedPlanModule } from '../../contracts/session-plan.ts';
 import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
 import type { ToolObservation } from '../sessions/session-capability-tracker.ts';
+import { realPath } from '../util/location.ts';
 import { CORE_TOOL_BINDINGS } from './tool-bindings.ts';
 import { majorVersion } from './tool-requests.ts';
 import { confirmsExecution } from './tool-results.ts';
@@ -67,14 +67,6 @@ function isSameSchema(first: unknown, second: unknown): boolean {
 function sourceFile(sourceInfo: unknown): string | undefined {
   const path = asRecord(sourceInfo)?.path;
   return typeof path === 'string' && !path.startsWith('<') ? realPath(path) : undefined;
-}
-
-function realPath(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
-  }
 }
 
 function unverified(reason: Verdict['reason']): Verdict {

@@ -7,6 +7,7 @@ import { asInteger, asPositiveInteger, asRecord } from '../../contracts/common.t
 import { childEnvironment } from '../util/child-environment.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { hostPlatform } from '../util/host-platform.ts';
+import { realPath } from '../util/location.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { processExited } from '../util/process-existence.ts';
 import { FORCE_AFTER_MS, signalProcessTree } from '../util/process-tree.ts';
@@ -224,14 +225,6 @@ function parseInventory(output: string): { pid: number; cwd: string | null }[] {
     });
   } catch (error) {
     throw stopUnconfirmed('Workspace process inventory is incomplete.', 409, error);
-  }
-}
-
-function realPath(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
   }
 }
 

@@ -24,11 +24,11 @@ export function locationOrPath(path: string): string {
   }
 }
 
-function realPath(path: string): string | undefined {
+/** Nothing for a place that is missing or out of reach. */
+export function realPath(path: string): string | undefined {
   try {
     return realpathSync(path);
   } catch {
-    // Missing, or out of reach: then only its parent can tell.
     return undefined;
   }
 }

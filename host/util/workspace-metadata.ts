@@ -9,6 +9,9 @@ import { isWithin, toPosixPath } from './path.ts';
 
 /** Where a workspace keeps what belongs to the system, and how such records are compared. */
 
+/** What makes a folder a workspace, from that folder. */
+export const WORKSPACE_MANIFEST = '.brelk/workspace.json';
+
 /** Whose private files are meant: a live session has this shape. */
 export interface ConversationScope {
   readonly cwd: string;

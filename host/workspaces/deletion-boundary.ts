@@ -6,6 +6,7 @@ import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
 import { historyHeader, historySources, protectedPathsOf } from '../util/history-files.ts';
 import { areNested, comparablePath, isSamePath } from '../util/path.ts';
+import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 
 export interface DeletionSurroundings {
   entries: readonly WorkspaceEntry[];
@@ -50,14 +51,18 @@ function namedDirectory(directory: string, key: string, overlaps: (path: string)
   }
 }
 
-async function assertNoNestedWorkspace(directory: string): Promise<void> {
+/** Fails when a folder below the directory is a workspace, by one of the files that mark it. Links are not followed. */
+export async function assertNoNestedWorkspace(
+  directory: string,
+  marks: readonly string[] = [WORKSPACE_MANIFEST],
+): Promise<void> {
   for (const child of await readdir(directory, { withFileTypes: true })) {
     if (!child.isDirectory()) continue;
     const path = join(directory, child.name);
-    if (existsSync(join(path, '.brelk/workspace.json'))) {
+    if (marks.some((mark) => existsSync(join(path, mark)))) {
       throw conflict('workspace_busy', 'A nested workspace prevents recursive deletion.');
     }
-    await assertNoNestedWorkspace(path);
+    await assertNoNestedWorkspace(path, marks);
   }
 }
 

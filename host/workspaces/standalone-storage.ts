@@ -5,7 +5,7 @@ import { parseWorkspaceManifestStructured, type WorkspaceEntry } from '../../con
 import { conflict } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
-import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { ConversationTarget, WorkspaceStore, WorkspaceView } from './workspace-store.ts';
 
 export const STANDALONE_NAME = 'Standalone';
@@ -35,7 +35,7 @@ export async function ensureStandalone(
     writeJsonAtomic(owner, { version: 1, workspace: toPosixPath(root), parent: toPosixPath(dirname(root)) });
   }
   const { workspaceId } = known ?? (await store.reserveStandaloneWorkspace(`ws_${randomUUID()}`, root));
-  const file = workspaceMetadataPath(root, '.brelk/workspace.json');
+  const file = workspaceMetadataPath(root, WORKSPACE_MANIFEST);
   if (existsSync(file)) {
     const { value: interrupted } = parseWorkspaceManifestStructured(readJsonObject(file));
     if (interrupted?.id !== workspaceId) {
@@ -66,7 +66,7 @@ function createDirectory(directory: string, known: WorkspaceEntry | undefined): 
     mkdirSync(directory, { recursive: true, mode: 0o700 });
   } else if (!info.isDirectory()) {
     throw conflict('workspace_identity_conflict', 'Standalone workspace path is not a plain directory.');
-  } else if (!known && existsSync(join(directory, '.brelk/workspace.json'))) {
+  } else if (!known && existsSync(join(directory, WORKSPACE_MANIFEST))) {
     throw conflict('workspace_identity_conflict', 'An unregistered standalone workspace already occupies this path.');
   }
 }

@@ -10,7 +10,7 @@ import { assertWorkspaceProcessesStopped } from '../processes/process-inspection
 import type { ExecutionContext } from '../util/execution-owner.ts';
 import { conflict } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
@@ -247,7 +247,7 @@ export class WorkspaceDeletion {
 
   /** Read past the store, which no longer opens a workspace that is being deleted. */
   private manifest({ workspaceId, path, deletion }: WorkspaceEntry): WorkspaceManifest {
-    const file = workspaceMetadataPath(path, '.brelk/workspace.json');
+    const file = workspaceMetadataPath(path, WORKSPACE_MANIFEST);
     const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
     if (manifest?.id !== workspaceId) {
       throw conflict('metadata_corrupt', 'Deletion requires its original verified Manifest.');

@@ -17,7 +17,7 @@ import {
 import { conflict, Failure, failureCode } from '../util/failure.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { isSamePath, toPosixPath } from '../util/path.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
 import { assertSameInput, type ConversationTarget, type WorkspaceStore } from './workspace-store.ts';
 
@@ -312,7 +312,7 @@ function isOwner(
 
 /** Of a creation that stopped between its last two steps. */
 function existingManifest(directory: string, { workspaceId }: WorkspaceEntry): WorkspaceManifest | undefined {
-  const file = workspaceMetadataPath(directory, '.brelk/workspace.json');
+  const file = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
   if (!existsSync(file)) return undefined;
   const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
   if (manifest?.id === workspaceId) return manifest;

@@ -20,7 +20,7 @@ import { conflict } from '../util/failure.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
-import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';
 import { LiveDirectories } from './live-directories.ts';
@@ -156,7 +156,7 @@ export class WorkspaceStore {
    * manifest that names it is worth the full reading, and the others are read again only when they have changed.
    */
   private namedConversations(directory: string): ReadonlySet<string> {
-    const file = join(directory, '.brelk/workspace.json');
+    const file = join(directory, WORKSPACE_MANIFEST);
     try {
       const version = fileVersion(statSync(file, { bigint: true }));
       const known = this.lastNamed.get(file);
@@ -544,7 +544,7 @@ export class WorkspaceStore {
 }
 
 function manifestFile(directory: string): string {
-  return workspaceMetadataPath(directory, '.brelk/workspace.json');
+  return workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
 }
 
 function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
