@@ -60,7 +60,6 @@ import { confirmDesktopModuleTrust, ensureSessionModuleTrust, ModuleTrustStore }
 import { currentSessionOptions } from './modules/session-options.ts';
 import { toolContractFiles } from './modules/tool-bindings.ts';
 import { ToolRequests } from './modules/tool-requests.ts';
-import { preparePythonInterpreter } from './processes/python-interpreter.ts';
 import { projectAdapter } from './project-adapter.ts';
 import { renderReportPdf } from './reports/report-pdf.ts';
 import { createNativeRpcHandlers } from './rpc-handlers/agent-commands.ts';
@@ -103,7 +102,7 @@ import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { removeLeftOvers } from './workspaces/left-overs.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
-import { prepareOwnIdentity, WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
+import { WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
 import { type AssemblePlan, WorkspaceService } from './workspaces/workspace-service.ts';
 import { WorkspaceStore } from './workspaces/workspace-store.ts';
 import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
@@ -524,13 +523,12 @@ export async function startCli(): Promise<void> {
   lifecycle.installProcessHandlers();
   // Outside this promise, so that a port that is none becomes an uncaught failure, which ends the process.
   queueMicrotask(() => lifecycle.listen());
-  preparePython();
+  reportMissingPython();
 }
 
-/** Ahead of the first conversation, which then holds nobody up. */
-async function preparePython(): Promise<void> {
+async function reportMissingPython(): Promise<void> {
+  if (await gate.prepare()) return;
   const { command } = PYTHON_EXECUTABLE;
-  if (await preparePythonInterpreter(command)) return prepareOwnIdentity(command);
   logHostEvent('error', 'python_missing', { command });
   console.error(`[Brelk] Python 3 does not run as '${command}': no conversation can start without it`);
 }

@@ -94,7 +94,8 @@ export class AgentProcess {
 
   /** Returns once the process is recorded and has lived for a moment: whoever can't start at all has ended by then. */
   async establish(): Promise<void> {
-    await Promise.all([this.options.intent.started(this.child), delay(START_GRACE_MS)]);
+    await this.options.intent.started(this.child);
+    await delay(START_GRACE_MS);
     if (this.isRunning) return;
     const { error, status } = await this.ended;
     throw error ?? new Failure(`Pi RPC process exited during startup (${status})`);

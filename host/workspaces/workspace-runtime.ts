@@ -14,6 +14,7 @@ import {
   stopRecordedProcess,
   workspaceProcessInventory,
 } from '../processes/process-inspection.ts';
+import { preparePythonInterpreter } from '../processes/python-interpreter.ts';
 import { conflict, messageOf } from '../util/failure.ts';
 import { platformDataRoot } from '../util/host-platform.ts';
 import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
@@ -51,6 +52,7 @@ export class WorkspaceRuntimeGate {
   private readonly pythonCommand: string;
   private readonly logDirectory: string;
   private readonly queue = new KeyedQueue();
+  private preparation: Promise<boolean> | undefined;
 
   constructor(pythonCommand: string, logDirectory: string, coordinationDirectory?: string) {
     this.pythonCommand = pythonCommand;
@@ -61,9 +63,29 @@ export class WorkspaceRuntimeGate {
     registerManagedRuntimeProcess(managedRuntimeProcess);
   }
 
+  /**
+   * Asks the system ahead of the first runtime what each needs to know of this host: asked then, it would hold up everybody.
+   * Gives whether Python runs at all.
+   */
+  prepare(): Promise<boolean> {
+    this.preparation ??= this.learnIdentity();
+    return this.preparation;
+  }
+
+  private async learnIdentity(): Promise<boolean> {
+    if (!(await preparePythonInterpreter(this.pythonCommand))) return false;
+    const observation = await observeProcess(process.pid, this.pythonCommand);
+    // Whoever needs it asks again otherwise, and reports what comes of it.
+    if (observation.state === 'running') hostIdentity = observation.identity;
+    return true;
+  }
+
   /** Runs the operations on one directory one after another, in this host; a failed one doesn't hold up the next. */
   serialize<Result>(directory: string, operation: () => Promise<Result> | Result): Promise<Result> {
-    return this.queue.run(canonicalDirectory(directory), operation);
+    return this.queue.run(canonicalDirectory(directory), async () => {
+      await this.prepare();
+      return operation();
+    });
   }
 
   /** For the agent of a conversation and the jobs beside it. */
@@ -313,13 +335,6 @@ export class WorkspaceRuntimeGate {
 }
 
 let hostIdentity: ProcessIdentity | undefined;
-
-/** Asks the system ahead of the first need, which then holds nobody up. */
-export async function prepareOwnIdentity(pythonCommand: string): Promise<void> {
-  const observation = await observeProcess(process.pid, pythonCommand);
-  // Whoever needs it asks again otherwise, and reports what comes of it.
-  if (observation.state === 'running') hostIdentity = observation.identity;
-}
 
 /** Asks the system once: the answer can't change while this process lives, and asking takes it a child process. */
 function ownIdentity(pythonCommand: string): ProcessIdentity {
