@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { createBrowserKernel } from '../runtime/browser-kernel.ts';
+import { createConversationFlow } from './conversation-flow.ts';
+
+test('a page that has shown many histories keeps the latest, and those of conversations that run', async () => {
+  const entry = { message: { role: 'user', content: 'Count' } };
+  const kernel = createBrowserKernel({
+    transport: { subscribe: () => () => {} },
+    async http(path) {
+      const [, id] = /conversations\/(\w+)\/snapshot/.exec(path) ?? [];
+      const runtime = id === 'running' ? { id: 'live', conversationId: id, workspaceId: 'ws' } : null;
+      const workspace = { id: 'ws', revision: 1, path: '/roads' };
+      return Response.json({ workspace, conversation: { id }, runtime, snapshot: { entries: [entry] } });
+    },
+  });
+  const flow = createConversationFlow({ kernel, notify() {}, ask: async () => false });
+  const ids = ['running', ...Array.from({ length: 40 }, (_, index) => `c${index}`)];
+  for (const id of [...ids, 'c0']) {
+    kernel.dispatch({ type: 'session/created', session: { id, liveSessionId: id === 'running' ? 'live' : null } });
+    await flow.select(id);
+  }
+  const known = ids.filter((id) => kernel.stores.conversation.find(id)?.snapshotEntries.length === 1);
+  expect(known.length).toBeLessThan(20);
+  expect(known).toEqual(expect.arrayContaining(['running', 'c0', 'c39']));
+});
