@@ -236,7 +236,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><cat>${series('B')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/></valAx>`;
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="明细" sheetId="2" r:id="rId2"/></sheets></workbook>`,
-    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData/></worksheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row></sheetData></worksheet>`,
     'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
     'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>2</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor></wsDr>`,
@@ -269,6 +269,9 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
 
   const table = await openFile(page, 'table.xlsx');
   await table.getByText('汇总 · 1 / 2').waitFor();
+  // Its column is too narrow for it, and a number that is cut reads as another one.
+  const isCut = (number: Element) => number.scrollWidth > number.clientWidth;
+  expect(await table.getByText('1234567890').evaluate(isCut)).toBe(false);
   await search(table, '路口 4999');
   await table.getByText('明细 · 2 / 2').waitFor();
   await table.getByText('路口 4999').waitFor();

@@ -23,6 +23,8 @@ const SMALLEST_COLUMNS = 20;
 /** Drawn beyond what can be seen. */
 const OVERSCAN_ROWS = 24;
 const OVERSCAN_COLUMNS = 6;
+/** Of the letters of a number in a column that is too narrow for it, against those of its cell. */
+const SMALLEST_LETTERS = 0.6;
 
 interface Pane {
   readonly element: HTMLElement;
@@ -285,7 +287,9 @@ export class SheetView {
     pane.asked += 1;
     const mine = pane.asked;
     this.workbook.cells(this.index, wanted).then((cells) => {
-      if (mine === pane.asked) pane.layer.replaceChildren(...this.gridOf(wanted), ...this.cellElements(cells));
+      if (mine !== pane.asked) return;
+      pane.layer.replaceChildren(...this.gridOf(wanted), ...this.cellElements(cells));
+      fitNumbers(pane.layer);
     }, this.onError);
   }
 
@@ -339,8 +343,10 @@ export class SheetView {
       if (isFree) {
         let last = column;
         while (last + 1 < this.columns.count && last < column + 12 && !filled.has(`${row}:${last + 1}`)) last += 1;
-        if (last > column) words.style.maxWidth = `${this.columns.end(last) - left - 6}px`;
-        element.classList.add('runs-on');
+        if (last > column) {
+          words.style.maxWidth = `${this.columns.end(last) - left - 6}px`;
+          element.classList.add('runs-on');
+        }
       }
       return element;
     });
@@ -394,6 +400,23 @@ export class SheetView {
 
 function range(first: number, last: number): number[] {
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}
+
+/**
+ * A number that is cut reads as another one: it is written smaller, or not at all. All are measured before any is changed,
+ * so that the page lays them out once.
+ */
+function fitNumbers(cells: HTMLElement): void {
+  const numbers = [...cells.querySelectorAll<HTMLElement>('[data-kind="number"] > span')];
+  const sizes = numbers.map(({ clientWidth, scrollWidth }) => clientWidth / scrollWidth);
+  for (const [index, number] of numbers.entries()) {
+    const size = sizes[index] ?? 1;
+    if (size >= SMALLEST_LETTERS && size < 1) number.style.fontSize = `${Math.floor(size * 100) / 100}em`;
+    else if (size < SMALLEST_LETTERS) {
+      number.title = number.textContent;
+      number.textContent = '#'.repeat(number.title.length);
+    }
+  }
 }
 
 export function columnName(index: number): string {
