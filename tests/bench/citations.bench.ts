@@ -5,6 +5,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Evidence, SourceVersion } from '../../contracts/citation.ts';
 import { citationEnvelope } from '../../host/citations/citation-registry-store.ts';
 import { CitationService } from '../../host/citations/citation-service.ts';
+import { median } from '../support/median.ts';
 
 const ROUNDS = 15;
 const SOURCES = 4_000;
@@ -45,10 +46,6 @@ async function longestPause(work: () => Promise<unknown>): Promise<number> {
   await work();
   delay.disable();
   return delay.max / 1e6;
-}
-
-function median(values: number[]): number {
-  return values.sort((first, second) => first - second)[Math.floor(values.length / 2)] ?? 0;
 }
 
 function largeEnvelope() {

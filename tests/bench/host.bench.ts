@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { startHost } from '../support/host.ts';
+import { median } from '../support/median.ts';
 
 /** How fast the host is there, and how much its gates cost, each beside the least that Node.js itself needs for it. */
 
@@ -122,8 +123,4 @@ function isComplete(answer: string): boolean {
   if (head < 0) return false;
   const length = /content-length: (\d+)/i.exec(answer.slice(0, head))?.[1];
   return length ? answer.length >= head + 4 + Number(length) : answer.endsWith('0\r\n\r\n');
-}
-
-function median(values: number[]): number {
-  return [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 }

@@ -2,6 +2,7 @@ import { chromium, type Page } from 'playwright-core';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { programFile } from '../../scripts/programs.mjs';
 import { startHost } from '../support/host.ts';
+import { median } from '../support/median.ts';
 
 /**
  * How long the page is busy with a polled index of 5,000 conversations and with a key typed into the search beside them.
@@ -110,8 +111,4 @@ function index(workspaces: number, poll: number): JsonRecord {
       })),
     })),
   };
-}
-
-function median(values: number[]): number {
-  return values.sort((one, other) => one - other)[values.length >> 1] ?? 0;
 }

@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { createDiagnosticLogger } from '../../host/util/diagnostic-log.ts';
 import { acquireWriteLease, writeJsonAtomic } from '../../host/util/json-storage.ts';
 import { redactDiagnosticText } from '../../host/util/redaction.ts';
+import { median } from '../support/median.ts';
 
 const ROUNDS = 400;
 
@@ -88,8 +89,4 @@ function microseconds(action: () => unknown): number {
   const start = process.hrtime.bigint();
   action();
   return Number(process.hrtime.bigint() - start) / 1_000;
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 }
