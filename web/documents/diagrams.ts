@@ -17,7 +17,7 @@ mermaid.initialize({
     pieStrokeColor: '#fff',
     pieOuterStrokeColor: '#fff',
     pieSectionTextColor: '#fff',
-    xyChart: { plotColorPalette: CHART_COLORS.join() },
+    xyChart: { backgroundColor: 'transparent', plotColorPalette: CHART_COLORS.join() },
   },
   // Plans are as wide as a page, and their dates don't run into each other.
   gantt: { useWidth: 900, fontSize: 14, sectionFontSize: 14, barHeight: 26, barGap: 6, axisFormat: '%m-%d' },

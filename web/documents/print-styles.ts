@@ -17,6 +17,7 @@ export async function printStyles(): Promise<string> {
 }
 
 const PRINT_RULES = `
+.code-block-wrapper { break-inside: avoid; }
 .code-block-header { margin: 0 0 -1em; color: #6b7280; font-size: 7.5pt; }
 .task-list { padding-left: 1.2em; }
 .task-list-item { list-style: none; }
