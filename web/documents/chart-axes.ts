@@ -1,0 +1,264 @@
+import type { Chart, Plot, ValueAxis } from './chart-reader.ts';
+import { type Box, cut, LINE, line, round, text, widthOf } from './chart-shapes.ts';
+
+/** Bars, lines, areas and points between their axes, with names that don't cover each other. */
+
+interface Scale {
+  at(value: number): number;
+}
+
+const GRID_COLOR = '#e1e1e1';
+const AXIS_COLOR = '#bfbfbf';
+/** More names than these are left out rather than slanted. */
+const MAXIMUM_SLANTED = 24;
+/** Of the room that a category has. */
+const BAR_SHARE = 0.68;
+
+export function drawAxes(chart: Chart, whole: Box): string {
+  const { plots } = chart;
+  const isHorizontal = plots.some(({ kind, isHorizontal }) => kind === 'bar' && isHorizontal);
+  const isScattered = plots.some(({ kind }) => kind === 'scatter');
+  const categories =
+    plots.flatMap(({ series }) => series.map(({ categories }) => categories)).find(({ length }) => length) ?? [];
+  const count = Math.max(
+    categories.length,
+    ...plots.flatMap(({ series }) => series.map(({ values }) => values.length)),
+  );
+  const names = Array.from({ length: count }, (_, index) => categories[index] ?? String(index + 1));
+  const left = plots.find(({ axis }) => !axis.isRight) ?? plots[0];
+  const right = isHorizontal ? undefined : plots.find(({ axis }) => axis.isRight && axis !== left?.axis);
+  if (!left || count === 0) return '';
+
+  const leftPlots = plots.filter((plot) => plot === left || !right || plot.axis.isRight === left.axis.isRight);
+  const rightPlots = plots.filter((plot) => !leftPlots.includes(plot));
+  const ticksOf = (axis: ValueAxis, own: readonly Plot[]) => niceTicks(axis, own.flatMap(extremes));
+  const ticks = ticksOf(left.axis, leftPlots);
+  const rightTicks = right ? ticksOf(right.axis, rightPlots) : [];
+  const isPercent = left.stacking === 'percent';
+  const labelOf = (value: number) => (isPercent ? `${Math.round(value * 100)}%` : left.axis.format(value));
+  const widest = (labels: readonly string[]) => Math.max(0, ...labels.map(widthOf));
+
+  // What is written beside the plot takes its room first.
+  const valueLabels = left.axis.isHidden ? [] : ticks.map(labelOf);
+  const sideLabels = isHorizontal ? names.map((name) => cut(name, whole.width * 0.35)) : valueLabels;
+  const [sideTitle, lowerTitle] = isHorizontal
+    ? [chart.categoryTitle, left.axis.title]
+    : [left.axis.title, chart.categoryTitle];
+  const leftRoom = widest(sideLabels) + 8 + (sideTitle ? LINE : 0);
+  const rightRoom = right && !right.axis.isHidden ? widest(rightTicks.map(right.axis.format)) + 8 : 4;
+  const width = whole.width - leftRoom - rightRoom;
+  const places = isScattered ? placeTicks(plots) : [];
+  const isSlanted = !isHorizontal && !isScattered && count <= MAXIMUM_SLANTED && widest(names) + 4 > width / count;
+  const slantedRoom = Math.min(widest(names), whole.height * 0.4) * 0.72 + 14;
+  const below = (isSlanted ? slantedRoom : LINE + 4) + (lowerTitle ? LINE : 0);
+  const box = { x: whole.x + leftRoom, y: whole.y + 4, width, height: whole.height - below - 4 };
+  if (width < 10 || box.height < 10) return '';
+
+  const scale = isHorizontal ? scaleOf(ticks, box.x, box.x + box.width) : scaleOf(ticks, box.y + box.height, box.y);
+  const rightScale = scaleOf(rightTicks, box.y + box.height, box.y);
+  const placeScale = scaleOf(places, box.x, box.x + box.width);
+  // Areas reach from the first category to the last.
+  const hasEdges = plots.every(({ kind }) => kind === 'area');
+  const parts: string[] = [];
+
+  for (const [index, value] of ticks.entries()) {
+    const at = scale.at(value);
+    const label = valueLabels[index] ?? '';
+    if (isHorizontal) {
+      if (left.axis.hasGrid) parts.push(line(at, box.y, at, box.y + box.height, GRID_COLOR));
+      parts.push(text(label, at, box.y + box.height + 15, 'middle'));
+    } else {
+      if (left.axis.hasGrid) parts.push(line(box.x, at, box.x + box.width, at, GRID_COLOR));
+      parts.push(text(label, box.x - 6, at + 4, 'end'));
+    }
+  }
+  for (const value of right?.axis.isHidden ? [] : rightTicks) {
+    parts.push(text(right?.axis.format(value) ?? '', box.x + box.width + 6, rightScale.at(value) + 4, 'start'));
+  }
+  for (const value of places) {
+    parts.push(text(String(value), placeScale.at(value), box.y + box.height + 15, 'middle'));
+  }
+  if (!isScattered) {
+    parts.push(
+      drawNames(names, box, {
+        isHorizontal,
+        isSlanted,
+        hasEdges,
+        longest: isHorizontal ? whole.width * 0.35 : whole.height * 0.4,
+      }),
+    );
+  }
+
+  const middle = box.y + box.height / 2;
+  if (sideTitle) {
+    const turn = `transform="rotate(-90 ${round(whole.x + 8)} ${round(middle)})"`;
+    parts.push(text(sideTitle, whole.x + 8, middle, 'middle', turn));
+  }
+  if (lowerTitle) parts.push(text(lowerTitle, box.x + box.width / 2, whole.y + whole.height - 2, 'middle'));
+
+  const order = ['area', 'bar', 'line', 'scatter'];
+  for (const plot of plots.toSorted((one, other) => order.indexOf(one.kind) - order.indexOf(other.kind))) {
+    const own = rightPlots.includes(plot) ? rightScale : scale;
+    parts.push(
+      plot.kind === 'bar' ? drawBars(plot, own, box, count) : drawLines(plot, own, placeScale, box, count, hasEdges),
+    );
+  }
+  const zero = scale.at(Math.min(Math.max(0, ticks[0] ?? 0), ticks.at(-1) ?? 0));
+  parts.push(
+    isHorizontal
+      ? line(zero, box.y, zero, box.y + box.height, AXIS_COLOR)
+      : line(box.x, zero, box.x + box.width, zero, AXIS_COLOR),
+  );
+  return parts.join('');
+}
+
+function drawNames(
+  names: readonly string[],
+  box: Box,
+  {
+    isHorizontal,
+    isSlanted,
+    hasEdges,
+    longest,
+  }: { isHorizontal: boolean; isSlanted: boolean; hasEdges: boolean; longest: number },
+): string {
+  const slot = (isHorizontal ? box.height : box.width) / Math.max(1, names.length - Number(hasEdges));
+  const needed = isHorizontal || isSlanted ? LINE - 2 : Math.max(...names.map(widthOf)) + 8;
+  const every = Math.max(1, Math.ceil(needed / slot));
+  return names
+    .map((name, index) => {
+      if (index % every > 0) return '';
+      const middle = (index + (hasEdges ? 0 : 0.5)) * slot;
+      if (isHorizontal) return text(cut(name, longest), box.x - 6, box.y + box.height - middle + 4, 'end');
+      const [x, y] = [box.x + middle, box.y + box.height + (isSlanted ? 11 : 15)];
+      if (!isSlanted) return text(name, x, y, 'middle');
+      return text(cut(name, longest), x + 3, y, 'end', `transform="rotate(-45 ${round(x + 3)} ${round(y)})"`);
+    })
+    .join('');
+}
+
+/** For each series the lower and the upper end at each category; nothing where there is no value. */
+function spansOf({ series, stacking }: Plot): (readonly [from: number, to: number] | undefined)[][] {
+  const sums: { above: number; below: number }[] = [];
+  const totals = (series[0]?.values ?? []).map((_, index) =>
+    series.reduce((sum, { values }) => sum + Math.abs(values[index] ?? 0), 0),
+  );
+  return series.map(({ values }) =>
+    values.map((value, index) => {
+      if (value === undefined) return undefined;
+      if (stacking === 'none') return [0, value] as const;
+      const own = stacking === 'percent' ? value / (totals[index] || 1) : value;
+      const sum = sums[index] ?? { above: 0, below: 0 };
+      sums[index] = sum;
+      const side = own < 0 ? 'below' : 'above';
+      const from = sum[side];
+      sum[side] += own;
+      return [from, sum[side]] as const;
+    }),
+  );
+}
+
+function extremes(plot: Plot): number[] {
+  const ends = spansOf(plot)
+    .flat()
+    .flatMap((span) => span ?? []);
+  // Lines and points needn't begin at nothing.
+  const isFree = plot.kind !== 'bar' && plot.kind !== 'area' && plot.stacking === 'none';
+  return isFree ? plot.series.flatMap(({ values }) => values.filter((value) => value !== undefined)) : ends;
+}
+
+function drawBars(plot: Plot, scale: Scale, box: Box, count: number): string {
+  const spans = spansOf(plot);
+  const slot = (plot.isHorizontal ? box.height : box.width) / count;
+  const beside = plot.stacking === 'none' ? plot.series.length : 1;
+  const thickness = (slot * BAR_SHARE) / beside;
+  return plot.series
+    .flatMap(({ color, pointColors, label, format, values }, index) =>
+      (spans[index] ?? []).map((span, category) => {
+        if (!span) return '';
+        const [from, to] = [scale.at(span[0]), scale.at(span[1])];
+        const start = category * slot + (slot * (1 - BAR_SHARE)) / 2 + (beside > 1 ? index * thickness : 0);
+        const [low, size] = [Math.min(from, to), Math.abs(to - from)];
+        const fill = pointColors.get(category) ?? color;
+        const place = plot.isHorizontal
+          ? { x: low, y: box.y + box.height - start - thickness, width: size, height: thickness }
+          : { x: box.x + start, y: low, width: thickness, height: size };
+        const bar = `<rect x="${round(place.x)}" y="${round(place.y)}" width="${round(place.width)}" height="${round(place.height)}" fill="${fill}"/>`;
+        const written = format(values[category] ?? 0);
+        if (!label || (!plot.isHorizontal && beside > 1 && widthOf(written) > thickness * 1.8)) return bar;
+        const isInside = beside === 1 && plot.series.length > 1;
+        if (isInside && size < LINE) return bar;
+        const [middleX, middleY] = [place.x + place.width / 2, place.y + place.height / 2 + 4];
+        if (isInside) return bar + text(written, middleX, middleY, 'middle', 'fill="#fff"');
+        return plot.isHorizontal
+          ? bar + text(written, to + (to < from ? -4 : 4), middleY, to < from ? 'end' : 'start')
+          : bar + text(written, middleX, to > from ? to + 12 : to - 4, 'middle');
+      }),
+    )
+    .join('');
+}
+
+function drawLines(plot: Plot, scale: Scale, places: Scale, box: Box, count: number, hasEdges: boolean): string {
+  const spans = spansOf(plot);
+  const slot = box.width / Math.max(1, hasEdges ? count - 1 : count);
+  const x = (index: number) => box.x + (index + (hasEdges ? 0 : 0.5)) * slot;
+  return plot.series
+    .map((series, number) => {
+      const { color, hasLine, hasMarks, label, format, values } = series;
+      const points = (spans[number] ?? []).flatMap((span, index) => {
+        const place = plot.kind === 'scatter' ? places.at(series.places[index] ?? index + 1) : x(index);
+        return span ? [{ x: round(place), from: round(scale.at(span[0])), y: round(scale.at(span[1])), index }] : [];
+      });
+      const upper = points.map((point) => `${point.x},${point.y}`).join(' ');
+      if (plot.kind === 'area') {
+        const lower = points.toReversed().map((point) => `${point.x},${point.from}`);
+        return `<polygon points="${upper} ${lower.join(' ')}" fill="${color}"/>`;
+      }
+      const drawn = hasLine
+        ? `<polyline points="${upper}" fill="none" stroke="${color}" stroke-width="2" stroke-linejoin="round"/>`
+        : '';
+      const marks = hasMarks
+        ? points.map((point) => `<circle cx="${point.x}" cy="${point.y}" r="3" fill="${color}"/>`)
+        : [];
+      const labels = label ? points.map(({ x, y, index }) => text(format(values[index] ?? 0), x, y - 7, 'middle')) : [];
+      return [drawn, ...marks, ...labels].join('');
+    })
+    .join('');
+}
+
+function placeTicks(plots: readonly Plot[]): number[] {
+  const places = plots.flatMap(({ series }) =>
+    series.flatMap(({ places }) => places.filter((place) => place !== undefined)),
+  );
+  return niceTicks({ minimum: undefined, maximum: undefined }, places);
+}
+
+/** Round values around all of them. They begin at nothing unless that would leave most of the room empty. */
+function niceTicks({ minimum, maximum }: Pick<ValueAxis, 'minimum' | 'maximum'>, values: readonly number[]): number[] {
+  let [low, high] = values.reduce<[number, number]>(
+    ([least, most], value) => [Math.min(least, value), Math.max(most, value)],
+    [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY],
+  );
+  if (low > high) [low, high] = [0, 1];
+  if (low > 0 && high - low > high / 6) low = 0;
+  if (high < 0 && high - low > -low / 6) high = 0;
+  low = minimum ?? low;
+  high = maximum ?? high;
+  if (high <= low) high = low + (Math.abs(low) || 1);
+  const rough = (high - low) / 5;
+  const magnitude = 10 ** Math.floor(Math.log10(rough));
+  const step = ([1, 2, 5, 10].find((factor) => factor * magnitude >= rough * 0.999) ?? 10) * magnitude;
+  const start = minimum ?? Math.floor(low / step + 1e-9) * step;
+  const count = Math.max(1, Math.ceil((high - start) / step - 1e-9));
+  const ticks = Array.from({ length: Math.min(count, 50) + 1 }, (_, index) =>
+    Number((start + index * step).toPrecision(12)),
+  );
+  return maximum === undefined ? ticks : [...ticks.filter((tick) => tick < maximum), maximum];
+}
+
+function scaleOf(ticks: readonly number[], from: number, to: number): Scale {
+  const [low = 0, high = 1] = [ticks[0], ticks.at(-1)];
+  return {
+    at: (value) => from + ((Math.min(high, Math.max(low, value)) - low) / (high - low || 1)) * (to - from),
+  };
+}
