@@ -1,9 +1,15 @@
+import { delimiter, join } from 'node:path';
 import { defineConfig } from 'vitest/config';
+
+const { PATH = '' } = process.env;
+/** Where setup puts the Python that the application uses. The system's may be a launcher, which takes ten times as long. */
+const PYTHON_FOLDER = join(import.meta.dirname, '.venv', 'bin');
 
 export default defineConfig({
   test: {
     include: ['**/*.test.ts', '**/*.test.tsx'],
     exclude: ['**/node_modules/**', 'dist/**', '.venv/**'],
+    env: { PATH: PYTHON_FOLDER + delimiter + PATH },
     // Many tests start real programs; on a busy machine a start takes seconds.
     testTimeout: 60_000,
     hookTimeout: 60_000,
