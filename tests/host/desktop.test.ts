@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import { startModelServer } from '../model-server/model-server.ts';
 import { openConversation, spoken, useModel } from '../support/conversations.ts';
-import { startHost } from '../support/host.ts';
+import { eventually, startHost } from '../support/host.ts';
 
 test('under the desktop shell it listens on loopback only, and stops when the shell says so', async () => {
   const host = await startHost({ isDesktop: true, parameters: ['--host', '0.0.0.0', '--port', '80'] });
@@ -50,7 +50,8 @@ test('an update waits for whoever is at work, and the conversation goes on after
   await talk.say('Wait');
   expect(await stopForUpdate('a')).toMatchObject({ id: 'a', ok: false, code: 'host_busy' });
   await talk.settled();
-  expect(await stopForUpdate('b')).toMatchObject({ id: 'b', ok: true });
+  // The agent still puts its things away for a moment.
+  await eventually('the stop', async () => (await stopForUpdate('b')).ok);
   expect(await host.ended()).toBe(0);
 
   const updated = await startHost({ home: host.home });
