@@ -32,9 +32,16 @@ export function requireVisualization(session: PiRpcSession, visualizationId: str
   return envelope.scene;
 }
 
+/** The map that a request names, which the user must still see. */
+export function namedVisualization(session: PiRpcSession, value: JsonRecord) {
+  const visualizationId = typeof value.visualizationId === 'string' ? value.visualizationId : '';
+  const sceneRevision = typeof value.sceneRevision === 'number' ? value.sceneRevision : 0;
+  return { visualizationId, sceneRevision, scene: requireVisualization(session, visualizationId, sceneRevision) };
+}
+
 export function layerAndSource(
   scene: VisualizationEnvelope['scene'],
-  layerId: string,
+  layerId: unknown,
 ): { layer: GeoLayer; source: GeoSource | undefined } | undefined {
   const layer = scene?.layers.find(({ id }) => id === layerId);
   return layer && { layer, source: scene?.sources.find(({ id }) => id === layer.sourceId) };

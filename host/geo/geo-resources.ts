@@ -13,6 +13,7 @@ import type { ResultKind } from '../sessions/result-copies.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { isWithin } from '../util/path.ts';
+import { hasGeo } from './geo-checks.ts';
 
 /**
  * The GeoJSON files that an agent publishes for its maps. The host never writes one. A conversation may read exactly the
@@ -21,7 +22,6 @@ import { isWithin } from '../util/path.ts';
 
 export type GeoResourceManifest = JsonRecord & { resourceId: string; sha256: string; bytes: number };
 
-export const GEO_MODULE_ID = 'com.orbanquel.geo';
 export const GEO_RESULTS: ResultKind = { records: '.brelk/geo-resources' };
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
 const ROUTE = /^\/api\/conversations\/([^/]+)\/geo-resources\/([^/]+)\/(manifest|data)$/;
@@ -48,7 +48,6 @@ function publicationOf(details: unknown): { resourceId: string; sha256: string }
 
 /** Fails unless the conversation has published this version of the resource. */
 export function assertGeoResourceAccess(session: PiRpcSession, resourceId: string, sha256: string): void {
-  const hasModule = session.resolvedSessionPlan.modules.some(({ id }) => id === GEO_MODULE_ID);
   const isPublished = () =>
     publications.get(session)?.get(resourceId) === sha256 ||
     session.entries.some(({ message }) => {
@@ -57,7 +56,7 @@ export function assertGeoResourceAccess(session: PiRpcSession, resourceId: strin
       const reference = publicationOf(details);
       return reference?.resourceId === resourceId && reference.sha256 === sha256;
     });
-  if (hasModule && isPublished()) return;
+  if (hasGeo(session) && isPublished()) return;
   throw new Failure('This conversation has no authorized publication of this geo resource.', {
     code: 'resource_forbidden',
     status: 403,

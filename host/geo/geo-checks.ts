@@ -1,0 +1,27 @@
+import type { ParseResult } from '../../contracts/diagnostic.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { conflict, Failure } from '../util/failure.ts';
+
+/** What the operations on maps check first, and how they refuse. */
+
+const GEO_MODULE_ID = 'com.orbanquel.geo';
+
+export function hasGeo({ resolvedSessionPlan }: PiRpcSession): boolean {
+  return resolvedSessionPlan.modules.some(({ id }) => id === GEO_MODULE_ID);
+}
+
+export function requireGeo(session: PiRpcSession): void {
+  if (!hasGeo(session)) {
+    throw conflict('geo_capability_unavailable', 'Geo capability is unavailable for this session.');
+  }
+}
+
+export function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
+  if (value !== undefined) return value;
+  throw new Failure(diagnostics.map(({ message }) => message).join('; '));
+}
+
+/** Of what doesn't fit the map as it stands. */
+export function refusal(message: string): Failure {
+  return new Failure(message, { status: 409 });
+}
