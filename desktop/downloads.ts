@@ -1,8 +1,9 @@
-import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { failureCode, messageOf } from '../host/util/failure.ts';
+import { renameWhenFree } from '../host/util/rename-when-free.ts';
 
 /** A download may take as long as it likes while something arrives. */
 const SILENCE_TIMEOUT_MS = 30_000;
@@ -47,7 +48,7 @@ async function save(
     );
     const { file, path } = await createFreeFile(directory, name);
     await file.close();
-    await rename(part.path, path);
+    await renameWhenFree(part.path, path);
     return path;
   } catch (error) {
     await rm(part.path, { force: true });

@@ -7,7 +7,6 @@ import {
   existsSync,
   mkdirSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -15,6 +14,7 @@ import {
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { failureCode } from '../../host/util/failure.ts';
+import { renameWhenFreeSync } from '../../host/util/rename-when-free.ts';
 
 /** The files of the user, as the tools meet them. */
 
@@ -44,7 +44,7 @@ export function saveFile(path: string, content: string): void {
     // Until it has the permissions of a private file, nobody else may read it either.
     writeFileSync(temporary, content, { flag: 'wx', ...(before && { mode: 0o600 }) });
     if (before) keepOwnerAndMode(temporary, before);
-    renameSync(temporary, target);
+    renameWhenFreeSync(temporary, target);
   } catch (error) {
     rmSync(temporary, { force: true });
     if (!before || !['EACCES', 'EPERM'].includes(failureCode(error) ?? '')) throw error;

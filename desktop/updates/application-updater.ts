@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { asPositiveInteger, parseJsonRecord } from '../../contracts/common.ts';
 import { hashFile } from '../../host/util/asset-integrity.ts';
+import { renameWhenFree } from '../../host/util/rename-when-free.ts';
 import { installerPath, installerVersion, type ReleaseSource } from './release-page.ts';
 import { compareReleaseVersions } from './release-version.ts';
 
@@ -90,7 +91,7 @@ export class ApplicationUpdater {
       );
       if (received !== size || digest.digest('hex') !== sha256)
         throw new Error('The installer is not the announced one');
-      await rename(`${file}.part`, file);
+      await renameWhenFree(`${file}.part`, file);
     } catch (error) {
       await rm(`${file}.part`, { force: true });
       throw error;

@@ -1,5 +1,5 @@
-import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
-import { open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { open, readdir, rm } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import {
   type CadDrawingManifest,
@@ -17,6 +17,7 @@ import { asRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { renameWhenFree, renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { type CadDrawingStore, revisionOf, revisionPath } from './cad-drawing-store.ts';
 import { type CadWorkspace, entryAt, jobArtifact, MAX_INPUT_BYTES, safePath, serviceError } from './cad-files.ts';
 
@@ -100,7 +101,7 @@ export class CadCommit {
     for (const { staged, target } of destinations) {
       if (entryAt(target)) throw outputExists();
       mkdirSync(dirname(target), { recursive: true });
-      renameSync(staged, target);
+      renameWhenFreeSync(staged, target);
     }
     writeJsonAtomic(this.store.manifestPath(session, fileId), manifest);
     return result;
@@ -206,7 +207,7 @@ export class CadCommit {
         const journal = readJournal(directory);
         if (journal?.drawing.fileId !== fileId || journal.drawing.revision !== revision) continue;
         const { state } = await this.settle(session, journal);
-        if (state === 'failed') await rename(join(directory, JOURNAL), join(directory, UNDONE_JOURNAL));
+        if (state === 'failed') await renameWhenFree(join(directory, JOURNAL), join(directory, UNDONE_JOURNAL));
       } catch {
         // The new commit then says that its place is taken.
       }

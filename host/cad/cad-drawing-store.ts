@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
-import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
@@ -14,6 +14,7 @@ import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/versi
 import { FileDigests } from '../util/file-digests.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
 import { relativePosixPath } from '../util/path.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import { type CadWorkspace, entryAt, safePath, serviceError, workspaceRoot } from './cad-files.ts';
 
 /**
@@ -131,7 +132,7 @@ export class CadDrawingStore {
     try {
       await copyFile(source, temporary);
       if ((await this.sha256(temporary)) !== sha256) throw changedWhileOpening();
-      await rename(temporary, target);
+      await renameWhenFree(temporary, target);
     } finally {
       await rm(temporary, { force: true });
     }

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
   type CadDrawingManifest,
@@ -22,6 +22,7 @@ import { logHostError } from '../util/diagnostic-log.ts';
 import { dispatchExecution, withMarks } from '../util/execution-records.ts';
 import { failureCode } from '../util/failure.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { CadCommit, type CadRecovery, hasJournal, isNewRevision, jobDirectory } from './cad-commit.ts';
 import { CadDrawingStore, revisionOf, sourcePathOf } from './cad-drawing-store.ts';
@@ -137,7 +138,7 @@ export class CadService {
         if (!entryAt(preview)?.size) throw serviceError('CAD preview is empty.', 502);
         const target = safePath(session, path, [], false);
         await mkdir(dirname(target), { recursive: true });
-        await rename(preview, target);
+        await renameWhenFree(preview, target);
       }
       return result;
     });

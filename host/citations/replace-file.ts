@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { open, rename, rm, writeFile } from 'node:fs/promises';
+import { open, rm, writeFile } from 'node:fs/promises';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 
 /**
  * Puts a file in place whole and on the disk, or leaves what was there, without holding anybody up. The folder must exist;
@@ -18,7 +19,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
-    await rename(temporary, target);
+    await renameWhenFree(temporary, target);
   } finally {
     await rm(temporary, { force: true });
   }

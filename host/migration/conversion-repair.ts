@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
@@ -6,6 +6,7 @@ import { conflict } from '../util/failure.ts';
 import { historyHeader } from '../util/history-files.ts';
 import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type MigrationContext, migrationItem, recordFailure } from './migration-context.ts';
 import { digestOf, type FileVersion } from './migration-files.ts';
@@ -164,5 +165,5 @@ function archive(
   if (!existsSync(path)) return;
   const target = `${path}.${preparedDigest}.archived`;
   if (lstatSync(target, { throwIfNoEntry: false })) throw conflict('migration_target_exists', refusal);
-  renameSync(path, target);
+  renameWhenFreeSync(path, target);
 }

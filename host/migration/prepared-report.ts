@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { parseWorkspaceManifestStructured } from '../../contracts/workspace.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../util/failure.ts';
 import { toPosixPath } from '../util/path.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { migrationBytesHash, migrationJsonBytes } from './migration-files.ts';
 import { BACKUPS, type MigrationPlan, type PreparedWrite } from './migration-plan.ts';
@@ -81,7 +82,7 @@ export function loadReport(userData: string, item: MigrationItem): PreparedRepor
 export function putUncommittedReportAway(userData: string, item: MigrationItem): void {
   const file = reportFile(userData, item);
   if (item.preparedDigest || !existsSync(file)) return;
-  renameSync(file, `${file}.${migrationBytesHash(readFileSync(file))}.archived`);
+  renameWhenFreeSync(file, `${file}.${migrationBytesHash(readFileSync(file))}.archived`);
 }
 
 function isWithinScope(write: StoredWrite, index: number, { histories }: MigrationItem): boolean {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { isDirectoryName } from '../../contracts/module.ts';
 import { Failure } from '../util/failure.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { directoriesIn } from './module-folders.ts';
 
 /**
@@ -28,11 +29,11 @@ export function migrateLegacyPackages(modulesDir: string): string[] {
 
 function movePackage(directory: string, version: string): void {
   const staging = join(directory, '..', `${STAGING_PREFIX}${randomUUID()}`);
-  renameSync(directory, staging);
+  renameWhenFreeSync(directory, staging);
   try {
     migrateManifestV1(join(staging, 'manifest.json'));
     mkdirSync(directory);
-    renameSync(staging, join(directory, version));
+    renameWhenFreeSync(staging, join(directory, version));
   } catch (error) {
     moveBack(staging, directory);
     throw error;
@@ -58,7 +59,7 @@ function moveBack(staging: string, directory: string): void {
     if (readdirSync(directory).length > 0) return;
     rmdirSync(directory);
   }
-  renameSync(staging, directory);
+  renameWhenFreeSync(staging, directory);
 }
 
 /** Both only when they can be names of folders. */
@@ -74,7 +75,7 @@ function migrateManifestV1(file: string): void {
   const type = manifest.type === 'capability' || manifest.type === 'domain' ? manifest.type : 'module';
   const written = `${file}.${randomUUID()}.tmp`;
   writeFileSync(written, `${JSON.stringify({ ...manifest, manifestVersion: 2, type }, null, 2)}\n`);
-  renameSync(written, file);
+  renameWhenFreeSync(written, file);
 }
 
 function readJson(file: string): JsonRecord {

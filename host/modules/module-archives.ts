@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { createWriteStream, existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { copyFile, lstat, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -9,6 +9,7 @@ import type { ModuleArchiveCandidate, ModuleArchiveInspection } from '../../cont
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { Failure, messageOf } from '../util/failure.ts';
 import { isWithin } from '../util/path.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { ArchiveReview } from './archive-review.ts';
 import { acceptedManifest, readManifest } from './manifest-file.ts';
 import { assertInstallable } from './module-folders.ts';
@@ -189,7 +190,7 @@ export class ModuleArchives {
       selected.forEach(({ id, name, version }, index) => {
         const path = targets[index] ?? '';
         mkdirSync(dirname(path), { recursive: true });
-        renameSync(join(staging, id, version), path);
+        renameWhenFreeSync(join(staging, id, version), path);
         moved.push({ id, name, version, path });
       });
       return moved;

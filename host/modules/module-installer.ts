@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { isFile } from '../util/asset-integrity.ts';
 import { Failure, messageOf } from '../util/failure.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { migrateLegacyPackages } from './legacy-packages.ts';
 import { readManifest } from './manifest-file.ts';
 import { ModuleArchives } from './module-archives.ts';
@@ -73,7 +74,7 @@ export class ModuleInstaller {
       // Another installation may have ended meanwhile, or the package may have changed.
       const target = assertInstallable(this.modulesDir, staged);
       mkdirSync(dirname(target), { recursive: true });
-      renameSync(staging, target);
+      renameWhenFreeSync(staging, target);
       return { id: staged.id, name: staged.name, version: staged.version, path: target };
     } catch (error) {
       await rm(staging, { recursive: true, force: true });
@@ -163,7 +164,7 @@ export class ModuleInstaller {
     if (!existsSync(directory)) throw new Failure('Installed module not found');
     // In one step, so that a removal which fails half-way leaves no half module.
     const removed = join(this.modulesDir, `.uninstalled-${randomUUID()}`);
-    renameSync(directory, removed);
+    renameWhenFreeSync(directory, removed);
     rmSync(removed, { recursive: true, force: true });
     return { id: moduleId };
   }

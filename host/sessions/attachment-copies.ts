@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { sha256File } from '../util/asset-integrity.ts';
 import { Failure, failureCode } from '../util/failure.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import {
   type AttachmentIndex,
   acquireAttachmentLease,
@@ -77,7 +78,7 @@ async function copyInto(
   if (!existsSync(destination)) await copyFile(file, staged);
   if (!existsSync(destination)) {
     mkdirSync(dirname(destination), { recursive: true, mode: 0o700 });
-    renameSync(staged, destination);
+    renameWhenFreeSync(staged, destination);
   } else if (sha256File(destination) !== sha256File(file)) {
     throw new Failure('Attachment target file conflicts with the moved conversation.', { status: 409 });
   }

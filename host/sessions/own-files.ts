@@ -1,8 +1,9 @@
 import { constants, lstatSync } from 'node:fs';
-import { cp, readdir, rename, rm, rmdir } from 'node:fs/promises';
+import { cp, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hashFile } from '../util/asset-integrity.ts';
 import { relativePosixPath } from '../util/path.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 import { type ResultKind, resultFolders } from './result-copies.ts';
 
@@ -45,7 +46,7 @@ async function placeMissing(from: string, to: string): Promise<void> {
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [staged, target] = [join(from, entry.name), join(to, entry.name)];
     const existing = lstatSync(target, { throwIfNoEntry: false });
-    if (!existing) await rename(staged, target);
+    if (!existing) await renameWhenFree(staged, target);
     else if (entry.isDirectory() && existing.isDirectory()) await placeMissing(staged, target);
   }
 }

@@ -1,10 +1,11 @@
 import { constants, createReadStream, existsSync, readdirSync } from 'node:fs';
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { hashFile } from '../util/asset-integrity.ts';
 import { failureCode } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 
@@ -110,7 +111,7 @@ async function copyWhole(path: string, { sourceDirectory, targetDirectory, stagi
   await copyFile(workspaceMetadataPath(sourceDirectory, path), staged, constants.COPYFILE_FICLONE);
   const target = workspaceMetadataPath(targetDirectory, path);
   await mkdir(dirname(target), { recursive: true });
-  await rename(staged, target);
+  await renameWhenFree(staged, target);
 }
 
 /** The folders of a kind's results; none where a link leads elsewhere. */

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
@@ -7,6 +7,7 @@ import { CONVERSATION_ID } from '../../contracts/workspace.ts';
 import { Failure } from '../util/failure.ts';
 import { cutFileName } from '../util/file-name.ts';
 import { relativePosixPath } from '../util/path.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import {
   ATTACHMENT_ID_RE,
@@ -70,7 +71,7 @@ function takeIn(
       mkdirSync(folder, { mode: 0o700 });
       folders.push(folder);
       const name = safeName(file.name);
-      renameSync(file.path, join(folder, name));
+      renameWhenFreeSync(file.path, join(folder, name));
       const { mimeType, size, sha256 } = file;
       return {
         id,

@@ -21,6 +21,7 @@ import { asPositiveInteger, asRecord, type JsonRecord } from '../../contracts/co
 import { Failure, failureCode } from './failure.ts';
 import { KeyedQueue } from './keyed-queue.ts';
 import { processExited, systemBootId } from './process-existence.ts';
+import { renameWhenFreeSync } from './rename-when-free.ts';
 
 /**
  * The files that hold the system's state: each one JSON object, replaced whole. A reader sees the old or the new content
@@ -115,7 +116,7 @@ function keepBackup(file: string, content: Buffer): void {
     const temporary = temporaryName(backup);
     try {
       linkSync(file, temporary);
-      renameSync(temporary, backup);
+      renameWhenFreeSync(temporary, backup);
       return;
     } catch {
       // Not every file system knows second names.
@@ -138,7 +139,7 @@ export function replaceFileAtomic(target: string, content: string | Uint8Array):
     } finally {
       closeSync(descriptor);
     }
-    renameSync(temporary, target);
+    renameWhenFreeSync(temporary, target);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
-import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { diagnosticMessage } from '../../contracts/diagnostic.ts';
 import {
@@ -14,6 +14,7 @@ import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { isWithin } from '../util/path.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { resolveSafeDataFile, type VideoRecord, type VideoSession, videoCatalog } from './video-catalog.ts';
 import type { VideoRunner } from './video-runner.ts';
@@ -107,7 +108,7 @@ export class VideoResources {
     description: VideoDescription,
   ): Promise<VideoResource> {
     return this.publications.run(join(resourcesRoot(session), resourceId), () =>
-      this.publish(session, resourceId, (video) => rename(clip, video), description),
+      this.publish(session, resourceId, (video) => renameWhenFree(clip, video), description),
     );
   }
 
@@ -142,7 +143,7 @@ export class VideoResources {
       await writeFile(join(staging, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`);
       await rm(folder, { recursive: true, force: true });
       await mkdir(dirname(folder), { recursive: true });
-      await rename(staging, folder);
+      await renameWhenFree(staging, folder);
       return { manifest, videoPath: join(folder, 'video.mp4') };
     } finally {
       await rm(staging, { recursive: true, force: true });

@@ -1,5 +1,5 @@
 import { createReadStream, existsSync, lstatSync, realpathSync } from 'node:fs';
-import { open, rename, rm, writeFile } from 'node:fs/promises';
+import { open, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
@@ -7,6 +7,7 @@ import { conflict, type Failure } from '../util/failure.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { isSamePath, toPosixPath } from '../util/path.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
@@ -136,7 +137,7 @@ async function replaceFirstLine(file: string, length: number, line: string): Pro
     } finally {
       await target.close();
     }
-    await rename(temporary, file);
+    await renameWhenFree(temporary, file);
   } catch (error) {
     await discardMovedHistory(file);
     throw error;

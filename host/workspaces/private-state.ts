@@ -1,10 +1,11 @@
 import { constants, existsSync } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { sha256File } from '../util/asset-integrity.ts';
 import { conflict } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
+import { renameWhenFree } from '../util/rename-when-free.ts';
 import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** The folder of one conversation's own files, as a move copies, compares and removes it. */
@@ -104,7 +105,7 @@ export async function stagePrivateState(
     async place() {
       if (!existsSync(staging)) return;
       await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-      await rename(staging, target);
+      await renameWhenFree(staging, target);
     },
   };
 }
