@@ -4,7 +4,7 @@ import type { ServerRouter } from '../http/router.ts';
 import { registerToolRoute, type ToolCall } from '../http/tool-route.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { messageOf } from '../util/failure.ts';
-import { resultsPath } from './urban-rail-vitality-demo-service.ts';
+import { resultsPath } from './demo-results.ts';
 
 /** The tools with which an agent shows the demo of station vitality. */
 export function registerUrbanRailRoutes(router: ServerRouter): void {

@@ -1,22 +1,20 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
-import {
-  isUrbanDemoRunEnvelope,
-  type UrbanDemoCreateRunRequest,
-  type UrbanDemoRunEnvelope,
-} from '../../contracts/urban-rail-vitality-demo.ts';
+import type { UrbanDemoCreateRunRequest, UrbanDemoRunEnvelope } from '../../contracts/urban-rail-vitality-demo.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
-import { hashFile, isFile } from '../util/asset-integrity.ts';
+import { hashFile } from '../util/asset-integrity.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
-import { conflict, Failure, failureCode, messageOf } from '../util/failure.ts';
+import { conflict, failureCode, messageOf } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
+import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
-import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type DemoDataset, demoAssetPath, invalid, readDemoDataset, readObject } from './demo-dataset.ts';
+import { assertOutputs, hasResults, readResults, resultsFolder, succeeded } from './demo-results.ts';
+import { loadRun, metadataFile, progressOf, runFolder, saveRun } from './demo-runs.ts';
 
 /**
  * Runs the demo of station vitality in the background, one run of a workspace at a time. A request id names one run for
@@ -33,30 +31,9 @@ export interface DemoSession {
 const DATASET_ID = 'ningbo-eastern-new-city-demo-v1';
 const DATASET_NAME = '宁波东部新城轨道空间活力 Demo 数据';
 const ANALYSIS_TYPE = 'demo_vitality_analysis';
-const RUN_ID = /^urban_demo_run_[a-f0-9]{32}$/;
-const METADATA = '.brelk/urban-rail-vitality';
 const RUN_TIMEOUT_MS = 60_000;
-const MAXIMUM_OUTPUT_BYTES = 5 * 1024 * 1024;
-const MAXIMUM_MAP_FEATURES = 1_000;
 const MAXIMUM_MESSAGE_LENGTH = 500;
-const STATION_RESULTS = 'station_results.json';
-const MAP_LAYERS = 'map_layers.geojson';
-const RESULT_MANIFEST = 'result-manifest.json';
 const ENDED = new Set(['succeeded', 'failed', 'unknown']);
-
-/** What a run may leave for its readers: file, media type and kind. */
-const ARTIFACTS = [
-  [STATION_RESULTS, 'application/json', 'station-results'],
-  [MAP_LAYERS, 'application/geo+json', 'map'],
-  ['demo_stations.geojson', 'application/geo+json', 'stations'],
-  ['station_buffers.geojson', 'application/geo+json', 'station-buffers'],
-  ['station_results.csv', 'text/csv', 'station-table'],
-  ['activity_assignment.csv', 'text/csv', 'activity-assignment'],
-  ['quality_report.json', 'application/json', 'quality-report'],
-  ['report.md', 'text/markdown', 'report'],
-  ['run-summary.json', 'application/json', 'run-summary'],
-  [RESULT_MANIFEST, 'application/json', 'manifest'],
-] as const;
 
 export class UrbanRailVitalityDemoService {
   private readonly runner: PythonRunner;
@@ -103,17 +80,9 @@ export class UrbanRailVitalityDemoService {
   /** The run as it stands now, with its results once there are any. */
   async getRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
     demoAssetPath(session.resolvedSessionPlan);
-    const run = await this.loadRun(session, runId);
-    const folder = runFolder(session.cwd, run.runId);
-    if (run.executionStatus === 'succeeded') {
-      const results = resultsFolder(session.cwd, run.runId);
-      return {
-        ...run,
-        results: readObject(join(results, STATION_RESULTS)),
-        mapLayers: readObject(join(results, MAP_LAYERS)),
-      };
-    }
-    return ENDED.has(run.executionStatus) ? run : { ...run, ...progressOf(folder) };
+    const run = await this.currentRun(session, runId);
+    if (run.executionStatus === 'succeeded') return { ...run, ...readResults(session.cwd, run.runId) };
+    return ENDED.has(run.executionStatus) ? run : { ...run, ...progressOf(session.cwd, run.runId) };
   }
 
   /** A new run, unless the request has one already. */
@@ -128,7 +97,7 @@ export class UrbanRailVitalityDemoService {
         const isSame = index.requestId === requestId && index.profile === profile && typeof index.runId === 'string';
         if (!isSame)
           throw conflict('urban_demo_request_conflict', 'requestId conflicts with an existing request.', HOST);
-        return answer(await this.loadRun(session, String(index.runId)), true);
+        return answer(await this.currentRun(session, String(index.runId)), true);
       }
       const latest = await this.getLatestRun(session);
       if (latest && !ENDED.has(latest.executionStatus)) {
@@ -137,7 +106,7 @@ export class UrbanRailVitalityDemoService {
       const run = await this.newRun(session, request, dataset);
       const { operationId, runId, createdAt } = run;
       writeJsonAtomic(join(runFolder(session.cwd, runId), 'request.json'), request);
-      save(session, run);
+      saveRun(session, run);
       writeJsonAtomic(metadataFile(session.cwd, 'latest.json'), { schemaVersion: 1, runId, updatedAt: createdAt });
       writeJsonAtomic(indexFile, { schemaVersion: 1, requestId, profile, operationId, runId });
       // Only now: a run that the disk had no room for must not keep the next one waiting.
@@ -187,21 +156,21 @@ export class UrbanRailVitalityDemoService {
     const pointer = metadataFile(session.cwd, 'latest.json');
     if (!existsSync(pointer)) return undefined;
     const { runId } = readObject(pointer);
-    if (typeof runId === 'string') return this.loadRun(session, runId);
+    if (typeof runId === 'string') return this.currentRun(session, runId);
     throw invalid('urban_demo_latest_corrupt', 'Urban Demo latest pointer is corrupt.');
   }
 
   /** The stored run. One that lost its job counts as succeeded when its results were complete, and as ended otherwise. */
-  private async loadRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
-    const run = load(session.cwd, runId);
+  private async currentRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
+    const run = loadRun(session.cwd, runId);
     if (ENDED.has(run.executionStatus) || this.active.has(runId)) return run;
-    if (isFile(join(resultsFolder(session.cwd, runId), RESULT_MANIFEST))) {
-      return save(session, await succeeded(session.cwd, run, await this.dataset(session)));
+    if (hasResults(session.cwd, runId)) {
+      return saveRun(session, await succeeded(session.cwd, run, await this.dataset(session)));
     }
     const message = 'Host 已重启，且无法确认后台任务的最终提交状态。';
-    return save(session, {
+    return saveRun(session, {
       ...run,
-      ...progressOf(runFolder(session.cwd, runId)),
+      ...progressOf(session.cwd, runId),
       executionStatus: 'unknown',
       stage: 'recovery_required',
       error: { code: 'urban_demo_job_state_lost', phase: 'recovery', message },
@@ -210,7 +179,7 @@ export class UrbanRailVitalityDemoService {
 
   /** Carries out a prepared run. Its outcome stands in its record; a failure is passed on as well. */
   async execute(session: DemoSession, runId: string, signal: AbortSignal): Promise<void> {
-    const prepared = load(session.cwd, runId);
+    const prepared = loadRun(session.cwd, runId);
     if (prepared.executionStatus !== 'prepared') return;
     this.active.add(runId);
     let run = prepared;
@@ -239,7 +208,7 @@ export class UrbanRailVitalityDemoService {
       };
       const requestFile = join(folder, 'python-request.json');
       writeJsonAtomic(requestFile, order);
-      run = save(session, {
+      run = saveRun(session, {
         ...run,
         executionStatus: 'running',
         stage: 'loading_inputs',
@@ -250,10 +219,10 @@ export class UrbanRailVitalityDemoService {
       await this.runner.run(this.scriptPath, ['--request', requestFile], options);
       await assertOutputs(stagingDirectory, order, dataset.counts.stations);
       mkdirSync(dirname(results), { recursive: true });
-      renameSync(stagingDirectory, results);
-      run = save(session, await succeeded(session.cwd, run, dataset));
+      renameWhenFreeSync(stagingDirectory, results);
+      run = saveRun(session, await succeeded(session.cwd, run, dataset));
     } catch (error) {
-      save(session, failed(run, error, signal.aborted));
+      saveRun(session, failed(run, error, signal.aborted));
       throw error;
     } finally {
       this.active.delete(runId);
@@ -264,8 +233,8 @@ export class UrbanRailVitalityDemoService {
   abandon(session: DemoSession, runId: string, reason: unknown): void {
     this.active.delete(runId);
     try {
-      const run = load(session.cwd, runId);
-      if (run.executionStatus === 'prepared') save(session, failed(run, reason, false));
+      const run = loadRun(session.cwd, runId);
+      if (run.executionStatus === 'prepared') saveRun(session, failed(run, reason, false));
     } catch (error) {
       logHostError('urban_demo_run_unrecorded', error, { runId });
     }
@@ -279,63 +248,6 @@ function answer(run: UrbanDemoRunEnvelope, idempotent: boolean) {
   // Whoever asks again learns that there is a run; how it ended is for its query to tell.
   const executionStatus = run.executionStatus === 'prepared' ? 'prepared' : 'running';
   return { run, idempotent, response: { schemaVersion: 1, operationId, runId, executionStatus, idempotent } };
-}
-
-async function assertOutputs(staging: string, order: JsonRecord, stationCount: number): Promise<void> {
-  const manifest = readObject(join(staging, RESULT_MANIFEST));
-  const isOfRun = ['runId', 'operationId', 'configHash', 'scriptHash'].every((name) => manifest[name] === order[name]);
-  if (!isOfRun || !Array.isArray(manifest.outputs)) {
-    throw invalid('urban_demo_manifest_mismatch', 'Python result manifest does not match the run.');
-  }
-  const outputs = manifest.outputs.map(asRecord);
-  for (const [type, file] of [
-    ['station_results', STATION_RESULTS],
-    ['map_layers', MAP_LAYERS],
-  ] as const) {
-    const path = join(staging, file);
-    const output = outputs.find((entry) => entry?.type === type && entry.file === file);
-    const isSound =
-      output && isFile(path) && statSync(path).size <= MAXIMUM_OUTPUT_BYTES && (await hashFile(path)) === output.sha256;
-    if (!isSound) throw invalid('urban_demo_output_invalid', `Invalid ${type} output.`);
-  }
-  const { schemaVersion, stations } = readObject(join(staging, STATION_RESULTS));
-  const { type, features } = readObject(join(staging, MAP_LAYERS));
-  const isSound =
-    schemaVersion === 1 &&
-    Array.isArray(stations) &&
-    stations.length === stationCount &&
-    type === 'FeatureCollection' &&
-    Array.isArray(features) &&
-    features.length <= MAXIMUM_MAP_FEATURES;
-  if (!isSound) throw invalid('urban_demo_output_invalid', 'Result content failed semantic validation.');
-}
-
-/** The record of a run whose results lie in their folder. */
-async function succeeded(
-  cwd: string,
-  run: UrbanDemoRunEnvelope,
-  { warnings }: DemoDataset,
-): Promise<UrbanDemoRunEnvelope> {
-  const folder = resultsFolder(cwd, run.runId);
-  const resultArtifacts = [];
-  for (const [file, mediaType, kind] of ARTIFACTS) {
-    const path = join(folder, file);
-    const relativePath = `${resultsPath(run.runId)}/${file}`;
-    if (isFile(path)) resultArtifacts.push({ relativePath, mediaType, kind, sha256: await hashFile(path) });
-  }
-  const digests = [await hashFile(join(folder, STATION_RESULTS)), await hashFile(join(folder, MAP_LAYERS))];
-  return {
-    ...run,
-    executionStatus: 'succeeded',
-    qualityGate: 'warning',
-    stage: 'completed',
-    progress: 100,
-    warnings,
-    qualitySummary: readObject(join(folder, STATION_RESULTS)).summary,
-    resultArtifacts,
-    resultFingerprint: createHash('sha256').update(digests.join(':')).digest('hex'),
-    completedAt: now(),
-  };
 }
 
 function failed(run: UrbanDemoRunEnvelope, error: unknown, wasCancelled: boolean): UrbanDemoRunEnvelope {
@@ -354,49 +266,6 @@ function failed(run: UrbanDemoRunEnvelope, error: unknown, wasCancelled: boolean
     },
     completedAt: now(),
   };
-}
-
-function load(cwd: string, runId: string): UrbanDemoRunEnvelope {
-  if (!RUN_ID.test(runId)) {
-    throw new Failure('Invalid Urban Demo run id.', { code: 'urban_demo_run_id_invalid', status: 400, ...HOST });
-  }
-  const file = join(runFolder(cwd, runId), 'run.json');
-  if (!existsSync(file)) {
-    throw new Failure('Urban Demo run not found.', { code: 'urban_demo_run_not_found', status: 404, ...HOST });
-  }
-  const run = readObject(file);
-  if (isUrbanDemoRunEnvelope(run)) return run;
-  throw invalid('urban_demo_run_corrupt', 'Urban Demo run metadata is corrupt.');
-}
-
-function save({ cwd }: DemoSession, run: UrbanDemoRunEnvelope): UrbanDemoRunEnvelope {
-  writeJsonAtomic(join(runFolder(cwd, run.runId), 'run.json'), run);
-  return run;
-}
-
-/** How far the script says that it is. */
-function progressOf(folder: string): { stage?: string; progress?: number } {
-  const file = join(folder, 'progress.json');
-  if (!existsSync(file)) return {};
-  const { stage, progress } = readObject(file);
-  if (typeof stage !== 'string' || !Number.isInteger(progress)) return {};
-  return { stage, progress: Math.min(100, Math.max(0, Number(progress))) };
-}
-
-function metadataFile(cwd: string, name: string): string {
-  return workspaceMetadataPath(cwd, `${METADATA}/${name}`);
-}
-
-function runFolder(cwd: string, runId: string): string {
-  return metadataFile(cwd, `runs/${runId}`);
-}
-
-export function resultsPath(runId: string): string {
-  return `results/demo-vitality/${runId}`;
-}
-
-function resultsFolder(cwd: string, runId: string): string {
-  return workspaceMetadataPath(cwd, resultsPath(runId));
 }
 
 function now(): string {
