@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
 import { messageOf } from '../host/util/failure.ts';
+import { onHangUp } from '../host/util/hang-up.ts';
 import { hostPlatform } from '../host/util/host-platform.ts';
 import { AgentHostSupervisor } from './agent-host-supervisor.ts';
 import { bridgeRequests } from './bridge-requests.ts';
@@ -71,7 +72,8 @@ class DesktopApplication {
 
   async start(): Promise<void> {
     process.on('uncaughtExceptionMonitor', (error) => this.logError('desktop_uncaught_exception', error));
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => this.quit());
+    onHangUp(() => this.quit());
     try {
       const isFirst = await this.platform.becomeOnlyInstance(this.paths.userDataDir, () => this.showWindow());
       if (!isFirst) return;

@@ -6,6 +6,7 @@ import type { WebSocketEndpoint } from './http/websocket.ts';
 import type { UpdatePreparation } from './update-preparation.ts';
 import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
 import { failureCode } from './util/failure.ts';
+import { onHangUp } from './util/hang-up.ts';
 import { acquireWriteLease, type WriteLease } from './util/json-storage.ts';
 import { processExited } from './util/process-existence.ts';
 
@@ -14,7 +15,7 @@ const PARENT_WATCH_MS = 1_000;
 const LEASE_RETRY_MS = 500;
 const FORCED_EXIT_MS = 2_500;
 
-export type StopReason = 'SIGINT' | 'SIGTERM' | 'uncaughtException' | 'desktop_stop' | 'parent_exit';
+export type StopReason = 'SIGINT' | 'SIGTERM' | 'SIGHUP' | 'uncaughtException' | 'desktop_stop' | 'parent_exit';
 
 export interface LifecycleOptions {
   server: Server;
@@ -63,6 +64,7 @@ export class HostLifecycle {
   installProcessHandlers(): void {
     process.on('SIGINT', () => this.shutdown('SIGINT'));
     process.on('SIGTERM', () => this.shutdown('SIGTERM'));
+    onHangUp(() => this.shutdown('SIGHUP'));
     process.on('exit', () => {
       for (const { pid } of this.options.sessions.values()) signal(pid, 'SIGTERM');
       this.lease?.();

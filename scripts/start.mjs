@@ -14,6 +14,9 @@ const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), '--open', ...p
   stdio: 'inherit',
   env,
 });
-// The terminal sends its signals to the whole group; this process only waits until the host has stopped in order.
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => host.kill(signal));
+// The terminal sends its signals to the whole group; this process only waits until the host has stopped in order. On Windows
+// a signal that is passed on would end the host at once.
+for (const signal of ['SIGINT', 'SIGTERM']) {
+  process.on(signal, () => process.platform === 'win32' || host.kill(signal));
+}
 host.on('exit', (code) => process.exit(code ?? 1));
