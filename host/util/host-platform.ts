@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { childEnvironment } from './child-environment.ts';
 
 /** The few things that differ between operating systems, as data in `host-platform.json`. */
@@ -75,7 +75,12 @@ export function platformDataRoot(platform: string, environment: NodeJS.ProcessEn
 export function openNativeTarget(target: string): Promise<void> {
   const { openCommand, detachedOpen } = hostPlatform;
   return new Promise((done, fail) => {
-    const opener = spawn(openCommand, [target], { detached: detachedOpen, stdio: 'ignore', env: childEnvironment() });
+    const opener = spawn(openCommand, [detachedOpen ? quotedForExplorer(target) : target], {
+      detached: detachedOpen,
+      windowsVerbatimArguments: detachedOpen,
+      stdio: 'ignore',
+      env: childEnvironment(),
+    });
     opener.once('error', fail);
     if (detachedOpen) {
       opener.once('spawn', () => {
@@ -89,4 +94,10 @@ export function openNativeTarget(target: string): Promise<void> {
       else fail(new Error(`${openCommand} could not open ${target} (${signal ?? status})`));
     });
   });
+}
+
+/** The Windows Explorer shows another folder without a word for a path with plain slashes, or a comma outside of quotes. */
+function quotedForExplorer(target: string): string {
+  // Neither form can hold a quote of its own.
+  return `"${/^https?:/i.test(target) ? new URL(target).href : resolve(target)}"`;
 }
