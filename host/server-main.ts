@@ -119,7 +119,11 @@ let cadHealth: CadHealth | undefined;
 // --- Services, in the order in which they need each other ---
 
 const taskParents = [...new Set([APP_PATHS.scenarioDir, BRELK_SETTINGS.projectsDir].filter(Boolean))];
-const executionLedgers = ['cad', 'spatial'].map((capability) => join(PI_AGENT_DIR, 'executions', capability));
+/** Where each capability keeps what its calls have done; a deleted conversation leaves nothing in any of them. */
+const executionLedgers = {
+  cad: join(PI_AGENT_DIR, 'executions', 'cad'),
+  spatial: join(PI_AGENT_DIR, 'executions', 'spatial'),
+};
 
 const modules = new ModulePlatform({
   platformVersion: PLATFORM_VERSION,
@@ -258,7 +262,7 @@ const deletion = new WorkspaceDeletion({
   assertReady: assertWorkspaceReady,
   assertSystemReady,
   historyDirectories: () => migration.read().scopes.map(({ sessionsDirectory }) => sessionsDirectory),
-  cleanupInvocations: (context) => removeExecutionMetadata(executionLedgers, context, SESSIONS_DIR),
+  cleanupInvocations: (context) => removeExecutionMetadata(Object.values(executionLedgers), context, SESSIONS_DIR),
   forgetConverted,
   verifyWorkspace: (directory) =>
     resolveSessionWorkspaceForDeletion(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
@@ -393,13 +397,13 @@ const router = createApiRouter({
   handleRpc: (body) => rpc.handleRpcCommand(body),
   renderReportPdf,
   cad,
-  cadInvocations: new CadInvocations(join(PI_AGENT_DIR, 'executions', 'cad'), SESSIONS_DIR, cad),
+  cadInvocations: new CadInvocations(executionLedgers.cad, SESSIONS_DIR, cad),
   canvas,
   citation,
   geo,
   spatial,
   spatialInvocations: new SpatialInvocations(
-    join(PI_AGENT_DIR, 'executions', 'spatial'),
+    executionLedgers.spatial,
     SESSIONS_DIR,
     spatial,
     () => toolRequests.approvedHostToolContract('com.orbanquel.spatial-analysis').semanticVersion,

@@ -8,7 +8,10 @@ import {
   type ExecutionError,
   type ExecutionRecord,
   ExecutionRecords,
+  type ExecutionReference,
   failedExecution,
+  MAXIMUM_CALL_ID,
+  type RecordRefusal,
   withMarks,
 } from '../util/execution-records.ts';
 import { Failure, failureCode } from '../util/failure.ts';
@@ -35,12 +38,6 @@ export interface CadExecution extends ExecutionRecord {
   error?: ExecutionError;
 }
 
-/** One of the two names an execution. */
-export interface CadExecutionReference {
-  operationId?: unknown;
-  lookupToolCallId?: unknown;
-}
-
 export type CadInvocationSession = CadSession & ExecutionContext;
 
 /** Runs a recorded draw; the signal fires when its caller goes or somebody cancels it. */
@@ -51,8 +48,6 @@ export interface CadAnswer {
   operationId: string;
   reused: boolean;
 }
-
-const MAXIMUM_CALL_ID = 200;
 
 export class CadInvocations {
   private readonly records: ExecutionRecords<CadExecution>;
@@ -139,11 +134,11 @@ export class CadInvocations {
     try {
       const result = await dispatch(signal, record).catch((error) => {
         const wasCancelled = signal.aborted || failureCode(error) === CANCELLED;
-        this.trySave({ ...record, ...failedExecution(error, wasCancelled, 'cad_result_unknown') });
+        this.records.trySave({ ...record, ...failedExecution(error, wasCancelled, 'cad_result_unknown') });
         throw error;
       });
       // The drawing stands whatever becomes of its record: without one the next query settles the operation by its journal.
-      if (this.trySave({ ...record, ...outcomeOf(result), result })) await this.finalize(session, operationId);
+      if (this.records.trySave({ ...record, ...outcomeOf(result), result })) await this.finalize(session, operationId);
       return { result, operationId, reused: false };
     } catch (error) {
       throw withMarks(error, { operationId });
@@ -152,39 +147,16 @@ export class CadInvocations {
     }
   }
 
-  /** What became of the draw itself is what its caller must hear of, also when the disk is full. */
-  private trySave(record: CadExecution): boolean {
-    try {
-      this.records.save(record);
-      return true;
-    } catch (error) {
-      logHostError('cad_execution_unrecorded', error, { operationId: record.operationId });
-      return false;
-    }
-  }
-
   /** The record as things stand now. */
-  async query(session: CadInvocationSession, reference: CadExecutionReference): Promise<CadExecution> {
-    const { operationId } = this.referenced(session, reference);
+  async query(session: CadInvocationSession, reference: ExecutionReference): Promise<CadExecution> {
+    const { operationId } = this.records.named(session, reference);
     return this.turns.run(operationId, async () => {
       const record = this.records.load(session, operationId);
       if (this.running.has(operationId)) return record;
       const settled = await this.settled(session, record);
-      if (this.trySave(settled) && settled.state === 'succeeded') await this.finalize(session, operationId);
+      if (this.records.trySave(settled) && settled.state === 'succeeded') await this.finalize(session, operationId);
       return settled;
     });
-  }
-
-  private referenced(session: CadInvocationSession, reference: CadExecutionReference): CadExecution {
-    const { operationId, lookupToolCallId } = reference;
-    if (Boolean(operationId) === Boolean(lookupToolCallId)) {
-      const message = 'Supply exactly one operationId or lookupToolCallId.';
-      throw failure(message, 'cad.invalid_request', 'not_started');
-    }
-    if (operationId) return this.records.load(session, String(operationId));
-    const record = typeof lookupToolCallId === 'string' ? this.records.find(session, lookupToolCallId) : undefined;
-    if (record) return record;
-    throw failure('No CAD execution is confirmed. Absence does not prove non-execution.');
   }
 
   private async settled(session: CadInvocationSession, record: CadExecution): Promise<CadExecution> {
@@ -211,7 +183,7 @@ export class CadInvocations {
   /** Asks a running draw to stop. The answer never claims that it has. */
   async cancel(
     session: CadInvocationSession,
-    reference: CadExecutionReference,
+    reference: ExecutionReference,
   ): Promise<CadExecution & { cancellationRequested: boolean }> {
     const record = await this.query(session, reference);
     this.running.get(record.operationId)?.abort();
@@ -254,7 +226,7 @@ function parse(record: JsonRecord): CadExecution | undefined {
   return isOwn ? (record as unknown as CadExecution) : undefined;
 }
 
-function refuse(reason: 'invalid-id' | 'unavailable' | 'other-call'): Failure {
+function refuse(reason: RecordRefusal): Failure {
   switch (reason) {
     case 'invalid-id':
       return failure('Invalid CAD operation ID.');
@@ -262,6 +234,12 @@ function refuse(reason: 'invalid-id' | 'unavailable' | 'other-call'): Failure {
       return failure('CAD operation is unavailable to this task.');
     case 'other-call':
       return failure('CAD call association differs.');
+    case 'not-one-name': {
+      const message = 'Supply exactly one operationId or lookupToolCallId.';
+      return failure(message, 'cad.invalid_request', 'not_started');
+    }
+    case 'unknown-call':
+      return failure('No CAD execution is confirmed. Absence does not prove non-execution.');
   }
 }
 

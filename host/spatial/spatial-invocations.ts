@@ -2,12 +2,12 @@ import { createHash, randomUUID } from 'node:crypto';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
 import type { ExecutionContext } from '../util/execution-owner.ts';
 import {
   type ExecutionError,
   type ExecutionRecord,
   ExecutionRecords,
+  type ExecutionReference,
   failedExecution,
   type RecordRefusal,
   withMarks,
@@ -47,12 +47,6 @@ export interface SpatialExecution extends ExecutionRecord {
   error?: ExecutionError;
 }
 
-/** Exactly one of the two names an operation. */
-export interface SpatialReference {
-  operationId?: unknown;
-  lookupToolCallId?: unknown;
-}
-
 /** Runs a reserved analysis; tells the id of its job when that is admitted. */
 export type DispatchAnalysis = (
   signal: AbortSignal,
@@ -60,8 +54,6 @@ export type DispatchAnalysis = (
   onJob: (jobId: string) => void,
   request: SpatialRequest,
 ) => Promise<SpatialAnalysisResult>;
-
-const MAXIMUM_CALL_ID = 200;
 
 export class SpatialInvocations {
   private readonly records: ExecutionRecords<SpatialExecution>;
@@ -141,11 +133,13 @@ export class SpatialInvocations {
     try {
       const result = await dispatch(signal, operationId, noteJob, record.request).catch((error) => {
         const wasCancelled = signal.aborted || failureCode(error) === CANCELLED;
-        this.trySave({ ...current, ...failedExecution(error, wasCancelled, 'spatial_result_unknown') });
+        this.records.trySave(
+          updated({ ...current, ...failedExecution(error, wasCancelled, 'spatial_result_unknown') }),
+        );
         throw error;
       });
       // The result stands whatever becomes of its record: without one the next query finds it in the workspace.
-      this.trySave({ ...current, state: 'succeeded', result });
+      this.records.trySave(updated({ ...current, state: 'succeeded', result }));
       return { result, operationId, reused: false };
     } catch (error) {
       throw withMarks(error, { operationId });
@@ -167,8 +161,8 @@ export class SpatialInvocations {
   }
 
   /** The record as things stand now. */
-  async query(session: ExecutionContext, reference: SpatialReference): Promise<SpatialExecution> {
-    const { operationId } = this.referenced(session, reference);
+  async query(session: ExecutionContext, reference: ExecutionReference): Promise<SpatialExecution> {
+    const { operationId } = this.records.named(session, reference);
     return this.turns.run(operationId, async () => {
       const record = this.records.load(session, operationId);
       const isOpen = ['running', 'unknown', 'succeeded'].includes(record.state);
@@ -178,19 +172,6 @@ export class SpatialInvocations {
       if (result) return this.save({ ...rest, state: 'succeeded', result });
       return this.save({ ...rest, state: 'unknown', ...(error && { error }) });
     });
-  }
-
-  private referenced(session: ExecutionContext, { operationId, lookupToolCallId }: SpatialReference): SpatialExecution {
-    if (Boolean(operationId) === Boolean(lookupToolCallId)) {
-      const message = 'Supply exactly one existing operationId or lookupToolCallId';
-      throw failure(message, 'spatial_operation_invalid', { status: 400 });
-    }
-    if (operationId) return this.records.load(session, String(operationId));
-    const isCallId = typeof lookupToolCallId === 'string' && lookupToolCallId.length <= MAXIMUM_CALL_ID;
-    const record = isCallId ? this.records.find(session, lookupToolCallId) : undefined;
-    if (record) return record;
-    const message = 'No operation is confirmed for this owner. Absence is not proof that a legacy execution never ran.';
-    throw failure(message, 'spatial_operation_unavailable', { status: 404 });
   }
 
   /** The committed result, when it still is the answer to the request and its file is whole. */
@@ -214,7 +195,7 @@ export class SpatialInvocations {
   /** Asks a running analysis to stop. The answer never claims that it has. */
   async cancel(
     session: ExecutionContext,
-    reference: SpatialReference,
+    reference: ExecutionReference,
   ): Promise<SpatialExecution & { cancellationRequested: boolean }> {
     let record = await this.query(session, reference);
     if (record.state === 'prepared') {
@@ -226,19 +207,14 @@ export class SpatialInvocations {
   }
 
   private save(record: SpatialExecution): SpatialExecution {
-    const saved = { ...record, updatedAt: new Date().toISOString() };
+    const saved = updated(record);
     this.records.save(saved);
     return saved;
   }
+}
 
-  /** What became of the analysis itself is what its caller must hear of, also when the disk is full. */
-  private trySave(record: SpatialExecution): void {
-    try {
-      this.save(record);
-    } catch (error) {
-      logHostError('spatial_execution_unrecorded', error, { operationId: record.operationId });
-    }
-  }
+function updated(record: SpatialExecution): SpatialExecution {
+  return { ...record, updatedAt: new Date().toISOString() };
 }
 
 function parse(record: JsonRecord): SpatialExecution | undefined {
@@ -246,12 +222,25 @@ function parse(record: JsonRecord): SpatialExecution | undefined {
 }
 
 function refuse(reason: RecordRefusal): Failure {
-  if (reason === 'invalid-id') {
-    return failure('Invalid Spatial operationId', 'spatial_operation_invalid', { status: 400 });
+  switch (reason) {
+    case 'invalid-id':
+      return failure('Invalid Spatial operationId', 'spatial_operation_invalid', { status: 400 });
+    case 'unavailable': {
+      const message = 'Spatial operation is unavailable to this owner';
+      return failure(message, 'spatial_operation_unavailable', { status: 404 });
+    }
+    case 'other-call':
+      return failure('Spatial call association is corrupt', 'spatial_operation_conflict');
+    case 'not-one-name': {
+      const message = 'Supply exactly one existing operationId or lookupToolCallId';
+      return failure(message, 'spatial_operation_invalid', { status: 400 });
+    }
+    case 'unknown-call': {
+      const message =
+        'No operation is confirmed for this owner. Absence is not proof that a legacy execution never ran.';
+      return failure(message, 'spatial_operation_unavailable', { status: 404 });
+    }
   }
-  if (reason === 'other-call') return failure('Spatial call association is corrupt', 'spatial_operation_conflict');
-  const message = 'Spatial operation is unavailable to this owner';
-  return failure(message, 'spatial_operation_unavailable', { status: 404 });
 }
 
 function failure(message: string, code: string, details: JsonRecord = {}): Failure {

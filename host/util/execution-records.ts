@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { logHostError } from './diagnostic-log.ts';
 import { type ExecutionContext, type ExecutionOwner, executionOwner, executionOwnerKey } from './execution-owner.ts';
 import { Failure, failureCode, messageOf } from './failure.ts';
 import { readJsonObject, writeJsonAtomic } from './json-storage.ts';
@@ -29,7 +30,13 @@ export interface ExecutionError {
   commit: string;
 }
 
-export type RecordRefusal = 'invalid-id' | 'unavailable' | 'other-call';
+export type RecordRefusal = 'invalid-id' | 'unavailable' | 'other-call' | 'not-one-name' | 'unknown-call';
+
+/** Exactly one of the two names an execution. */
+export interface ExecutionReference {
+  operationId?: unknown;
+  lookupToolCallId?: unknown;
+}
 
 export interface ExecutionRecordsOptions<Stored extends ExecutionRecord> {
   root: string;
@@ -43,6 +50,7 @@ export interface ExecutionRecordsOptions<Stored extends ExecutionRecord> {
   indexMembers?: JsonRecord;
 }
 
+export const MAXIMUM_CALL_ID = 200;
 const MAXIMUM_MESSAGE_LENGTH = 1_500;
 const UNCHANGED = new Set<unknown>(['not_started', 'not_committed']);
 
@@ -74,6 +82,17 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     writeJsonAtomic(this.recordFile(record.owner, record.operationId), record);
   }
 
+  /** For what became of the work: its caller must hear of that, also when the disk is full. Says whether it was saved. */
+  trySave(record: Stored): boolean {
+    try {
+      this.save(record);
+      return true;
+    } catch (error) {
+      logHostError(`${this.options.prefix}_execution_unrecorded`, error, { operationId: record.operationId });
+      return false;
+    }
+  }
+
   load(context: ExecutionContext, operationId: string): Stored {
     if (!this.operationId.test(operationId)) throw this.options.refuse('invalid-id');
     const owner = this.owner(context);
@@ -94,6 +113,16 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     const record = this.load(context, index.operationId);
     if (record.toolCallId === toolCallId) return record;
     throw this.options.refuse('other-call');
+  }
+
+  /** The record that somebody asks for. */
+  named(context: ExecutionContext, { operationId, lookupToolCallId }: ExecutionReference): Stored {
+    if (Boolean(operationId) === Boolean(lookupToolCallId)) throw this.options.refuse('not-one-name');
+    if (operationId) return this.load(context, String(operationId));
+    const isCallId = typeof lookupToolCallId === 'string' && lookupToolCallId.length <= MAXIMUM_CALL_ID;
+    const record = isCallId ? this.find(context, lookupToolCallId) : undefined;
+    if (record) return record;
+    throw this.options.refuse('unknown-call');
   }
 
   private read(file: string): JsonRecord | undefined {
