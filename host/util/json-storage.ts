@@ -20,7 +20,7 @@ import { dirname, join, resolve } from 'node:path';
 import { asPositiveInteger, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { Failure, failureCode } from './failure.ts';
 import { KeyedQueue } from './keyed-queue.ts';
-import { processExited, systemBootId } from './process-existence.ts';
+import { hasSuccessor, processExited, systemBootId } from './process-existence.ts';
 import { renameWhenFreeSync } from './rename-when-free.ts';
 
 /**
@@ -45,6 +45,8 @@ interface LeaseOwner {
   nonce: string;
   /** Absent where the system has none, and in locks of earlier versions. */
   bootId: string | undefined;
+  /** When the process began, by its own clock at that time. */
+  startedAt: number | undefined;
 }
 
 const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
@@ -163,7 +165,13 @@ export function acquireWriteLease(target: string): WriteLease {
   const nonce = randomUUID();
   const file = join(lock, `owner.${nonce}.json`);
   try {
-    const owner = { pid: process.pid, nonce, createdAt: new Date().toISOString(), bootId: systemBootId() };
+    const owner = {
+      pid: process.pid,
+      nonce,
+      createdAt: new Date().toISOString(),
+      bootId: systemBootId(),
+      startedAt: Math.round(performance.timeOrigin),
+    };
     writeFileSync(file, JSON.stringify(owner), { flag: 'wx', mode: 0o600 });
   } catch (error) {
     // Another taker held the lock for abandoned while its owner was not yet written.
@@ -234,7 +242,8 @@ function readLease(lock: string): LeaseOwner | undefined {
     const nonce = owner?.nonce;
     if (pid === undefined || typeof nonce !== 'string' || !NONCE_PATTERN.test(nonce)) return undefined;
     if (name !== `owner.${nonce}.json` && name !== OLDER_OWNER_NAME) return undefined;
-    return { file, pid, nonce, bootId: typeof owner?.bootId === 'string' ? owner.bootId : undefined };
+    const bootId = typeof owner?.bootId === 'string' ? owner.bootId : undefined;
+    return { file, pid, nonce, bootId, startedAt: asPositiveInteger(owner?.startedAt) };
   } catch {
     return undefined;
   }
@@ -245,7 +254,7 @@ function isGone(owner: LeaseOwner): boolean {
   if (owner.bootId !== undefined && currentBoot !== undefined && owner.bootId !== currentBoot) return true;
   // In a container every start has the same process id.
   if (owner.pid === process.pid) return !heldNonces.has(owner.nonce);
-  return processExited(owner.pid);
+  return processExited(owner.pid) || (owner.startedAt !== undefined && hasSuccessor(owner.pid, owner.startedAt));
 }
 
 /** Removes a lock whose holder is gone. Of several contenders only the one that removes the owner file succeeds. */

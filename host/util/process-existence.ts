@@ -1,8 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
+import { asRecord } from '../../contracts/common.ts';
+import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
+import { hostPlatform } from './host-platform.ts';
+
+/** The system and this program note the time of one start at two moments. */
+const START_TOLERANCE_MS = 10_000;
 
 let bootId: string | undefined;
+/** Asking takes long, and the answer for one start never changes. */
+const successors = new Map<string, boolean>();
 
 /**
  * A text that stays the same while the system is up and differs after every boot; nothing where the system has none or
@@ -41,6 +49,38 @@ export function processExited(pid: number): boolean {
     return failureCode(error) === 'ESRCH';
   }
   return process.platform === 'linux' && isUncollected(pid);
+}
+
+/**
+ * Whether the id of a program that began at `startedAt` belongs to a later one by now. Only Windows is asked, which gives ids
+ * away again at once and has no boot identity to tell old ones by. Every doubt counts as no.
+ */
+export function hasSuccessor(pid: number, startedAt: number): boolean {
+  const { command, args = [] } = hostPlatform.processInspection;
+  if (command === undefined) return false;
+  const key = `${pid} ${startedAt}`;
+  let isLater = successors.get(key);
+  if (isLater === undefined) {
+    isLater = startOf(pid, command, args) > startedAt + START_TOLERANCE_MS;
+    successors.set(key, isLater);
+  }
+  return isLater;
+}
+
+function startOf(pid: number, command: string, args: readonly string[]): number {
+  try {
+    const question = args.map((word) => word.replaceAll('{pid}', String(pid)));
+    const answer = execFileSync(command, question, {
+      encoding: 'utf8',
+      env: childEnvironment(),
+      stdio: ['ignore', 'pipe', 'ignore'],
+      timeout: 5_000,
+      windowsHide: true,
+    });
+    return Date.parse(String(asRecord(JSON.parse(answer))?.startedAt));
+  } catch {
+    return Number.NaN;
+  }
 }
 
 function isUncollected(pid: number): boolean {
