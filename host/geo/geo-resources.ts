@@ -6,11 +6,12 @@ import { pipeline } from 'node:stream/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { RESOURCE_ID_RE } from '../../contracts/geo.ts';
 import { digest, integer, matching, members } from '../../contracts/parser-kit.ts';
-import { errorMessage, errorStatus, writeJson } from '../http/answers.ts';
+import { writeJson } from '../http/answers.ts';
 import type { ResourceRoute } from '../http/api-dispatch.ts';
+import { requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
-import { Failure, failureCode } from '../util/failure.ts';
+import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { isWithin } from '../util/path.ts';
 import { hasGeo } from './geo-checks.ts';
@@ -138,17 +139,9 @@ async function serveGeoResource(
   segments: { conversation: string; resource: string; part: string },
   getSession: (conversationId: string) => PiRpcSession | null | undefined,
 ): Promise<void> {
-  let conversationId: string;
-  let resourceId: string;
-  try {
-    conversationId = decodeURIComponent(segments.conversation);
-    resourceId = decodeURIComponent(segments.resource);
-  } catch {
-    return writeJson(res, 400, { error: 'Malformed geo resource URL' });
-  }
-  const session = getSession(conversationId);
-  if (!session) return writeJson(res, 404, { error: 'Live session not found' });
-  if (!RESOURCE_ID_RE.test(resourceId)) return writeJson(res, 400, { error: 'Invalid geo resource id' });
+  const found = requestedResource(res, { kind: 'geo', ...segments, idPattern: RESOURCE_ID_RE, getSession });
+  if (!found) return;
+  const { session, resourceId } = found;
   try {
     const { manifest, dataPath } = locate(session.cwd, resourceId);
     assertUnchanged(await digests.of(dataPath), manifest);
@@ -168,9 +161,6 @@ async function serveGeoResource(
       await pipeline(provedBlocks(dataPath, manifest), res);
     }
   } catch (error) {
-    if (res.headersSent) res.destroy();
-    else if (failureCode(error) === 'ENOENT') writeJson(res, 404, { error: 'Geo resource not found' });
-    else if (error instanceof Failure) writeJson(res, errorStatus(error), { error: errorMessage(error) });
-    else writeJson(res, 500, { error: 'Failed to read geo resource' });
+    writeResourceFailure(res, error, 'geo');
   }
 }

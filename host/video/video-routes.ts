@@ -2,14 +2,15 @@ import { readFileSync, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { parseVideoResourceManifestStructured } from '../../contracts/video-resources.ts';
-import { errorMessage, errorStatus, writeJson } from '../http/answers.ts';
+import { writeJson } from '../http/answers.ts';
 import type { ResourceRoute } from '../http/api-dispatch.ts';
 import { resolveLiveSessionParam, resolveServiceSession } from '../http/conversation-access.ts';
+import { requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
 import type { RouteContext, ServerRouter } from '../http/router.ts';
 import { sendFile } from '../http/send-file.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import { Failure, failureCode } from '../util/failure.ts';
+import { Failure } from '../util/failure.ts';
 import { RESOURCE_ID_RE, resourcePaths } from './video-resources.ts';
 import type { VideoService } from './video-service.ts';
 
@@ -85,29 +86,17 @@ async function handleVideoResource(
   segments: { conversation: string; resource: string },
   { getSession, authorize }: VideoResourceAccess,
 ): Promise<void> {
-  const refuse = (status: number, error: string) => writeJson(res, status, { error });
   if (req.method !== 'GET' && req.method !== 'HEAD') {
-    return refuse(405, 'Only GET and HEAD are supported for video resources');
+    return writeJson(res, 405, { error: 'Only GET and HEAD are supported for video resources' });
   }
-  let conversationId: string;
-  let resourceId: string;
-  try {
-    conversationId = decodeURIComponent(segments.conversation);
-    resourceId = decodeURIComponent(segments.resource);
-  } catch {
-    return refuse(400, 'Malformed video resource URL');
-  }
-  const session = getSession(conversationId);
-  if (!session) return refuse(404, 'Live session not found');
-  if (!RESOURCE_ID_RE.test(resourceId)) return refuse(400, 'Invalid video resource id');
+  const found = requestedResource(res, { kind: 'video', ...segments, idPattern: RESOURCE_ID_RE, getSession });
+  if (!found) return;
+  const { session, resourceId } = found;
   await authorize(session, resourceId);
   try {
     await sendFile(req, res, verifiedVideo(session, resourceId), HEADERS);
   } catch (error) {
-    if (res.headersSent) res.destroy();
-    else if (error instanceof Failure) refuse(errorStatus(error), errorMessage(error));
-    else if (['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) refuse(404, 'Video resource not found');
-    else refuse(500, 'Failed to read video resource');
+    writeResourceFailure(res, error, 'video');
   }
 }
 

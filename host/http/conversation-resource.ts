@@ -1,0 +1,50 @@
+import type { ServerResponse } from 'node:http';
+import { Failure, failureCode } from '../util/failure.ts';
+import { errorMessage, errorStatus, writeJson } from './answers.ts';
+
+/** What the routes have in common that serve the maps' and the player's files by themselves, one resource a request. */
+
+/** As the answers name it. */
+type ResourceKind = 'geo' | 'video';
+
+export interface ResourceRequest<Session> {
+  kind: ResourceKind;
+  /** The segments of the path, still percent-encoded. */
+  conversation: string;
+  resource: string;
+  idPattern: RegExp;
+  getSession(conversationId: string): Session | null | undefined;
+}
+
+/** The resource and its conversation's session, or nothing once the request has been answered. */
+export function requestedResource<Session>(
+  res: ServerResponse,
+  { kind, conversation, resource, idPattern, getSession }: ResourceRequest<Session>,
+): { session: Session; resourceId: string } | undefined {
+  const refuse = (status: number, error: string) => {
+    writeJson(res, status, { error });
+    return undefined;
+  };
+  let conversationId: string;
+  let resourceId: string;
+  try {
+    conversationId = decodeURIComponent(conversation);
+    resourceId = decodeURIComponent(resource);
+  } catch {
+    return refuse(400, `Malformed ${kind} resource URL`);
+  }
+  const session = getSession(conversationId);
+  if (!session) return refuse(404, 'Live session not found');
+  if (!idPattern.test(resourceId)) return refuse(400, `Invalid ${kind} resource id`);
+  return { session, resourceId };
+}
+
+/** Answers for a file that could not be sent. Once its head is out, only a cut connection tells the truth. */
+export function writeResourceFailure(res: ServerResponse, error: unknown, kind: ResourceKind): void {
+  const label = kind === 'geo' ? 'Geo' : 'Video';
+  if (res.headersSent) res.destroy();
+  else if (error instanceof Failure) writeJson(res, errorStatus(error), { error: errorMessage(error) });
+  else if (['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) {
+    writeJson(res, 404, { error: `${label} resource not found` });
+  } else writeJson(res, 500, { error: `Failed to read ${kind} resource` });
+}
