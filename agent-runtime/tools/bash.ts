@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, isAbsolute, join } from 'node:path';
 import type { ToolCall, ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
 import { BUILTIN_PROVIDERS } from '../builtin-providers.ts';
 import { startGroup, stopGroup } from '../process-groups.ts';
 import { textOutput } from '../toolbox.ts';
 import { assertWorkspace } from './files.ts';
+import { OutputDecoder } from './output-decoder.ts';
 import { LimitedText } from './output-limit.ts';
 
 const PROGRESS_INTERVAL_MS = 250;
@@ -75,10 +76,11 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
   signal.addEventListener('abort', stop);
   if (signal.aborted) stop();
 
-  for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding('utf8').on('data', (text: string) => {
+  const streams = [child.stdout, child.stderr].map((stream) => ({ stream, decoder: new OutputDecoder() }));
+  for (const { stream, decoder } of streams) {
+    stream.on('data', (bytes: Buffer) => {
       lastOutputAt = Date.now();
-      output.append(text);
+      output.append(decoder.add(bytes));
     });
   }
   try {
@@ -104,6 +106,7 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
           : typeof ending === 'number'
             ? `Exit code ${ending}`
             : `Ended by ${ending}`;
+    for (const { decoder } of streams) output.append(decoder.end());
     const text = [asShown(output.toString()).trimEnd(), outcome && `[${outcome}]`].filter(Boolean).join('\n\n');
     return { ...textOutput(text || '[No output]'), ...(outcome ? { isError: true } : {}) };
   } finally {
@@ -111,7 +114,7 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
     clearTimeout(limit);
     signal.removeEventListener('abort', stop);
     // Background work may go on writing; with its output closed it would fail.
-    for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
+    for (const { stream } of streams) stream.removeAllListeners('data').resume();
   }
 }
 
@@ -126,15 +129,18 @@ function commandEnvironment(): NodeJS.ProcessEnv {
 
 function bashPath(): string {
   if (process.platform !== 'win32') return existsSync('/bin/bash') ? '/bin/bash' : 'bash';
-  // The bash.exe of the system folder belongs to a Linux subsystem, which sees other files.
+  const { ProgramFiles, 'ProgramFiles(x86)': olderPrograms, LocalAppData, Path } = process.env;
+  const programs = [ProgramFiles, olderPrograms, LocalAppData, LocalAppData && join(LocalAppData, 'Programs')];
   const folders = [
-    ...['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'].map((name) => join(process.env[name] ?? '', 'Git', 'bin')),
-    join(process.env.LocalAppData ?? '', 'Programs', 'Git', 'bin'),
-    ...(process.env.Path ?? process.env.PATH ?? '')
-      .split(delimiter)
-      .filter((folder) => !/system32|windowsapps/i.test(folder)),
+    ...programs.map((folder) => folder && join(folder, 'Git', 'bin')),
+    // Git puts only its own command on the path, in the folder beside.
+    ...(Path ?? '').split(delimiter).flatMap((folder) => [folder, folder && join(folder, '..', 'bin')]),
   ];
-  const found = folders.map((folder) => join(folder, 'bash.exe')).find((file) => existsSync(file));
+  const found = folders
+    // A relative one would lead into the workspace, and the system's own bash belongs to a Linux that sees other files.
+    .filter((folder) => folder && isAbsolute(folder) && !/system32|windowsapps/i.test(folder))
+    .map((folder) => join(folder ?? '', 'bash.exe'))
+    .find((file) => existsSync(file));
   if (found === undefined) throw new Error('Bash is not installed. Install Git for Windows, which brings it along.');
   return found;
 }

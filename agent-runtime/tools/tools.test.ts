@@ -127,6 +127,12 @@ describe('bash', () => {
     ['begin and end of much output', { command: 'seq 100000' }, false, /^1\n2\n.*characters omitted …\].*\n100000$/s],
     ['the time limit', { command: 'echo a; sleep 60', timeout: 0.2 }, true, 'a\n\n[Stopped after 0.2 s]'],
     ['a progress line as it ended', { command: "printf '1 %%\\r50 %%\\r99 %%\\r\\ndone'" }, false, '99 %\r\ndone'],
+    [
+      'each line in its own encoding',
+      { command: "printf '\\xb5\\xd8'; sleep 0.1; printf '\\xcc\\xfa\\n地铁\\xe7'; sleep 0.1; printf '\\xab\\x99'" },
+      false,
+      '地铁\n地铁站',
+    ],
     ['a command that leaves work behind', { command: 'sleep 2 & yes >&2 & sleep 0.1; kill %2' }, false, /y$/],
   ])('gives %s', async (_what, input, isError, expected) => {
     const result = await call('bash', input);
