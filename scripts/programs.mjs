@@ -11,9 +11,11 @@ import { delimiter, join } from 'node:path';
 const PROGRAMS = {
   python: {
     need: 'Python 3: runs the agent scripts and identifies processes',
-    find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? onPath('python3', 'python'),
+    find: () =>
+      fromVariable('BRELK_PYTHON_COMMAND') ?? ['python3', 'python', 'py'].map((name) => onPath(name)).find(isPython),
     debian: ['python3', 'python3-venv'],
     brew: 'python@3',
+    winget: 'Python.Python.3.13',
   },
   browser: {
     need: 'Chromium or Chrome: prints reports to PDF',
@@ -22,13 +24,20 @@ const PROGRAMS = {
       onPath('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge') ??
       installedBrowser(),
     debian: ['chromium'],
-    brew: '--cask chromium',
+    brew: '--cask google-chrome',
+    winget: 'Google.Chrome',
   },
   ffmpeg: {
     need: 'ffmpeg and ffprobe: read and cut videos',
     find: () => fromVariable('BRELK_FFMPEG_COMMAND') ?? (onPath('ffprobe') && onPath('ffmpeg')),
     debian: ['ffmpeg'],
     brew: 'ffmpeg',
+    winget: 'Gyan.FFmpeg',
+  },
+  bash: {
+    need: 'Git for Windows: its Bash runs the commands of agents',
+    find: () => process.platform !== 'win32' || onPath('git'),
+    winget: 'Git.Git',
   },
   font: {
     need: 'a Chinese font: draws the workbench and its reports',
@@ -45,6 +54,7 @@ const PROGRAMS = {
     find: () => onPath('pdftotext'),
     debian: ['poppler-utils'],
     brew: 'poppler',
+    winget: 'oschwartz10612.Poppler',
   },
   openssl: {
     need: 'openssl: makes the certificate of a web site in the tests',
@@ -74,6 +84,9 @@ export function requirePrograms(needed, helpful = []) {
     console.error(`Install with:\n  sudo apt-get install ${missing.flatMap((program) => program.debian).join(' ')}`);
   } else if (process.platform === 'darwin') {
     console.error(`Install with:\n  ${missing.map((program) => `brew install ${program.brew}`).join('\n  ')}`);
+  } else if (process.platform === 'win32') {
+    const commands = missing.map((program) => `winget install --id ${program.winget}`);
+    console.error(`Install with:\n  ${commands.join('\n  ')}\nThen start again in a new terminal, which finds them.`);
   }
   if (findMissing(needed).length > 0) process.exit(1);
   console.error('Everything else works without.');
@@ -135,6 +148,11 @@ function installedBrowser() {
           ],
         ];
   return folders.flatMap((folder) => names.map((name) => join(folder, name))).find((file) => existsSync(file));
+}
+
+/** Windows and macOS have programs of these names that only offer to install Python. */
+function isPython(file) {
+  return file !== undefined && run(file, ['-c', 'import sys; print(sys.version_info[0])']) === '3';
 }
 
 function run(command, parameters) {
