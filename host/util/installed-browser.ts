@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
+import { onSearchPath } from './search-path.ts';
 
 /** In the order of preference. */
 const COMMANDS = ['google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser', 'microsoft-edge'];
@@ -18,12 +19,6 @@ const WINDOWS_PROGRAMS = [
 export function installedBrowser(wanted = process.env.BRELK_BROWSER_CHANNEL): string | undefined {
   if (wanted) return onSearchPath(wanted);
   return COMMANDS.map(onSearchPath).find(Boolean) ?? usualPlaces().find((file) => existsSync(file));
-}
-
-function onSearchPath(command: string): string | undefined {
-  if (isAbsolute(command)) return command;
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  return folders.map((folder) => join(folder, command)).find((file) => existsSync(file));
 }
 
 function usualPlaces(): string[] {

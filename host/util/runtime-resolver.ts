@@ -5,6 +5,7 @@ import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
 import { isFile, sha256File } from './asset-integrity.ts';
 import { isWithin } from './path.ts';
 import type { ResolvedExecutable } from './resolved-executable.ts';
+import { onSearchPath } from './search-path.ts';
 
 /**
  * Finds the outside programs that the host runs: by environment variable, in a desktop build among the packaged copies
@@ -71,7 +72,13 @@ export function resolvePythonExecutable(options: ResolverOptions & { appRoot: st
   if (environment.BRELK_PYTHON_COMMAND) return { command: environment.BRELK_PYTHON_COMMAND, args: [] };
   if (isDesktop) return checkedEntry(resourcesDir, 'Python', loadRuntimeManifest(resourcesDir).python);
   const prepared = join(appRoot, ...(process.platform === 'win32' ? PREPARED_PYTHON.windows : PREPARED_PYTHON.others));
-  return { command: existsSync(prepared) ? prepared : 'python3', args: [] };
+  return { command: existsSync(prepared) ? prepared : systemPython(), args: [] };
+}
+
+function systemPython(): string {
+  if (process.platform !== 'win32') return 'python3';
+  // Its installer brings a launcher along, and puts Python itself on the path only when asked to.
+  return onSearchPath('py.exe') ?? 'python';
 }
 
 export interface FfmpegExecutables {

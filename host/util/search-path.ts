@@ -1,0 +1,9 @@
+import { existsSync } from 'node:fs';
+import { delimiter, isAbsolute, join } from 'node:path';
+
+/** The file that the system runs for a command of that name, which has its ending on Windows. */
+export function onSearchPath(command: string): string | undefined {
+  if (isAbsolute(command)) return command;
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, command)).find((file) => existsSync(file));
+}
