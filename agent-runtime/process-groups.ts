@@ -26,7 +26,12 @@ export function startGroup(command: string, parameters: string[], options: { cwd
     detached: !isWindows,
     windowsHide: true,
   });
-  if (child.pid !== undefined) groups.add(child.pid);
+  const { pid } = child;
+  if (pid !== undefined) {
+    groups.add(pid);
+    // There the id of a process that has ended leads to nothing it left behind, and soon to a stranger.
+    if (isWindows) child.once('exit', () => groups.delete(pid));
+  }
   tellWatcher();
   // Ids of groups are used again one day, so a group that has ended is soon forgotten.
   if (!isChecking) setInterval(forgetEnded, CHECK_INTERVAL_MS).unref();

@@ -150,7 +150,8 @@ export async function stopRecordedProcess(identity: ProcessIdentity, pythonComma
     if (observed.state === 'unknown') throw stopUnconfirmed(observed.reason, 503);
     if (observed.state !== 'running') {
       // What it had started may have outlived the first signal; its group keeps the id for them.
-      if (isLeader && observed.state === 'exited') signalProcessTree({ pid: identity.pid }, 'SIGKILL');
+      if (isLeader && hostPlatform.tree === 'process-group' && observed.state === 'exited')
+        signalProcessTree({ pid: identity.pid }, 'SIGKILL');
       return;
     }
     const next = sent === undefined ? 'SIGTERM' : 'SIGKILL';

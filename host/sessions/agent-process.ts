@@ -156,6 +156,7 @@ export class AgentProcess {
 
   /** Returns when the process has ended and the record says so. */
   async stop(): Promise<void> {
+    this.endInput();
     await terminateProcessTree(this.child);
     await this.ended;
     this.options.intent.stopped();
@@ -163,8 +164,14 @@ export class AgentProcess {
 
   /** Asks the process to end and never forces it: an agent that is still at work keeps it. */
   async stopUnforced(): Promise<void> {
+    this.endInput();
     if (this.isRunning) signalProcessTree(this.child, 'SIGTERM');
     const exit = await Promise.race([this.ended, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
     if (!exit) throw new Failure('Pi did not stop for update');
+  }
+
+  /** On Windows no signal asks a process to end, so it would always be killed; an agent ends with its input as well. */
+  private endInput(): void {
+    if (hostPlatform.tree === 'taskkill') this.child.stdin?.end();
   }
 }

@@ -10,6 +10,9 @@ export const STOP_LIMIT_MS = 5_000;
 /** A child, or a recorded process whose identity was just confirmed. */
 export interface ProcessTreeRoot {
   readonly pid?: number | undefined;
+  /** Of a child, once it has ended by itself or by a signal. */
+  readonly exitCode?: number | null;
+  readonly signalCode?: string | null;
   /** Signals the process alone, for when it leads no group; a child's own leaves a successor with its id alone. */
   kill?(signal: 'SIGTERM' | 'SIGKILL'): boolean;
 }
@@ -19,7 +22,8 @@ export function signalProcessTree(root: ProcessTreeRoot, signal: 'SIGTERM' | 'SI
   const { pid } = root;
   if (pid === undefined) return;
   if (hostPlatform.tree === 'taskkill') {
-    signalThroughCommand(pid, signal);
+    // Of a process that has ended the command finds nothing, and its id may be another one's by now.
+    if ((root.exitCode ?? root.signalCode ?? null) === null) signalThroughCommand(pid, signal);
     return;
   }
   try {
