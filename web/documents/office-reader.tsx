@@ -153,27 +153,27 @@ export function OfficeReader({
           <span className="office-matches" aria-live="polite">
             {matches !== undefined && t('office.matches', { count: matches })}
           </span>
-          <Tool
+          <IconButton
             label={t('office.previousMatch')}
-            isOn={isReady && !!matches}
-            onPress={() => act((open) => open.findPrev())}
+            disabled={!isReady || !matches}
+            onClick={() => act((open) => open.findPrev())}
           >
             ↑
-          </Tool>
-          <Tool
+          </IconButton>
+          <IconButton
             label={t('office.nextMatch')}
-            isOn={isReady && !!matches}
-            onPress={() => act((open) => open.findNext())}
+            disabled={!isReady || !matches}
+            onClick={() => act((open) => open.findNext())}
           >
             ↓
-          </Tool>
+          </IconButton>
         </form>
-        <Tool label={t('office.zoomOut')} isOn={isReady} onPress={() => act((open) => open.zoomOut())}>
+        <IconButton label={t('office.zoomOut')} disabled={!isReady} onClick={() => act((open) => open.zoomOut())}>
           −
-        </Tool>
-        <Tool label={t('office.zoomIn')} isOn={isReady} onPress={() => act((open) => open.zoomIn())}>
+        </IconButton>
+        <IconButton label={t('office.zoomIn')} disabled={!isReady} onClick={() => act((open) => open.zoomIn())}>
           ＋
-        </Tool>
+        </IconButton>
         <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitWidth())}>
           {t('office.fitWidth')}
         </Button>
@@ -272,22 +272,4 @@ function positionText(
   if (!total) return t('office.positionPending');
   if (format === 'xlsx') return t('office.sheetPosition', { label, current, total });
   return t(format === 'pptx' ? 'office.slidePosition' : 'office.pagePosition', { current, total });
-}
-
-function Tool({
-  label,
-  isOn,
-  onPress,
-  children,
-}: {
-  label: string;
-  isOn: boolean;
-  onPress: () => void;
-  children: string;
-}) {
-  return (
-    <button type="button" className="icon-button" aria-label={label} title={label} disabled={!isOn} onClick={onPress}>
-      {children}
-    </button>
-  );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { DocumentPosition } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { Button } from '../shared/button.tsx';
+import { Button, IconButton } from '../shared/button.tsx';
 import { clampPage, openPdf, type PdfView } from './pdf-view.ts';
 import '../styles/documents.css';
 
@@ -69,13 +69,13 @@ export default function PdfReader({
   return (
     <section className="pdf-reader" aria-label={title}>
       <div className="pdf-tools" role="toolbar" aria-label={t('document.pdfControls')}>
-        <Tool
+        <IconButton
           label={t('document.pdfPrevious')}
           disabled={count === 0 || current === 1}
-          onPress={() => goTo(current - 1)}
+          onClick={() => goTo(current - 1)}
         >
           ‹
-        </Tool>
+        </IconButton>
         <input
           type="number"
           className="text-field"
@@ -87,29 +87,29 @@ export default function PdfReader({
           onChange={({ target }) => goTo(Number(target.value))}
         />
         <span> / {count || '—'}</span>
-        <Tool
+        <IconButton
           label={t('document.pdfNext')}
           disabled={count === 0 || current === count}
-          onPress={() => goTo(current + 1)}
+          onClick={() => goTo(current + 1)}
         >
           ›
-        </Tool>
+        </IconButton>
         <i />
-        <Tool
+        <IconButton
           label={t('document.pdfZoomOut')}
           disabled={count === 0 || scale <= SMALLEST_SCALE}
-          onPress={() => zoomBy(1 / ZOOM_STEP)}
+          onClick={() => zoomBy(1 / ZOOM_STEP)}
         >
           −
-        </Tool>
+        </IconButton>
         <output>{Math.round(scale * 100)}%</output>
-        <Tool
+        <IconButton
           label={t('document.pdfZoomIn')}
           disabled={count === 0 || scale >= LARGEST_SCALE}
-          onPress={() => zoomBy(ZOOM_STEP)}
+          onClick={() => zoomBy(ZOOM_STEP)}
         >
           +
-        </Tool>
+        </IconButton>
         <Button variant="quiet" disabled={count === 0} onClick={() => view.current?.setScale('page-width')}>
           {t('document.pdfFitWidth')}
         </Button>
@@ -126,30 +126,5 @@ export default function PdfReader({
         </div>
       </div>
     </section>
-  );
-}
-
-function Tool({
-  label,
-  disabled,
-  onPress,
-  children,
-}: {
-  label: string;
-  disabled: boolean;
-  onPress: () => void;
-  children: string;
-}) {
-  return (
-    <button
-      type="button"
-      className="icon-button"
-      aria-label={label}
-      title={label}
-      disabled={disabled}
-      onClick={onPress}
-    >
-      {children}
-    </button>
   );
 }

@@ -13,15 +13,19 @@ export function Button({
   return <button {...rest} type={type} className={classes} />;
 }
 
-/** A button that shows only an icon: its label is its accessible name and, unless a title is given, its tooltip. */
+/**
+ * A button that shows only an icon, or the sign between its tags: its label is its accessible name and, unless a title is
+ * given, its tooltip.
+ */
 export function IconButton({
   icon,
   label,
   title = label,
   className,
   type = 'button',
+  children,
   ...rest
-}: Omit<ComponentProps<'button'>, 'aria-label' | 'children'> & { icon: IconName; label: string }) {
+}: Omit<ComponentProps<'button'>, 'aria-label'> & { icon?: IconName; label: string }) {
   return (
     <button
       {...rest}
@@ -30,7 +34,7 @@ export function IconButton({
       title={title}
       className={className ? `icon-button ${className}` : 'icon-button'}
     >
-      <Icon name={icon} />
+      {icon ? <Icon name={icon} /> : children}
     </button>
   );
 }

@@ -158,15 +158,9 @@ export function SessionSidebar({
     <>
       <aside className="session-sidebar" aria-label={t('sessions.sidebar')} data-open={open} inert={!open}>
         <div className="sidebar-tools">
-          <button
-            type="button"
-            className="icon-button"
-            aria-label={t('sessions.goHome')}
-            title={t('sessions.goHome')}
-            onClick={actions.onGoHome}
-          >
+          <IconButton label={t('sessions.goHome')} onClick={actions.onGoHome}>
             <BrandMark />
-          </button>
+          </IconButton>
           <label className="sidebar-search">
             <Icon name="search" />
             <input
