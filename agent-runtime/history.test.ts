@@ -1,17 +1,16 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { startSourceProgram } from '../tests/support/source-program.ts';
+import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { History } from './history.ts';
 
 let folder: string;
 let file: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orbanquel-history-'));
+  folder = temporaryFolder();
   file = join(folder, 'history.jsonl');
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const rows = () =>
   readFileSync(file, 'utf8')

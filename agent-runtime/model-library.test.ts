@@ -1,17 +1,16 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { startModelServer } from '../tests/model-server/model-server.ts';
+import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { ModelRuntime } from './model-library.ts';
 
 let folder: string;
 let files: { authPath: string; modelsPath: string };
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orbanquel-models-'));
+  folder = temporaryFolder();
   files = { authPath: join(folder, 'auth.json'), modelsPath: join(folder, 'models.json') };
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const configure = (providers: object) => writeFileSync(files.modelsPath, JSON.stringify({ providers }));
 const login = (runtime: ModelRuntime, provider: string, key: string) =>

@@ -1,19 +1,9 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, existsSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { beforeAll, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ToolDefinition } from '../../contracts/extension.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { Toolbox } from '../toolbox.ts';
 import { bashTool } from './bash.ts';
 import { editTool } from './edit.ts';
@@ -24,12 +14,11 @@ import { writeTool } from './write.ts';
 let folder: string;
 let toolbox: Toolbox;
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orbanquel-tools-'));
+  folder = temporaryFolder();
   toolbox = new Toolbox(() => {});
   const tools: ToolDefinition[] = [readTool(folder, () => true), bashTool(folder), editTool(folder), writeTool(folder)];
   for (const tool of tools) toolbox.register(tool, '<builtin>');
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 async function call(name: string, input: JsonRecord) {
   const part = { type: 'toolCall' as const, id: 'call', name, arguments: input };

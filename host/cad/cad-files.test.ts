@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { MAX_INPUT_BYTES, safePath } from './cad-files.ts';
 
 let cwd: string;
 beforeAll(() => {
-  cwd = realpathSync(mkdtempSync(join(tmpdir(), 'orbanquel-cad-files-')));
+  cwd = temporaryFolder();
   mkdirSync(join(cwd, 'plans/folder.dxf'), { recursive: true });
   symlinkSync(join(cwd, 'plans'), join(cwd, 'linked'));
   for (const [name, size] of [
@@ -17,7 +17,6 @@ beforeAll(() => {
     truncateSync(join(cwd, 'plans', name), size);
   }
 });
-afterAll(() => rmSync(cwd, { recursive: true, force: true }));
 
 test.each([
   ['', 'cad.unsafe_path'],

@@ -1,18 +1,8 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { dispatchExecution } from '../util/execution-records.ts';
 import { CadInvocations, type DispatchDraw } from './cad-invocations.ts';
 import { CadService } from './cad-service.ts';
@@ -48,7 +38,7 @@ let invocations: CadInvocations;
 let calls = 0;
 
 beforeEach(() => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orbanquel-cad-')));
+  home = temporaryFolder();
   workspace = join(home, 'workspace');
   mkdirSync(workspace);
   const sessionFile = join(home, 'history.jsonl');
@@ -58,7 +48,6 @@ beforeEach(() => {
   session = { id: 'live', cwd: workspace, sessionFile, resolvedSessionPlan: { workspace } };
   startHost();
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 /** A host that starts anew knows only what stands on the disk. */
 function startHost() {

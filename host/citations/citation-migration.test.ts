@@ -1,16 +1,15 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { verifyCitationFile } from './citation-files.ts';
 import { planCitationMigration } from './citation-migration.ts';
 
 let cwd: string;
 beforeEach(() => {
-  cwd = realpathSync(mkdtempSync(join(tmpdir(), 'citations-')));
+  cwd = temporaryFolder();
 });
-afterEach(() => rmSync(cwd, { recursive: true }));
 
 function write(path: string, content: string | object): void {
   mkdirSync(dirname(join(cwd, path)), { recursive: true });

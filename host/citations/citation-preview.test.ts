@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type CitationLocator, type CitationPreview, parseCitationDetail } from '../../contracts/citation.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { mimeFor, previewFile } from './citation-preview.ts';
 
 const lines = (count: number) => Array.from({ length: count }, (_, index) => `第 ${index + 1} 行`).join('\r\n');
@@ -58,13 +58,12 @@ test.each<[string, string, string, CitationLocator, object]>([
   ['nothing of a large file', 'a.txt', 'x'.repeat(2 * 1024 * 1024 + 1), { kind: 'source' }, { kind: 'none' }],
   ['nothing of a PDF', 'a.pdf', '%PDF', { kind: 'source' }, { kind: 'none' }],
 ])('a preview shows %s', async (_, name, content, locator, expected) => {
-  const folder = mkdtempSync(join(tmpdir(), 'preview-'));
+  const folder = temporaryFolder();
   const file = join(folder, name);
   writeFileSync(file, content);
   const preview = await previewFile(file, mimeFor(file), locator);
   expect(preview).toMatchObject(expected);
   expect(accepted(preview)).toEqual(preview);
-  rmSync(folder, { recursive: true });
 });
 
 /** What the workbench makes of it. */

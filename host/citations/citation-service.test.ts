@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { type CitationLocator, parseCitationRegistry } from '../../contracts/citation.ts';
 import type { SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { sha256File } from '../util/asset-integrity.ts';
 import { CitationService, type CitationSession } from './citation-service.ts';
 
@@ -11,12 +11,11 @@ let cwd: string;
 let session: CitationSession;
 const citation = new CitationService();
 beforeEach(() => {
-  cwd = realpathSync(mkdtempSync(join(tmpdir(), 'citations-')));
+  cwd = temporaryFolder();
   mkdirSync(join(cwd, '.brelk'));
   const asset = { id: 'norms', kind: 'knowledge', path: join(cwd, 'assets') } as const;
   session = { cwd, citationRegistryId: 'ws', entries: [], resolvedSessionPlan: { assets: [asset] } };
 });
-afterEach(() => rmSync(cwd, { recursive: true }));
 
 const write = (path: string, text: string) => writeFileSync(join(cwd, path), text);
 const whole = { contentKind: 'source-only', locator: { kind: 'source' } } as const;
@@ -55,7 +54,7 @@ test.each([
   ['../secret.txt', 'Citation path is invalid.'],
   ['notes.exe', 'Unsupported citation file format: .exe'],
 ])('%s cannot be cited', async (path, message) => {
-  const outside = mkdtempSync(join(tmpdir(), 'outside-'));
+  const outside = temporaryFolder();
   writeFileSync(join(outside, 'secret.txt'), 'secret');
   symlinkSync(outside, join(cwd, 'outside'));
   symlinkSync(join(outside, 'secret.txt'), join(cwd, 'secret.txt'));
@@ -63,7 +62,6 @@ test.each([
   write('.brelk/workspace.json', '{}');
   write('notes.exe', 'MZ');
   await expect(citation.resolve(session, [{ path, ...whole }])).rejects.toThrow(message);
-  rmSync(outside, { recursive: true });
 });
 
 test('a conversation sees only the assets of its plan and the results that were published in it', async () => {

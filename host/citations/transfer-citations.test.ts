@@ -1,14 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { SourceVersion } from '../../contracts/citation.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { sha256File } from '../util/asset-integrity.ts';
 import { CitationRegistryStore, citationEnvelope } from './citation-registry-store.ts';
 import { transferCitations } from './transfer-citations.ts';
 
 test("a registry that somebody has written plants nothing among the other workspace's private files", async () => {
-  const root = mkdtempSync(join(tmpdir(), 'transfer-'));
+  const root = temporaryFolder();
   const workspace = (name: string) => {
     mkdirSync(join(root, name, '.brelk/citation-snapshots'), { recursive: true });
     return { directory: join(root, name), manifest: { citationRegistryId: name } };
@@ -35,5 +35,4 @@ test("a registry that somebody has written plants nothing among the other worksp
     'citation-snapshots/a.html',
     'citations.json',
   ]);
-  rmSync(root, { recursive: true });
 });

@@ -1,17 +1,17 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, request } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { CitationService } from './citation-service.ts';
 import type { Internet } from './web-evidence.ts';
 
 const PUBLIC = { address: '93.184.216.34', family: 4 };
 const LIMIT = 2 * 1024 * 1024;
 
-const root = mkdtempSync(join(tmpdir(), 'web-evidence-'));
+const root = temporaryFolder();
 const [key, certificate] = [join(root, 'key.pem'), join(root, 'certificate.pem')];
 /** A public site, as far as the service can tell. */
 const server = createServer((req, res) => {
@@ -61,10 +61,7 @@ afterEach(() => {
   connections.length = 0;
   rmSync(join(root, '.brelk'), { recursive: true, force: true });
 });
-afterAll(() => {
-  server.close();
-  rmSync(root, { recursive: true });
-});
+afterAll(() => server.close());
 
 const session = { cwd: root, citationRegistryId: 'roads', entries: [], resolvedSessionPlan: { assets: [] } };
 const cite = (urls: string[], signal = new AbortController().signal) =>

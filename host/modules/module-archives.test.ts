@@ -1,12 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { ARCHIVE_IMPORT_TTL_MS, ModuleArchives } from './module-archives.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'orbanquel-archives-'));
-afterAll(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryFolder();
 const modulesDir = join(root, 'modules');
 mkdirSync(modulesDir);
 let time = 0;

@@ -1,13 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { ModuleTrustRequest } from '../../contracts/module-trust.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { ensureSessionModuleTrust, ModuleTrustStore } from './module-trust.ts';
 
-const root = realpathSync(mkdtempSync(join(tmpdir(), 'orbanquel-trust-')));
-afterAll(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryFolder();
 const file = join(root, 'module-trust.json');
 const packageRoot = join(root, 'roads');
 const manifestPath = join(packageRoot, 'manifest.json');

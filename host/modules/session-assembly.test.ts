@@ -1,16 +1,15 @@
-import { appendFileSync, cpSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { appendFileSync, cpSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { parseResolvedSessionPlanStructured } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { AssetResolver } from '../asset-resolver.ts';
 import { ModuleRegistry } from './module-registry.ts';
 import { SessionAssembler } from './session-assembly.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'orbanquel-plans-'));
-afterAll(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryFolder();
 const workspace = join(root, 'workspace');
 mkdirSync(workspace);
 

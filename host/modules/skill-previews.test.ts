@@ -1,11 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { previewSkillFiles, SKILL_PREVIEW_BYTES } from './skill-previews.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'orbanquel-skills-'));
-afterAll(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryFolder();
 
 test('people see the beginning of a skill, and never a file from outside of its package', () => {
   const packageRoot = join(root, 'package');

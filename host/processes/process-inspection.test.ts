@@ -1,8 +1,8 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { hostOperations } from '../util/host-platform.ts';
 import { processExited } from '../util/process-existence.ts';
 import { terminateProcessTree } from '../util/process-tree.ts';
@@ -19,11 +19,10 @@ const PYTHON = 'python3';
 let folder: string;
 const children: ChildProcess[] = [];
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'inspect-')));
+  folder = temporaryFolder();
 });
 afterEach(async () => {
   await Promise.all(children.splice(0).map(terminateProcessTree));
-  rmSync(folder, { recursive: true, force: true });
 });
 
 /** Starts a shell that leads its own group and gives the process ids that it prints. */

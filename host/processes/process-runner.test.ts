@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { processExited } from '../util/process-existence.ts';
 import { registerManagedRuntimeProcess } from './managed-process.ts';
 import { ProcessRunner, type RunOptions } from './process-runner.ts';
@@ -14,12 +14,9 @@ const STUBBORN = `trap '' TERM; sleep 60 & echo $$ $! > ids; while :; do sleep 6
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'run-'));
+  folder = temporaryFolder();
 });
-afterEach(() => {
-  registerManagedRuntimeProcess(() => undefined);
-  rmSync(folder, { recursive: true, force: true });
-});
+afterEach(() => registerManagedRuntimeProcess(() => undefined));
 
 function stubbornIds(): Promise<number[]> {
   return vi.waitFor(() => {

@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { PiModelConfig } from './pi-model-config.ts';
 import { PiModelRuntime } from './pi-model-runtime.ts';
 import { PiModels } from './pi-models.ts';
@@ -14,11 +14,10 @@ let models: PiModels;
 let config: PiModelConfig;
 
 beforeEach(() => {
-  agentDirectory = mkdtempSync(join(tmpdir(), 'models-'));
+  agentDirectory = temporaryFolder();
   models = new PiModels(agentDirectory, new PiModelRuntime({ agentDirectory, libraryFile }));
   config = new PiModelConfig(agentDirectory, models);
 });
-afterEach(() => rmSync(agentDirectory, { recursive: true, force: true }));
 
 const file = (name: string) => join(agentDirectory, name);
 const readProviders = () => JSON.parse(readFileSync(file('models.json'), 'utf8')).providers;

@@ -1,16 +1,7 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { conversationAttachmentIds, copySessionAttachments } from './attachment-copies.ts';
 import {
   type AttachmentMessageRef,
@@ -32,11 +23,10 @@ let root: string;
 let directory: string;
 
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'attachments-'));
+  root = temporaryFolder();
   directory = join(root, 'a');
   mkdirSync(directory);
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 /** A form in which each text is one part, headers and all. */
 function form(...parts: string[]): string {

@@ -1,14 +1,13 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import { SessionHistories } from './session-histories.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'histories-'));
+const folder = temporaryFolder();
 const file = join(folder, 'history.jsonl');
-afterAll(() => rmSync(folder, { recursive: true }));
 
 const header = { type: 'session', version: 3, id: 'h', cwd: '/' };
 const said = (id: string, parentId: string | null, text: string, timestamp = 1_000, role = 'user') => ({

@@ -1,14 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import type { ResolvedPlanModule, ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { buildSessionPiLaunch, type SessionLaunchInput, type SessionLaunchSettings } from './session-launch.ts';
 import { forEachService } from './session-services.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'launch-'));
-afterAll(() => rmSync(folder, { recursive: true }));
+const folder = temporaryFolder();
 
 function write(path: string, text: string): string {
   const file = join(folder, path);

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import {
   removeSessionWorkingDirectory,
   resolveSessionWorkspaceForDeletion,
@@ -12,10 +12,9 @@ import {
 let root: string;
 
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'task-directories-')));
+  root = temporaryFolder();
   mkdirSync(join(root, 'sessions'));
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 test.each([
   [' 早高峰 / 分析 ', '早高峰---分析'],

@@ -1,11 +1,10 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { TimingMetricsStore } from './timing-metrics-store.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'timing-'));
-afterAll(() => rmSync(folder, { recursive: true }));
+const folder = temporaryFolder();
 const id = (digit: number) => `conv_00000000-0000-4000-8000-00000000000${digit}`;
 const fileOf = (conversation: string) => join(folder, '.brelk/conversations', conversation, 'timing-metrics.v1.json');
 

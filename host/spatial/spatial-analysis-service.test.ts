@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { SpatialAnalysisService } from './spatial-analysis-service.ts';
 import { withoutPaths } from './spatial-request.ts';
 
 test('an analysis writes nothing through a link, and says that nothing came of it', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'spatial-analysis-'));
+  const root = temporaryFolder();
   const [cwd, elsewhere] = [join(root, 'workspace'), join(root, 'elsewhere')];
   for (const folder of [cwd, elsewhere]) mkdirSync(folder);
   symlinkSync(elsewhere, join(cwd, 'analysis'));
@@ -22,5 +22,4 @@ test('an analysis writes nothing through a link, and says that nothing came of i
     commit: 'not_committed',
   });
   expect(readdirSync(elsewhere)).toEqual([]);
-  rmSync(root, { recursive: true });
 });

@@ -1,15 +1,12 @@
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { prepareSpatialRequest } from './spatial-request.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'spatial-request-'));
-const outside = mkdtempSync(join(tmpdir(), 'spatial-outside-'));
-afterAll(() => {
-  for (const folder of [root, outside]) rmSync(folder, { recursive: true });
-});
+const root = temporaryFolder();
+const outside = temporaryFolder();
 
 const collection = JSON.stringify({ type: 'FeatureCollection', features: [] });
 writeFileSync(join(root, 'roads.geojson'), collection);

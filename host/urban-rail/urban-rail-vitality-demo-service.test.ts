@@ -1,23 +1,13 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { type DemoSession, UrbanRailVitalityDemoService } from './urban-rail-vitality-demo-service.ts';
 
 const DEMO = fileURLToPath(new URL('../../modules/official/urban-rail-vitality/demo', import.meta.url));
 const moduleId = 'com.orbanquel.urban-rail-vitality';
-
-const folders: string[] = [];
-const newFolder = () => {
-  const folder = mkdtempSync(join(tmpdir(), 'urban-rail-'));
-  folders.push(folder);
-  return folder;
-};
-afterAll(() => {
-  for (const folder of folders) rmSync(folder, { recursive: true });
-});
 
 /** A script that leaves what it is told to, in place of the analysis. */
 const SCRIPT = `
@@ -39,14 +29,14 @@ json.dump({**request, "outputs": outputs}, open(f"{folder}/result-manifest.json"
 let session: DemoSession;
 let asset: string;
 beforeEach(() => {
-  asset = newFolder();
+  asset = temporaryFolder();
   cpSync(join(DEMO, 'data'), asset, { recursive: true });
   const plan = {
     modules: [{ id: moduleId }],
     assets: [{ id: 'data:urban-rail-vitality-demo', moduleId, path: asset }],
   };
   session = {
-    cwd: newFolder(),
+    cwd: temporaryFolder(),
     workspaceId: 'w',
     conversationId: 'c',
     resolvedSessionPlan: plan as unknown as ResolvedSessionPlan,
@@ -54,7 +44,7 @@ beforeEach(() => {
 });
 
 function service(outcome = 'stations = 14') {
-  const script = join(newFolder(), 'script.py');
+  const script = join(temporaryFolder(), 'script.py');
   writeFileSync(script, SCRIPT.replace('OUTCOME', outcome));
   const python = { command: 'python3', args: [] };
   return new UrbanRailVitalityDemoService(python, join(DEMO, 'configs', 'demo-config.json'), script);

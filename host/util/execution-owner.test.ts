@@ -1,22 +1,22 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { executionOwner, executionOwnerKey, removeExecutionMetadata } from './execution-owner.ts';
 
 let folder: string;
 let sessions: string;
 let workspace: string;
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'owner-')));
+  folder = temporaryFolder();
   sessions = join(folder, 'sessions');
   workspace = join(folder, 'workspace');
   mkdirSync(join(sessions, 'orbanquel'), { recursive: true });
   mkdirSync(workspace);
   symlinkSync(workspace, join(folder, 'linked'));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 function contextOf(header: object | string, file = join(sessions, 'orbanquel', 'c.jsonl')) {
   writeFileSync(file, typeof header === 'string' ? header : `${JSON.stringify(header)}\n{}\n`);

@@ -1,28 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { acquireWriteLease, assertHostWriter, mutateJson, readJsonObject, writeJsonAtomic } from './json-storage.ts';
 
 const STORAGE = `const storage = await load('host/util/json-storage.ts'); const [, path] = process.argv;`;
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'storage-'));
+  folder = temporaryFolder();
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 describe('a file', () => {
   test('is whole after its writer was killed at any moment, and its backup holds the version before', async () => {

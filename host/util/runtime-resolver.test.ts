@@ -1,13 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { type AssetModule, AssetResolver } from '../asset-resolver.ts';
 import { sha256File, verifyChecksumFile } from './asset-integrity.ts';
 import { resolveFfmpegExecutables, resolvePiExecutable, resolvePythonExecutable } from './runtime-resolver.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'orbanquel-runtimes-'));
-afterAll(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryFolder();
 
 const resources = join(root, 'resources');
 const python = join(resources, 'bin', 'python');

@@ -1,11 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from './workspace-metadata.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'metadata-'));
-afterAll(() => rmSync(root, { recursive: true }));
+const root = temporaryFolder();
 mkdirSync(join(root, 'w'));
 mkdirSync(join(root, 'outside'));
 writeFileSync(join(root, 'w/file'), '');

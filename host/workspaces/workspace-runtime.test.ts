@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { processExited } from '../util/process-existence.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
@@ -19,14 +19,13 @@ let root: string;
 let gate: WorkspaceRuntimeGate;
 let children: ChildProcess[];
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'runtime-')));
+  root = temporaryFolder();
   for (const folder of ['w/a/inside', 'w/ab', 'w/b']) mkdirSync(join(root, folder), { recursive: true });
   gate = new WorkspaceRuntimeGate('python3', join(root, 'logs'), join(root, 'guards'));
   children = [];
 });
 afterEach(() => {
   for (const child of children) child.kill('SIGKILL');
-  rmSync(root, { recursive: true, force: true });
 });
 
 const at = (folder: string) => join(root, folder);

@@ -1,10 +1,9 @@
 import { type ChildProcess, execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import {
   parseCadDrawResultStructured,
   parseCadInspectResultStructured,
@@ -13,10 +12,11 @@ import {
 import type { CadOperation } from '../../contracts/cad-operations.ts';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const ENGINE = fileURLToPath(new URL('../../modules/capabilities/cad/scripts/cad_engine.py', import.meta.url));
 const SKILL = fileURLToPath(new URL('../../modules/capabilities/cad/skills/cad/SKILL.md', import.meta.url));
-const workspace = mkdtempSync(join(tmpdir(), 'orbanquel-cad-'));
+const workspace = temporaryFolder();
 const PARSERS = {
   draw: parseCadDrawResultStructured,
   inspect: parseCadInspectResultStructured,
@@ -101,7 +101,6 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     const record = [...FOREIGN.slice(0, 4), 330, owner, ...FOREIGN.slice(4)].join('\n');
     first = write('cad/site/r1.dxf', drawn.replace('\nENTITIES\n', `\nENTITIES\n${record}\n`));
   });
-  afterAll(() => rmSync(workspace, { recursive: true, force: true }));
 
   const edit = (operations: CadOperation[], more = {}) =>
     run('draw', {

@@ -1,10 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { startHost, type TestHost } from '../support/host.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /** Sends a path and headers exactly as they stand here; `fetch` would tidy them up. */
 function send(host: TestHost, path: string, headers: Record<string, string> = {}, method = 'GET') {
@@ -20,7 +20,7 @@ function send(host: TestHost, path: string, headers: Record<string, string> = {}
   });
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'orbanquel-web-'));
+const folder = temporaryFolder();
 const web = join(folder, 'web');
 let host: TestHost;
 beforeAll(async () => {
@@ -30,7 +30,6 @@ beforeAll(async () => {
   writeFileSync(join(web, 'assets', 'a%2e.js'), 'a script');
   host = await startHost({ env: { BRELK_WEB_DIR: web } });
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 test('without a login, only pages of the host itself reach the API', async () => {
   const own = `127.0.0.1:${host.port}`;
