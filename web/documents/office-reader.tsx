@@ -9,7 +9,7 @@ import { failureText } from '../shared/failure-text.ts';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { downloadOriginal } from './document-resource.ts';
 import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
-import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
+import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
 import { useOfficeViewer } from './use-office-viewer.ts';
 
 /** Shows Word, Excel and PowerPoint files as they look, to be read and not changed. */
@@ -20,14 +20,12 @@ export function OfficeReader({
 }: ReaderProps & { onContext: (target: DocumentCanvasTarget) => void }) {
   const { t } = useTranslation();
   const { format, source, canvasTarget, navigationId } = view;
-  const region = useReaderFocus({ view, active });
   const container = useRef<HTMLDivElement>(null);
   const [refreshes, setRefreshes] = useState(0);
   const { viewer, failure, position, notes } = useOfficeViewer(view, refreshes, container);
   const isReady = viewer !== undefined && failure === undefined;
-  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', () =>
-    setRefreshes(refreshes + 1),
-  );
+  const refresh = () => setRefreshes(refreshes + 1);
+  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', refresh);
 
   const [notice, setNotice] = useState('');
   const [query, setQuery] = useState('');
@@ -108,113 +106,106 @@ export function OfficeReader({
   }
 
   const isChanged = failure?.code === 'content-changed';
-  const downloadLabel = t(isDownloading ? 'workspace.downloading' : 'workspace.downloadOriginal');
   return (
-    <section
-      ref={region}
-      className="document-reader"
-      aria-label={t('office.reader', { title: view.title })}
-      tabIndex={-1}
-    >
-      <header className="reader-toolbar">
-        <span className="reader-title">
-          <b title={view.title}>{view.title}</b>
-          <SourceLabel view={view} />
-          <small>{positionText(view, position, t)}</small>
-        </span>
-        <IconButton
-          icon="refresh"
-          label={t('document.refresh')}
-          disabled={isChanged}
-          onClick={() => setRefreshes(refreshes + 1)}
-        />
-        <IconButton
-          icon="download"
-          label={downloadLabel}
-          disabled={isDownloading || failure?.code !== undefined}
-          onClick={download}
-        />
-        {!source && <IconButton icon="external" label={t('office.openSystem')} onClick={openInSystem} />}
-      </header>
-      <div className="office-tools">
-        {/* biome-ignore lint/a11y/useSemanticElements: the element for searching is not known everywhere yet. */}
-        <form role="search" onSubmit={search}>
-          <input
-            className="text-field"
-            placeholder={t('office.searchPlaceholder')}
-            aria-label={t('office.search')}
-            value={query}
-            onChange={({ target }) => {
-              setQuery(target.value);
-              if (!target.value) void act((open) => find(open, ''));
-            }}
-          />
-          <IconButton icon="search" type="submit" label={t('office.search')} disabled={!isReady} />
-          <span className="office-matches" aria-live="polite">
-            {matches !== undefined && t('office.matches', { count: matches })}
+    <ReaderFrame
+      view={view}
+      active={active}
+      label={t('office.reader', { title: view.title })}
+      notice={notice}
+      isWaiting={isWaiting}
+      toolbar={
+        <>
+          <span className="reader-title">
+            <b title={view.title}>{view.title}</b>
+            <SourceLabel view={view} />
+            <small>{positionText(view, position, t)}</small>
           </span>
-          <IconButton
-            label={t('office.previousMatch')}
-            disabled={!isReady || !matches}
-            onClick={() => act((open) => open.findPrev())}
-          >
-            ↑
+          <ReaderFileButtons
+            failure={failure}
+            isBusy={isDownloading}
+            isDownloading={isDownloading}
+            onRefresh={refresh}
+            onDownload={download}
+          />
+          {!source && <IconButton icon="external" label={t('office.openSystem')} onClick={openInSystem} />}
+        </>
+      }
+      tools={
+        <div className="office-tools">
+          {/* biome-ignore lint/a11y/useSemanticElements: the element for searching is not known everywhere yet. */}
+          <form role="search" onSubmit={search}>
+            <input
+              className="text-field"
+              placeholder={t('office.searchPlaceholder')}
+              aria-label={t('office.search')}
+              value={query}
+              onChange={({ target }) => {
+                setQuery(target.value);
+                if (!target.value) void act((open) => find(open, ''));
+              }}
+            />
+            <IconButton icon="search" type="submit" label={t('office.search')} disabled={!isReady} />
+            <span className="office-matches" aria-live="polite">
+              {matches !== undefined && t('office.matches', { count: matches })}
+            </span>
+            <IconButton
+              label={t('office.previousMatch')}
+              disabled={!isReady || !matches}
+              onClick={() => act((open) => open.findPrev())}
+            >
+              ↑
+            </IconButton>
+            <IconButton
+              label={t('office.nextMatch')}
+              disabled={!isReady || !matches}
+              onClick={() => act((open) => open.findNext())}
+            >
+              ↓
+            </IconButton>
+          </form>
+          <IconButton label={t('office.zoomOut')} disabled={!isReady} onClick={() => act((open) => open.zoomOut())}>
+            −
           </IconButton>
-          <IconButton
-            label={t('office.nextMatch')}
-            disabled={!isReady || !matches}
-            onClick={() => act((open) => open.findNext())}
-          >
-            ↓
+          <IconButton label={t('office.zoomIn')} disabled={!isReady} onClick={() => act((open) => open.zoomIn())}>
+            ＋
           </IconButton>
-        </form>
-        <IconButton label={t('office.zoomOut')} disabled={!isReady} onClick={() => act((open) => open.zoomOut())}>
-          −
-        </IconButton>
-        <IconButton label={t('office.zoomIn')} disabled={!isReady} onClick={() => act((open) => open.zoomIn())}>
-          ＋
-        </IconButton>
-        <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitWidth())}>
-          {t('office.fitWidth')}
-        </Button>
-        <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitPage())}>
-          {t('office.fitPage')}
-        </Button>
-        {format === 'xlsx' && (
-          <Button variant="quiet" disabled={!isReady} onClick={() => act(copy)}>
-            {t('office.copySelection')}
+          <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitWidth())}>
+            {t('office.fitWidth')}
           </Button>
-        )}
-        {format === 'pptx' && (
-          <Button
-            variant="quiet"
-            aria-pressed={hasNotesOpen}
-            disabled={!isReady}
-            onClick={() => setNotesOpen(!hasNotesOpen)}
-          >
-            {t('office.notes')}
+          <Button variant="quiet" disabled={!isReady} onClick={() => act((open) => open.fitPage())}>
+            {t('office.fitPage')}
           </Button>
-        )}
-      </div>
-      {notice && (
-        <p className="reader-notice" role="status">
-          {notice}
-        </p>
-      )}
-      {isWaiting && <p className="note reader-waiting">{t('citation.waits')}</p>}
+          {format === 'xlsx' && (
+            <Button variant="quiet" disabled={!isReady} onClick={() => act(copy)}>
+              {t('office.copySelection')}
+            </Button>
+          )}
+          {format === 'pptx' && (
+            <Button
+              variant="quiet"
+              aria-pressed={hasNotesOpen}
+              disabled={!isReady}
+              onClick={() => setNotesOpen(!hasNotesOpen)}
+            >
+              {t('office.notes')}
+            </Button>
+          )}
+        </div>
+      }
+    >
       {failure && !isWaiting && (
         <div className="office-failure" role="alert">
           <strong>{t('office.loadFailed')}</strong>
           <p>{failure.text}</p>
           <div>
             {!isChanged && (
-              <Button variant="outline" onClick={() => setRefreshes(refreshes + 1)}>
+              <Button variant="outline" onClick={refresh}>
                 {t('common.retry')}
               </Button>
             )}
             {!failure.code && (
               <Button variant="outline" disabled={isDownloading} onClick={download}>
-                {downloadLabel}
+                {t(isDownloading ? 'workspace.downloading' : 'workspace.downloadOriginal')}
               </Button>
             )}
             {isChanged && source && <OpenCurrentVersionButton sessionId={view.sessionId} source={source} />}
@@ -231,7 +222,7 @@ export function OfficeReader({
           </aside>
         )}
       </div>
-    </section>
+    </ReaderFrame>
   );
 }
 

@@ -9,7 +9,7 @@ import { useCitationOpener } from '../shared/openers.ts';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { CsvTable, rowPlace } from './csv-table.tsx';
 import { documentResourceUrl } from './document-resource.ts';
-import { type ReaderProps, SourceLabel, useReaderFocus } from './reader-parts.tsx';
+import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
 import { holdWhileGrowing, measureReport, ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
 import { useReport } from './use-report.ts';
 import { useReportActions } from './use-report-actions.ts';
@@ -30,11 +30,9 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const markdown = content?.format === 'markdown' ? content : undefined;
   const failure = report.state === 'failed' ? report.failure : undefined;
 
-  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', () =>
-    setRefreshes(refreshes + 1),
-  );
+  const refresh = () => setRefreshes(refreshes + 1);
+  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', refresh);
 
-  const region = useReaderFocus({ view, active });
   const scrollArea = useRef<HTMLDivElement>(null);
   const article = useRef<HTMLElement>(null);
   const [notice, setNotice] = useState('');
@@ -93,60 +91,53 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     if (citationId) openCitation(view.sessionId, citationIds?.split(',') ?? [citationId]);
   }
 
-  const isChanged = failure?.code === 'content-changed';
   return (
-    <section
-      ref={region}
-      className="document-reader"
-      aria-label={t('document.reader', { title: view.title })}
-      tabIndex={-1}
-    >
-      <header className="reader-toolbar">
-        <span className="reader-title">
-          <SourceLabel view={view} />
-          <small title={view.path}>
-            <bdi>{source ? `${source.content.sha256.slice(0, 8)} · ${view.path}` : view.path}</bdi>
-          </small>
-        </span>
-        {view.format === 'markdown' && (
-          <IconButton
-            icon="menu"
-            label={t('document.outline')}
-            aria-pressed={isOutlineOpen}
-            disabled={!markdown?.rendered.headings.length}
-            onClick={() => setOutlineOpen(!isOutlineOpen)}
-          />
-        )}
-        <IconButton
-          icon="refresh"
-          label={t('document.refresh')}
-          disabled={isChanged}
-          onClick={() => setRefreshes(refreshes + 1)}
-        />
-        <IconButton
-          icon="download"
-          label={t(busy === 'download' ? 'workspace.downloading' : 'workspace.downloadOriginal')}
-          disabled={busy !== undefined || failure?.code !== undefined}
-          onClick={() => run('download')}
-        />
-        {isChanged && source && <OpenCurrentVersionButton sessionId={view.sessionId} source={source} />}
-        {view.format === 'markdown' && (
-          <span className="reader-exports">
-            <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('markdown')}>
-              导出 Markdown
-            </Button>
-            <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('export')}>
-              {t(busy === 'export' ? 'workspace.generating' : 'workspace.downloadPdf')}
-            </Button>
+    <ReaderFrame
+      view={view}
+      active={active}
+      label={t('document.reader', { title: view.title })}
+      notice={notice}
+      isWaiting={isWaiting}
+      toolbar={
+        <>
+          <span className="reader-title">
+            <SourceLabel view={view} />
+            <small title={view.path}>
+              <bdi>{source ? `${source.content.sha256.slice(0, 8)} · ${view.path}` : view.path}</bdi>
+            </small>
           </span>
-        )}
-      </header>
-      {notice && (
-        <p className="reader-notice" role="status">
-          {notice}
-        </p>
-      )}
-      {isWaiting && <p className="note reader-waiting">{t('citation.waits')}</p>}
+          {view.format === 'markdown' && (
+            <IconButton
+              icon="menu"
+              label={t('document.outline')}
+              aria-pressed={isOutlineOpen}
+              disabled={!markdown?.rendered.headings.length}
+              onClick={() => setOutlineOpen(!isOutlineOpen)}
+            />
+          )}
+          <ReaderFileButtons
+            failure={failure}
+            isBusy={busy !== undefined}
+            isDownloading={busy === 'download'}
+            onRefresh={refresh}
+            onDownload={() => run('download')}
+          />
+          {failure?.code === 'content-changed' && source && (
+            <OpenCurrentVersionButton sessionId={view.sessionId} source={source} />
+          )}
+          {view.format === 'markdown' && (
+            <span className="reader-exports">
+              <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('markdown')}>
+                导出 Markdown
+              </Button>
+              <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('export')}>
+                {t(busy === 'export' ? 'workspace.generating' : 'workspace.downloadPdf')}
+              </Button>
+            </span>
+          )}
+        </>
+      }
+    >
       {failure && !isWaiting && (
         <p className="alert reader-failure" role="alert">
           {failure.text}
@@ -183,7 +174,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           </div>
         </div>
       )}
-    </section>
+    </ReaderFrame>
   );
 }
 
