@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { failureCode } from '../../host/util/failure.ts';
 import { acquireWriteLease } from '../../host/util/json-storage.ts';
+import { sha256 } from '../../host/util/sha256.ts';
 
 const KNOCK_ATTEMPTS = 20;
 const KNOCK_PAUSE_MS = 100;
@@ -37,7 +37,7 @@ export async function becomeOnlyInstance(dataDirectory: string, onSecondStart: (
 
 function doorOf(dataDirectory: string): string {
   if (process.platform !== 'win32') return join(dataDirectory, 'desktop.sock');
-  const name = createHash('sha256').update(resolve(dataDirectory).toLowerCase()).digest('hex').slice(0, 32);
+  const name = sha256(resolve(dataDirectory).toLowerCase()).slice(0, 32);
   return `\\\\.\\pipe\\orbanquel-desktop-${name}`;
 }
 

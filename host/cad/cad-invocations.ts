@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import type { CadDrawResult } from '../../contracts/cad.ts';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
@@ -16,6 +15,7 @@ import {
 } from '../util/execution-records.ts';
 import { Failure, failureCode } from '../util/failure.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
+import { sha256 } from '../util/sha256.ts';
 import type { CadSession } from './cad-requests.ts';
 import { CANCELLED, type CadService } from './cad-service.ts';
 
@@ -244,7 +244,7 @@ function refuse(reason: RecordRefusal): Failure {
 }
 
 function digest(value: object): string {
-  return createHash('sha256').update(canonicalToolSchema(value, 'data')).digest('hex');
+  return sha256(canonicalToolSchema(value, 'data'));
 }
 
 function failure(message: string, code = 'cad_result_unknown', commit = 'unknown'): Failure {

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { basename, extname } from 'node:path';
 import { type CadDrawRequest, parseCadDrawRequestStructured } from '../../contracts/cad.ts';
 import type { CanvasContext } from '../../contracts/canvas.ts';
@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from '../../contracts/version.ts';
 import { withMarks } from '../util/execution-records.ts';
+import { sha256 } from '../util/sha256.ts';
 import { isNewRevision } from './cad-commit.ts';
 import type { CadDrawingStore } from './cad-drawing-store.ts';
 import { type CadWorkspace, safePath, serviceError } from './cad-files.ts';
@@ -131,7 +132,7 @@ function newFileId(request: CadDrawRequest): string {
 
 /** An opened file and an imported one belong to the same drawing. */
 export function sourceFileId(sourcePath: string): string {
-  return `cad_${createHash('sha256').update(sourcePath).digest('hex').slice(0, 24)}`;
+  return `cad_${sha256(sourcePath).slice(0, 24)}`;
 }
 
 function generatedFileId(title: string | undefined, sourcePath: string): string {

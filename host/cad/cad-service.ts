@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
@@ -24,6 +24,7 @@ import { failureCode } from '../util/failure.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { sha256 } from '../util/sha256.ts';
 import { CadCommit, type CadRecovery, hasJournal, isNewRevision, jobDirectory } from './cad-commit.ts';
 import { CadDrawingStore, revisionOf, sourcePathOf } from './cad-drawing-store.ts';
 import { CadEngine, type CadEngineAction } from './cad-engine.ts';
@@ -382,12 +383,8 @@ function lockKey({ cwd }: CadWorkspace, fileId: string): string {
   return `${cwd}:${fileId}`;
 }
 
-function previewKey(sha256: string, options: CadPreviewOptions | undefined): string {
-  return options ? `${sha256}_${digest(JSON.stringify(options)).slice(0, 16)}` : sha256;
-}
-
-function digest(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
+function previewKey(drawing: string, options: CadPreviewOptions | undefined): string {
+  return options ? `${drawing}_${sha256(JSON.stringify(options)).slice(0, 16)}` : drawing;
 }
 
 /** A folder that can't be removed takes nothing from the outcome of its work. */

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { realpathSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import {
@@ -41,6 +41,7 @@ import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { relativePosixPath } from '../util/path.ts';
+import { sha256 } from '../util/sha256.ts';
 import { addCanvasContext, resolveCanvasContexts } from './canvas-contexts.ts';
 
 /**
@@ -166,7 +167,7 @@ export class CanvasService {
       if (path === '' || path.startsWith('../')) {
         throw new Failure('Canvas resource is outside the active session directory.', { status: 403 });
       }
-      const digest = createHash('sha256').update(path).digest('hex').slice(0, 24);
+      const digest = sha256(path).slice(0, 24);
       const viewId = `${DOCUMENT_CANVAS_ADAPTER_ID}:${digest}`;
       return { resource: { scope, path }, path, viewId, baseRevision: Math.floor(info.mtimeMs) };
     }

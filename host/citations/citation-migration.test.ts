@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
+import { sha256 } from '../util/sha256.ts';
 import { verifyCitationFile } from './citation-files.ts';
 import { planCitationMigration } from './citation-migration.ts';
 
@@ -22,7 +22,7 @@ const resource = (resourceId: string, relativePath: string, scope = 'artifact') 
   scope,
   relativePath,
   mimeType: 'text/plain',
-  sha256: createHash('sha256').update(resourceId).digest('hex'),
+  sha256: sha256(resourceId),
 });
 
 const earlier = () => ({

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { existsSync, lstatSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -20,6 +19,7 @@ import { jsonBlocks } from '../http/long-answer.ts';
 import { Failure } from '../util/failure.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
+import { sha256 } from '../util/sha256.ts';
 import { replaceFile } from './replace-file.ts';
 
 /**
@@ -45,7 +45,7 @@ export function citationEnvelope(sources: SourceVersion[], evidence: Evidence[])
 
 /** The digest over which ids are formed: of the text as it is stored, so the order of members counts. */
 export function citationDigest(value: unknown): string {
-  return createHash('sha256').update(JSON.stringify(value)).digest('hex');
+  return sha256(JSON.stringify(value));
 }
 
 /** Only what a table says counts, not what else it carries. */

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { promises as dns, type LookupAddress } from 'node:dns';
 import { lstatSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
@@ -7,6 +6,7 @@ import { type RequestOptions, request } from 'node:https';
 import { BlockList, isIP } from 'node:net';
 import { basename, join } from 'node:path';
 import { Failure } from '../util/failure.ts';
+import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { hashCitationFile } from './citation-files.ts';
 import { replaceFile } from './replace-file.ts';
@@ -178,10 +178,6 @@ function snapshotDirectory(workspace: string): string {
 /** Of the whole address, its fragment included. */
 export function urlDigest(url: URL): string {
   return sha256(url.href);
-}
-
-function sha256(content: string | Buffer): string {
-  return createHash('sha256').update(content).digest('hex');
 }
 
 function notPublic(): Failure {

@@ -1,6 +1,7 @@
-import { createHash, createHmac, randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { equalSecrets } from '../util/equal-secrets.ts';
+import { sha256 } from '../util/sha256.ts';
 import { parseCookies } from './cookies.ts';
 
 export const SESSION_COOKIE_NAME = 'brelk_session';
@@ -82,7 +83,7 @@ export class Authentication {
 
   private signature(expiresAt: number): string {
     const { user, pass } = this.credentials;
-    const fingerprint = createHash('sha256').update(`${user}\n${pass}`).digest('hex');
+    const fingerprint = sha256(`${user}\n${pass}`);
     return createHmac('sha256', this.cookieSecret()).update(`v1.${expiresAt}.${fingerprint}`).digest('base64url');
   }
 

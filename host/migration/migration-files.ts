@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { type Dirent, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { hashFile } from '../util/asset-integrity.ts';
 import { conflict } from '../util/failure.ts';
 import type { JsonForm } from '../util/json-storage.ts';
+import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
@@ -110,7 +110,7 @@ export function migrationJsonBytes(value: unknown, form: JsonForm = 'pretty'): B
 }
 
 export function migrationBytesHash(bytes: Uint8Array): string {
-  return createHash('sha256').update(bytes).digest('hex');
+  return sha256(bytes);
 }
 
 export function compareCodeUnits(first: string, second: string): number {

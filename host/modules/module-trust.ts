@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
@@ -9,6 +8,7 @@ import { askDesktopShell, desktopMessageChannel } from '../desktop-messages.ts';
 import { Failure } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
+import { sha256 } from '../util/sha256.ts';
 import { preferUnpackedPath } from './application-archive.ts';
 import { parseManifestFile } from './manifest-file.ts';
 
@@ -112,7 +112,7 @@ function declaredEntrypoints({ entrypoints }: ModuleManifest): string[] {
 /** Everything but the name, which may change without a new question. */
 function trustKey({ id, version, packageRoot, entrypoints, dependencies }: ModuleTrustRequest): string {
   const declaration = { id, version, packageRoot: toPosixPath(packageRoot), entrypoints, dependencies };
-  return createHash('sha256').update(JSON.stringify(declaration)).digest('hex');
+  return sha256(JSON.stringify(declaration));
 }
 
 function grant({ id, version, name, packageRoot, entrypoints, dependencies }: ModuleTrustRequest): JsonRecord {

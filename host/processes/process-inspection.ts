@@ -1,5 +1,4 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -11,6 +10,7 @@ import { realPath } from '../util/location.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
 import { processExited } from '../util/process-existence.ts';
 import { FORCE_AFTER_MS, signalProcessTree } from '../util/process-tree.ts';
+import { sha256 } from '../util/sha256.ts';
 import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
 
 /**
@@ -253,10 +253,6 @@ function interpreter(pythonCommand: string): string {
 /** The answers must not change with the user's language. */
 function scriptEnvironment(): NodeJS.ProcessEnv {
   return childEnvironment({ LC_ALL: 'C', LANG: 'C' });
-}
-
-function sha256(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
 }
 
 function stopUnconfirmed(message: string, status: number, cause?: unknown): Failure {

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
 import { logHostEvent } from '../util/diagnostic-log.ts';
 import { failureCode, messageOf } from '../util/failure.ts';
+import { sha256 } from '../util/sha256.ts';
 import { parseRpcCommand, type RpcHandler, type RpcHandlerTable, type RpcReply } from './rpc-command.ts';
 import { RpcCommandLedger } from './rpc-command-ledger.ts';
 
@@ -147,8 +147,4 @@ function rethrow(refusal: unknown): never {
 
 function ledgerKey(sessionId: string | undefined, clientCommandId: string): string {
   return `${sessionId ?? ''}:${clientCommandId}`;
-}
-
-function sha256(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
 }

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ModelReference } from '../../contracts/model.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import { Failure } from '../util/failure.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { sha256 } from '../util/sha256.ts';
 import { assertApiKey, MAXIMUM_API_KEY_LENGTH } from './api-key.ts';
 import { localModelConnection } from './local-models.ts';
 import type { PiModels } from './pi-models.ts';
@@ -90,7 +90,7 @@ export class PiModelConfig {
   /** Adds a model of a server that is known by its address alone. */
   async addLocalPiModel(input: PiModelInput): Promise<ModelReference> {
     const { baseUrl, apiKey = '' } = localModelConnection({ ...input, baseUrl: input.baseUrl ?? '' });
-    const provider = `local-${createHash('sha256').update(baseUrl).digest('hex').slice(0, 12)}`;
+    const provider = `local-${sha256(baseUrl).slice(0, 12)}`;
     const model = addedModel({ ...input, provider, baseUrl, apiKey, api: 'openai-completions' });
     return mutateJson(this.file, async () => {
       const name = `Local · ${new URL(baseUrl).host}`;

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ModelLibrary, ModelRuntime } from '../../contracts/model-library.ts';
 import { Failure } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
+import { sha256 } from '../util/sha256.ts';
 
 export interface PiModelRuntimeOptions {
   agentDirectory: string;
@@ -38,7 +38,7 @@ export class PiModelRuntime {
     const authPath = join(agentDirectory, 'auth.json');
     const modelsPath = join(agentDirectory, 'models.json');
     const configuration = JSON.stringify([readJsonObject(authPath), readJsonObject(modelsPath)]);
-    const signature = createHash('sha256').update(configuration).digest('hex');
+    const signature = sha256(configuration);
 
     if (!this.instance) this.instance = await this.create(authPath, modelsPath);
     else if (signature !== this.signature) await this.instance.reloadConfig();

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { CAD_RESULTS } from '../cad/cad-results.ts';
+import { sha256 } from '../util/sha256.ts';
 import { VIDEO_RESULTS } from '../video/video-resources.ts';
 import { copyResults } from './result-copies.ts';
 
@@ -43,10 +43,6 @@ function draw(workspace: string, fileId: string, revisions: string[], sourcePath
     createdAt: at,
     updatedAt: at,
   });
-}
-
-function sha256(content: string): string {
-  return createHash('sha256').update(content).digest('hex');
 }
 
 test('what the history speaks of comes along with what it was made from, and nothing else', async () => {

@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { diagnosticMessage } from '../../contracts/diagnostic.ts';
+import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
@@ -101,7 +101,7 @@ export class SpatialAnalysisService {
 
     run.phase = 'result_validation';
     const { ok, value: result, diagnostics } = parseSpatialAnalysisResultStructured(JSON.parse(stdout));
-    if (!ok || !result) throw new Failure(diagnostics.map(diagnosticMessage).join('; '));
+    if (!ok || !result) throw new Failure(diagnosticsMessage(diagnostics));
     for (const { absolutePath, sha256 } of request.inputs) {
       if ((await hashFile(absolutePath)) !== sha256) {
         throw new Failure('Spatial input changed during execution; no result was committed');

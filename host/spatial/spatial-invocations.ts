@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
@@ -16,6 +16,7 @@ import { Failure, failureCode } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { containedFile } from '../util/resource-path.ts';
+import { sha256 } from '../util/sha256.ts';
 import {
   analysisFiles,
   assertOutput,
@@ -81,9 +82,7 @@ export class SpatialInvocations {
   async prepare(session: ExecutionContext, body: JsonRecord): Promise<SpatialExecution> {
     const request = withoutPaths(await this.spatial.prepare(session, body));
     const semanticVersion = this.semanticVersion();
-    const requestHash = createHash('sha256')
-      .update(JSON.stringify([semanticVersion, canonicalToolSchema({ ...request }, 'data')]))
-      .digest('hex');
+    const requestHash = sha256(JSON.stringify([semanticVersion, canonicalToolSchema({ ...request }, 'data')]));
     const toolCallId = typeof body.toolCallId === 'string' ? body.toolCallId : `legacy-${randomUUID()}`;
     const existing =
       typeof body.operationId === 'string'

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { UrbanDemoRunEnvelope } from '../../contracts/urban-rail-vitality-demo.ts';
 import { hashFile, isFile } from '../util/asset-integrity.ts';
+import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type DemoDataset, invalid, readObject } from './demo-dataset.ts';
 
@@ -99,7 +99,7 @@ export async function succeeded(
     warnings,
     qualitySummary: readObject(join(folder, STATION_RESULTS)).summary,
     resultArtifacts,
-    resultFingerprint: createHash('sha256').update(digests.join(':')).digest('hex'),
+    resultFingerprint: sha256(digests.join(':')),
     completedAt: new Date().toISOString(),
   };
 }

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
@@ -12,6 +12,7 @@ import { writeJsonAtomic } from '../util/json-storage.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { sha256 } from '../util/sha256.ts';
 import { type DemoDataset, demoAssetPath, invalid, readDemoDataset, readObject } from './demo-dataset.ts';
 import { assertOutputs, hasResults, readResults, resultsFolder, succeeded } from './demo-results.ts';
 import { loadRun, metadataFile, progressOf, runFolder, saveRun } from './demo-runs.ts';
@@ -90,7 +91,7 @@ export class UrbanRailVitalityDemoService {
     return this.turns.run(session.cwd, async () => {
       const dataset = await this.dataset(session);
       const { requestId, profile } = request;
-      const requestKey = createHash('sha256').update(requestId).digest('hex');
+      const requestKey = sha256(requestId);
       const indexFile = metadataFile(session.cwd, `request-index/${requestKey}.json`);
       if (existsSync(indexFile)) {
         const index = readObject(indexFile);

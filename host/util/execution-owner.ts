@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { lstatSync, realpathSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -8,6 +7,7 @@ import { Failure } from './failure.ts';
 import { readFirstLine } from './first-line.ts';
 import { isWithin, relativePosixPath } from './path.ts';
 import { containedFile } from './resource-path.ts';
+import { sha256 } from './sha256.ts';
 
 /** What the owner is derived from: a live session has this shape, and so has a conversation that is being deleted. */
 export interface ExecutionContext {
@@ -48,7 +48,7 @@ export function executionOwner(context: ExecutionContext, sessionsDirectory: str
 
 /** Names the owner's folder in every execution ledger. */
 export function executionOwnerKey({ historyKey, piSessionId }: ExecutionOwner): string {
-  return createHash('sha256').update(canonicalToolSchema({ historyKey, piSessionId }, 'data')).digest('hex');
+  return sha256(canonicalToolSchema({ historyKey, piSessionId }, 'data'));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
@@ -8,6 +8,7 @@ import { type ExecutionContext, type ExecutionOwner, executionOwner, executionOw
 import { Failure, failureCode, messageOf } from './failure.ts';
 import { readJsonObject, writeJsonAtomic } from './json-storage.ts';
 import { containedFile } from './resource-path.ts';
+import { sha256 } from './sha256.ts';
 
 /**
  * The files of an execution ledger: one record an operation and one index file a tool call, in a folder of the conversation
@@ -139,7 +140,7 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
   }
 
   private indexFile(owner: ExecutionOwner, toolCallId: string): string {
-    const digest = createHash('sha256').update(JSON.stringify(toolCallId)).digest('hex');
+    const digest = sha256(JSON.stringify(toolCallId));
     return join(this.options.root, executionOwnerKey(owner), `call_${digest}.json`);
   }
 }

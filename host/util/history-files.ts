@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { asRecord, asString, type JsonRecord } from '../../contracts/common.ts';
@@ -6,6 +5,7 @@ import { conflict, failureCode, messageOf } from './failure.ts';
 import { readFirstLine } from './first-line.ts';
 import { locationOrPath } from './location.ts';
 import { toPosixPath } from './path.ts';
+import { sha256 } from './sha256.ts';
 import { workspaceMetadataPath } from './workspace-metadata.ts';
 
 /** The agent's history files as a sessions directory holds them: at its top and one folder below. */
@@ -87,7 +87,7 @@ export function historyHeader(root: string, key: string): HistoryHeader {
       toPosixPath(resolve(written)),
     ]);
   }
-  return { cwd, id, sha256: createHash('sha256').update(line).digest('hex'), size, mtimeMs };
+  return { cwd, id, sha256: sha256(line), size, mtimeMs };
 }
 
 function regularFile(file: string): { size: number; mtimeMs: number } {

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { dirname, relative as relativePath, resolve } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
@@ -6,6 +5,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { CONVERSATION_ID } from '../../contracts/workspace.ts';
 import { conflict } from './failure.ts';
 import { isWithin, toPosixPath } from './path.ts';
+import { sha256 } from './sha256.ts';
 
 /** Where a workspace keeps what belongs to the system, and how such records are compared. */
 
@@ -50,7 +50,7 @@ export function conversationStatePath({ cwd, conversationId }: ConversationScope
  * Members without a value don't count, null does.
  */
 export function workspaceCreationDigest(value: object | string | number | boolean | null): string {
-  return createHash('sha256').update(canonicalToolSchema(value, 'data')).digest('hex');
+  return sha256(canonicalToolSchema(value, 'data'));
 }
 
 /** The plan as it is stored: every path with forward slashes. */

@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { diagnosticMessage } from '../../contracts/diagnostic.ts';
+import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { parseVideoCatalogStructured, type VideoCatalogEntry } from '../../contracts/video-resources.ts';
 import { parseVideoTimestamp, recordingIntervalOverlaps } from '../../contracts/video-time.ts';
@@ -59,7 +59,7 @@ function readCatalog(file: string, assetId: string): VideoCatalogEntry[] {
   }
   const { ok, value: catalog, diagnostics } = parseVideoCatalogStructured(value);
   if (ok && catalog) return catalog.videos;
-  throw new Error(`Video catalog ${assetId} is invalid: ${diagnostics.map(diagnosticMessage).join('; ')}`);
+  throw new Error(`Video catalog ${assetId} is invalid: ${diagnosticsMessage(diagnostics)}`);
 }
 
 export function findVideo(session: VideoSession, videoId: string): VideoRecord {

@@ -1,8 +1,8 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { diagnosticMessage } from '../../contracts/diagnostic.ts';
+import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import {
   parseVideoResourceManifestStructured,
   VIDEO_RESOURCE_MANIFEST_SCHEMA_VERSION,
@@ -15,6 +15,7 @@ import { FileDigests } from '../util/file-digests.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { isWithin } from '../util/path.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
+import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { resolveSafeDataFile, type VideoRecord, type VideoSession, videoCatalog } from './video-catalog.ts';
 import type { VideoRunner } from './video-runner.ts';
@@ -37,7 +38,7 @@ const DURATION_TOLERANCE_SECONDS = 1.5;
 const LONGEST_CHAIN = 16;
 
 export function videoResourceId(identity: string): string {
-  return `video_${createHash('sha256').update(identity).digest('hex').slice(0, 16)}`;
+  return `video_${sha256(identity).slice(0, 16)}`;
 }
 
 export function resourcesRoot({ cwd }: Pick<VideoSession, 'cwd'>): string {
@@ -207,7 +208,7 @@ export function resourcePaths(
 function readManifest(path: string, resourceId: string): VideoResourceManifest {
   const { ok, value, diagnostics } = parseVideoResourceManifestStructured(JSON.parse(readFileSync(path, 'utf8')));
   if (!ok || !value) {
-    throw refusal(409, `Video resource manifest is invalid: ${diagnostics.map(diagnosticMessage).join('; ')}`);
+    throw refusal(409, `Video resource manifest is invalid: ${diagnosticsMessage(diagnostics)}`);
   }
   if (value.resourceId !== resourceId) throw refusal(409, 'Video resource manifest id mismatch');
   return value;

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import {
   anyText,
@@ -15,6 +14,7 @@ import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
 import type { ProcessIdentity } from '../processes/process-inspection.ts';
 import { conflict } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
+import { sha256 } from '../util/sha256.ts';
 
 /**
  * What is known about the latest runtime of a directory. The record outlives its host: by it a later host decides whether
@@ -103,7 +103,7 @@ export function areStopped({ processes }: RuntimeRecord): boolean {
 
 /** Names the record of a directory, which is given with forward slashes. */
 export function runtimeKey(directory: string): string {
-  return createHash('sha256').update(directory).digest('hex');
+  return sha256(directory);
 }
 
 function areConsistent(processes: readonly RuntimeProcess[]): boolean {

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
 import { isWithin } from '../util/path.ts';
+import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** Where new workspaces may go: never into private data, never into or around another workspace. */
@@ -93,7 +93,7 @@ export function taskDirectory(
 export function creationLock({ path, workspaceId, directoryOwnership }: WorkspaceEntry, userData: string): string {
   const parent = dirname(path);
   if (directoryOwnership !== 'external') return join(parent, `.orbanquel-create-${workspaceId}`);
-  const name = `.orbanquel-register-${createHash('sha256').update(path).digest('hex')}`;
+  const name = `.orbanquel-register-${sha256(path)}`;
   return join(isWritable(parent) ? parent : userData, name);
 }
 
