@@ -1,7 +1,9 @@
 import { createPptx, readPptx, writePptx } from '@pptx-glimpse/document';
 import { strToU8, unzipSync, zipSync } from 'fflate';
 import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
+import { escapeHtml } from '../shared/escape-html.ts';
 import type { OfficeArchive } from './office-archive.ts';
+import { childOf, parseXml, readXml, relationsOf } from './office-xml.ts';
 import type { SheetLines } from './sheet-lines.ts';
 import { type CellArea, columnOf } from './sheet-reader.ts';
 import { withCharts } from './slide-charts.ts';
@@ -51,7 +53,7 @@ export async function drawSheetDrawings(
   linesFor: (rows: number, columns: number) => SheetPlaces,
 ): Promise<SheetDrawing | undefined> {
   const [[, path = ''] = []] = await relationsOf(archive, sheetPath, 'drawing');
-  const drawing = parse(await archive.text(path));
+  const drawing = await readXml(archive, path);
   const last = (name: string) =>
     Math.max(0, ...Array.from(drawing.getElementsByTagNameNS('*', name), ({ textContent }) => Number(textContent)));
   const lines = linesFor(Math.min(last('row') + 1, MAXIMUM_LINES), Math.min(last('col') + 1, MAXIMUM_LINES));
@@ -105,29 +107,6 @@ export async function drawSheetDrawings(
   // The slide's own ground would cover the cells.
   const svg = slides[0]?.svg.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
   return svg ? { svg: draw(svg), ...all } : undefined;
-}
-
-function parse(xml = '<none/>'): Document {
-  return new DOMParser().parseFromString(xml, 'application/xml');
-}
-
-/** What a part of the package refers to, with the paths in the package. */
-async function relationsOf(
-  archive: OfficeArchive,
-  part: string,
-  kind = '',
-): Promise<(readonly [id: string, path: string, type: string])[]> {
-  const [, folder = '', name = ''] = /^(.*\/)([^/]+)$/.exec(part) ?? [];
-  const relations = parse(await archive.text(`${folder}_rels/${name}.rels`)).querySelectorAll('Relationship');
-  return [...relations].flatMap((relation) => {
-    const [id = '', target = '', type = ''] = ['Id', 'Target', 'Type'].map((name) => relation.getAttribute(name) ?? '');
-    if ((kind && !type.endsWith(`/${kind}`)) || relation.getAttribute('TargetMode') === 'External') return [];
-    return [[id, decodeURIComponent(new URL(target, `http://package/${folder}`).pathname.slice(1)), type] as const];
-  });
-}
-
-function childOf(parent: Element | undefined, name: string): Element | undefined {
-  return [...(parent?.children ?? [])].find(({ localName }) => localName === name);
 }
 
 /** Where an anchor holds its shape, in pixels of the sheet. */
@@ -186,20 +165,16 @@ function placed(shape: Element, box: Box, all: Box): Element {
 
 /** With the prefixes that readers expect; some programs write others, or none. */
 function xmlOf(node: Node): string {
-  if (node.nodeType === Node.TEXT_NODE) return escaped(node.textContent ?? '');
+  if (node.nodeType === Node.TEXT_NODE) return escapeHtml(node.textContent ?? '');
   if (!(node instanceof Element)) return '';
   const name = (PREFIXES.get(node.namespaceURI ?? '') ?? '') + node.localName;
   const attributes = [...node.attributes]
     .filter(({ name: written }) => !written.startsWith('xmlns'))
     .map(({ localName, namespaceURI, value }) => {
       const prefix = PREFIXES.get(namespaceURI ?? '') ?? '';
-      return ` ${prefix}${localName}="${escaped(value)}"`;
+      return ` ${prefix}${localName}="${escapeHtml(value)}"`;
     });
   return `<${name}${attributes.join('')}>${[...node.childNodes].map(xmlOf).join('')}</${name}>`;
-}
-
-function escaped(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;');
 }
 
 /**
@@ -207,7 +182,7 @@ function escaped(text: string): string {
  * out how they look.
  */
 async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): Promise<string> {
-  const chart = parse(new TextDecoder().decode(content));
+  const chart = parseXml(new TextDecoder().decode(content));
   const element = (name: string, children: readonly (Node | string)[] = []) => {
     const created = chart.createElementNS(CHART, name);
     created.append(...children);

@@ -1,10 +1,11 @@
 import type { OfficeArchive } from './office-archive.ts';
+import { childOf, readXml } from './office-xml.ts';
 
 /** How the cells of a workbook look: for each of its cell formats the styles of a page's element. */
 export async function readCellStyles(archive: OfficeArchive): Promise<string[]> {
   const [styles, theme] = await Promise.all([
-    archive.text('xl/styles.xml').then(parse),
-    archive.text('xl/theme/theme1.xml').then(parse),
+    readXml(archive, 'xl/styles.xml'),
+    readXml(archive, 'xl/theme/theme1.xml'),
   ]);
   const palette = themePalette(theme);
   const all = (name: string) => [...(childOf(styles.documentElement, name)?.children ?? [])];
@@ -15,14 +16,6 @@ export async function readCellStyles(archive: OfficeArchive): Promise<string[]> 
     const part = (styled: readonly string[], name: string) => styled[Number(format.getAttribute(name) ?? 0)] ?? '';
     return part(fonts, 'fontId') + part(fills, 'fillId') + part(borders, 'borderId') + alignment(format);
   });
-}
-
-function parse(xml = '<none/>'): Document {
-  return new DOMParser().parseFromString(xml, 'application/xml');
-}
-
-function childOf(parent: Element | undefined, name: string): Element | undefined {
-  return [...(parent?.children ?? [])].find(({ localName }) => localName === name);
 }
 
 /** In the order in which cells refer to them, which swaps light and dark. */

@@ -1,6 +1,7 @@
 import type { PptxSourceModel } from '@pptx-glimpse/document';
 import { drawChart } from './chart-drawing.ts';
 import { readChart } from './chart-reader.ts';
+import { parseXml } from './office-xml.ts';
 
 /**
  * The slide library places charts but draws few of them right. It gets a title in place of each, which the chart takes the
@@ -25,7 +26,7 @@ export function withCharts(source: PptxSourceModel): ChartedSlides {
   const charts: NonNullable<ReturnType<typeof readChart>>[] = [];
   const rawParts = source.packageGraph.rawParts?.map((part) => {
     if (part.kind !== 'binary' || !part.contentType.endsWith('drawingml.chart+xml')) return part;
-    const xml = new DOMParser().parseFromString(new TextDecoder().decode(part.bytes), 'application/xml');
+    const xml = parseXml(new TextDecoder().decode(part.bytes));
     const chart = readChart(xml, accents);
     if (!chart) return part;
     charts.push(chart);
