@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { CitationDetail } from '../../contracts/citation.ts';
-import type { AppError } from '../../contracts/errors.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { CitationOpenerContext } from '../shared/openers.ts';
 import { CitationEvidence } from './citation-evidence.tsx';
@@ -112,7 +112,7 @@ async function loadDetails(request: DetailRequest, signal: AbortSignal): Promise
   const warnings: string[] = [];
   settled.forEach((result, index) => {
     if (result.status === 'fulfilled') details.push(result.value);
-    else warnings.push(`${ids[index]}：${(result.reason as AppError).message || '依据不可用'}`);
+    else warnings.push(`${ids[index]}：${failureText(result.reason, '依据不可用')}`);
   });
   return { request, details, warnings };
 }

@@ -6,13 +6,14 @@ import {
   citationLocatorText,
   exportCitationBibliography,
 } from '../../contracts/citation-compiler.ts';
-import type { AppError } from '../../contracts/errors.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
+import { saveText } from '../shared/download-file.ts';
+import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
-import { joinCitationPages } from './citation-pages.ts';
+import { loadAllCitations } from './citation-pages.ts';
 
 const PAGE_SIZE = 200;
 const EXPORTS: Record<BibliographyFormat, string> = { bibtex: 'bib', 'csl-json': 'json', ris: 'ris' };
@@ -35,8 +36,8 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
       (page) => {
         if (!end.signal.aborted) setEnvelope(page);
       },
-      (cause: AppError) => {
-        if (!end.signal.aborted) setError(cause.message);
+      (cause) => {
+        if (!end.signal.aborted) setError(failureText(cause));
       },
     );
     return () => end.abort();
@@ -45,10 +46,10 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
   async function exportAll(format: BibliographyFormat) {
     setExporting(true);
     try {
-      const bibliography = exportCitationBibliography(await wholeRegistry(sessionId), format);
+      const bibliography = exportCitationBibliography(await loadAllCitations(sessionId), format);
       saveText(`citations.${EXPORTS[format]}`, bibliography);
     } catch (cause) {
-      setError((cause as AppError).message);
+      setError(failureText(cause));
     }
     setExporting(false);
   }
@@ -114,23 +115,4 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
       )}
     </ModalDialog>
   );
-}
-
-async function wholeRegistry(sessionId: string): Promise<CitationEnvelope> {
-  const pages: CitationEnvelope[] = [];
-  for (let offset: number | undefined = 0; offset !== undefined; ) {
-    const page: CitationEnvelope = await browserKernel.commands.citation.list(sessionId, { offset });
-    pages.push(page);
-    offset = page.nextOffset;
-  }
-  return joinCitationPages(pages);
-}
-
-function saveText(name: string, text: string): void {
-  const address = URL.createObjectURL(new Blob([text], { type: 'text/plain;charset=utf-8' }));
-  const link = document.createElement('a');
-  link.href = address;
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(address), 1_000);
 }

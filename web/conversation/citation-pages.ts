@@ -1,5 +1,15 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import { browserKernel } from '../runtime/page.ts';
+
+/** Everything that the conversation has cited. */
+export async function loadAllCitations(conversationId: string, signal?: AbortSignal): Promise<CitationEnvelope> {
+  const pages: CitationEnvelope[] = [];
+  for (let offset: number | undefined = 0; offset !== undefined; offset = pages.at(-1)?.nextOffset) {
+    pages.push(await browserKernel.commands.citation.list(conversationId, { offset, signal }));
+  }
+  return joinCitationPages(pages);
+}
 
 /** The host gives a conversation's evidence in pages; together they name each source once. */
 export function joinCitationPages(pages: readonly CitationEnvelope[]): CitationEnvelope {

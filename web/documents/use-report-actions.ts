@@ -2,14 +2,13 @@ import { type RefObject, useState } from 'react';
 import { exportCitationMarkdown } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { saveText } from '../shared/download-file.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { downloadOriginal } from './document-resource.ts';
 import { exportReportPdf } from './report-export.ts';
 import type { ReportContent } from './use-report.ts';
 
 type Action = 'download' | 'markdown' | 'export';
-
-const ADDRESS_LIFE_MS = 1_000;
 
 /** What the user can take away of a report, one at a time. */
 export function useReportActions({
@@ -34,7 +33,8 @@ export function useReportActions({
       if (kind === 'download') await downloadOriginal(view);
       if (kind === 'markdown' && content?.format === 'markdown') {
         const { text, citations } = content;
-        saveText(`${view.title.replace(/\.md$/i, '')}.md`, citations ? exportCitationMarkdown(text, citations) : text);
+        const name = `${view.title.replace(/\.md$/i, '')}.md`;
+        saveText(name, citations ? exportCitationMarkdown(text, citations) : text, 'text/markdown');
       }
       if (kind === 'export' && article.current) await exportReportPdf(article.current, view.title);
     } catch (cause) {
@@ -45,13 +45,4 @@ export function useReportActions({
   }
 
   return { busy, run: (kind: Action) => void runReportAction(kind) };
-}
-
-function saveText(name: string, text: string): void {
-  const address = URL.createObjectURL(new Blob([text], { type: 'text/markdown;charset=utf-8' }));
-  const link = document.createElement('a');
-  link.href = address;
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(address), ADDRESS_LIFE_MS);
 }

@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { parseDelimited } from '../../contracts/delimited-text.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
+import { loadAllCitations } from '../conversation/citation-pages.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { citationErrorCode } from '../shared/addresses.ts';
 import { documentResourceUrl, type ReadingFailure, readingFailure } from './document-resource.ts';
-import { loadAllCitations } from './report-citations.ts';
 import { buildReportHtml, type RenderedReport } from './report-html.ts';
 
 export type Report =
