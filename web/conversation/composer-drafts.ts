@@ -1,5 +1,6 @@
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { createStore } from '../runtime/create-store.ts';
+import { readStored, store } from '../shared/stored-value.ts';
 
 /** A file that goes with the next message, or is on its way. */
 export interface PendingAttachment {
@@ -28,7 +29,7 @@ export const composerDraftStore = {
   subscribe: drafts.subscribe,
 
   getMessage(conversationId: string): string {
-    return drafts.get()[conversationId]?.message ?? storedMessage(conversationId);
+    return drafts.get()[conversationId]?.message ?? readStored(STORAGE_PREFIX + conversationId) ?? '';
   },
 
   getPending(conversationId: string): readonly PendingAttachment[] {
@@ -38,7 +39,7 @@ export const composerDraftStore = {
   setMessage(conversationId: string, message: string): void {
     const pending = composerDraftStore.getPending(conversationId);
     drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
-    storeMessage(conversationId, message);
+    store(STORAGE_PREFIX + conversationId, message || null);
   },
 
   setPending(
@@ -50,20 +51,3 @@ export const composerDraftStore = {
     drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
   },
 };
-
-function storedMessage(conversationId: string): string {
-  try {
-    return localStorage.getItem(STORAGE_PREFIX + conversationId) ?? '';
-  } catch {
-    return '';
-  }
-}
-
-function storeMessage(conversationId: string, message: string): void {
-  try {
-    if (message) localStorage.setItem(STORAGE_PREFIX + conversationId, message);
-    else localStorage.removeItem(STORAGE_PREFIX + conversationId);
-  } catch {
-    // Without room in the browser's storage the draft lives as long as the page.
-  }
-}

@@ -3,6 +3,7 @@ import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { failureText } from '../shared/failure-text.ts';
+import { clipboardFileName } from '../shared/files.ts';
 import { composerDraftStore, type PendingAttachment } from './composer-drafts.ts';
 
 type UploadSource = AttachmentRecord['source'];
@@ -69,12 +70,4 @@ function distinctFiles(files: readonly File[]): File[] {
 function named(file: File, source: UploadSource, index: number): File {
   if (source !== 'clipboard' || !UNNAMED_PICTURES.includes(file.name)) return file;
   return new File([file], clipboardFileName(index), { type: file.type || 'image/png' });
-}
-
-export function clipboardFileName(index: number): string {
-  const now = new Date();
-  const digits = (...parts: number[]) => parts.map((part) => String(part).padStart(2, '0')).join('');
-  const date = digits(now.getFullYear(), now.getMonth() + 1, now.getDate());
-  const time = digits(now.getHours(), now.getMinutes(), now.getSeconds());
-  return `clipboard-${date}-${time}-${index + 1}.png`;
 }

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import { store } from '../shared/stored-value.ts';
 import {
   i18n,
   LOCALE_STORAGE_KEY,
@@ -29,7 +30,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       setDocumentLanguage(language);
       i18n.changeLanguage(language);
     }
-    storePreference(preference);
+    store(LOCALE_STORAGE_KEY, preference);
     apply();
     if (preference !== 'system') return;
     window.addEventListener('languagechange', apply);
@@ -44,12 +45,4 @@ export function useLocale(): LocaleChoice {
   const choice = useContext(LocaleContext);
   if (!choice) throw new Error('LocaleProvider is missing');
   return choice;
-}
-
-function storePreference(preference: LocalePreference): void {
-  try {
-    localStorage.setItem(LOCALE_STORAGE_KEY, preference);
-  } catch {
-    // A browser that stores nothing keeps the choice until the page is closed.
-  }
 }

@@ -76,7 +76,8 @@ export function formatFileSize(bytes: number | null | undefined): string {
 }
 
 /** A name for the image at this place of a paste, which browsers hand over without a name of its own. */
-export function clipboardFileName(index: number, now = new Date()): string {
+export function clipboardFileName(index: number): string {
+  const now = new Date();
   const padded = (value: number) => String(value).padStart(2, '0');
   const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(padded).join('');
   const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(padded).join('');

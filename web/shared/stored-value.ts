@@ -1,4 +1,4 @@
-/** Small settings of a view that outlive the page. A browser that stores nothing keeps them until the page is closed. */
+/** What a view keeps beyond its page. In a browser that stores nothing it lasts until the page is closed. */
 
 export function readStored(key: string): string | null {
   try {
@@ -13,6 +13,6 @@ export function store(key: string, value: string | null): void {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
   } catch {
-    // Nothing to do about it, and nothing is lost that the user made.
+    // Nothing to do about it: who stores a value also holds it while the page is open.
   }
 }

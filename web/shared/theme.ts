@@ -1,3 +1,5 @@
+import { readStored, store } from './stored-value.ts';
+
 export const THEMES = [
   { id: 'light', label: 'Light' },
   { id: 'dark', label: 'Dark' },
@@ -19,7 +21,7 @@ const FORMER_THEMES = new Map<string, ThemeId>([
 ]);
 
 export function readTheme(): ThemeId {
-  const stored = storedTheme();
+  const stored = readStored(THEME_STORAGE_KEY);
   const theme = THEMES.find(({ id }) => id === stored)?.id;
   return theme ?? FORMER_THEMES.get(stored ?? '') ?? 'sand';
 }
@@ -27,17 +29,5 @@ export function readTheme(): ThemeId {
 /** Shows the page in a theme and remembers it for the next start. */
 export function applyTheme(theme: ThemeId): void {
   document.documentElement.dataset.theme = theme;
-  try {
-    localStorage.setItem(THEME_STORAGE_KEY, theme);
-  } catch {
-    // A browser that stores nothing keeps the theme until the page is closed.
-  }
-}
-
-function storedTheme(): string | null {
-  try {
-    return localStorage.getItem(THEME_STORAGE_KEY);
-  } catch {
-    return null;
-  }
+  store(THEME_STORAGE_KEY, theme);
 }
