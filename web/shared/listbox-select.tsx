@@ -1,6 +1,7 @@
 import { type CSSProperties, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Icon } from './icon.tsx';
+import { moveFocus } from './move-focus.ts';
 
 export interface SelectOption {
   readonly value: string;
@@ -111,7 +112,7 @@ export function ListboxSelect({
       aria-label={label}
       tabIndex={-1}
       style={placement.style}
-      onKeyDown={moveFocus}
+      onKeyDown={(event) => moveFocus(event, optionsOf(event.currentTarget))}
     >
       {options.map((option, index) => (
         <button
@@ -210,13 +211,4 @@ function focusChosen(list: HTMLElement | null): void {
   options[index]?.focus({ preventScroll: true });
   const first = options[Math.max(0, index - 2)];
   if (first) list.scrollTop = first.offsetTop - 5;
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const options = optionsOf(event.currentTarget);
-  const index = options.indexOf(document.activeElement as HTMLElement);
-  const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: -1 }[event.key];
-  if (next === undefined) return;
-  event.preventDefault();
-  options.at(next % options.length)?.focus();
 }

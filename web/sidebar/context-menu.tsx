@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { moveFocus } from '../shared/move-focus.ts';
 
 export interface MenuItem {
   readonly label: string;
@@ -79,7 +80,9 @@ export function ContextMenu({
         left: Math.max(0, Math.min(x, window.innerWidth - WIDTH)),
         top: Math.max(0, Math.min(y, window.innerHeight - height)),
       }}
-      onKeyDown={moveFocus}
+      onKeyDown={(event) =>
+        moveFocus(event, [...event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]')])
+      }
     >
       {items.map((item) => (
         <button
@@ -100,13 +103,4 @@ export function ContextMenu({
 
 function returnFocus(element: Element | null): void {
   if (element instanceof HTMLElement) element.focus({ preventScroll: true });
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]')];
-  const index = items.indexOf(document.activeElement as HTMLElement);
-  const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: -1 }[event.key];
-  if (next === undefined) return;
-  event.preventDefault();
-  items.at(next % items.length)?.focus();
 }
