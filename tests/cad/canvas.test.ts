@@ -1,37 +1,12 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { createConversation, openConversation } from '../support/conversations.ts';
+import { openSite, SITE_DRAWING } from '../support/drawn-site.ts';
 import { eventually, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
-
-const MODULE = { id: 'com.orbanquel.cad', version: '1.0.0' };
-const CORNERS = [
-  [116.3, 39.9],
-  [116.301, 39.9],
-  [116.301, 39.901],
-  [116.3, 39.9],
-];
-const feature = (kind: string, coordinates: number[][]) => ({
-  type: 'Feature',
-  properties: { kind },
-  geometry: { type: 'LineString', coordinates },
-});
-const SITE = {
-  type: 'FeatureCollection',
-  features: [
-    feature('kerb', CORNERS),
-    feature('axis', [
-      [116.3, 39.901],
-      [116.3004, 39.9006],
-    ]),
-  ],
-};
+import { enable, useTools, using } from '../support/tool-use.ts';
 
 describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
   let server: ModelServer;
@@ -41,19 +16,8 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
   });
 
   test('what the user chooses in a drawing goes to the agent, whose next revision appears where they look', async () => {
-    const profile = defaultSessionProfile([MODULE]);
-    const talk = await openConversation(host, await createConversation(host, { profile }));
-    writeFileSync(join(talk.directory, 'site.geojson'), JSON.stringify(SITE));
-    const target = { kind: 'epsg', code: 'EPSG:4549' };
-    const layers = { layerKey: 'kind', layerMap: { kerb: 'KERB', axis: 'AXIS' } };
-    const plan = { kind: 'from-geojson', sourcePath: 'site.geojson', sourceCrs: 'EPSG:4326', target, ...layers };
-    server.play([
-      { toolCalls: [{ name: 'manage_capabilities', arguments: { action: 'enable', moduleId: MODULE.id } }] },
-      { toolCalls: [{ name: 'cad_draw', arguments: { ...plan, title: 'Junction 12' } }] },
-      { text: 'Done.' },
-    ]);
-    await talk.say('Draw the site');
-    await talk.settled();
+    const talk = await openSite(host);
+    await useTools(server, talk, [enable('com.orbanquel.cad'), ['cad_draw', SITE_DRAWING]]);
 
     const page = await newPage();
     await page.goto(host.url);
@@ -90,16 +54,13 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     let seen: JsonRecord = {};
     const label = { op: 'drawText', layer: 'NOTES', position: [0, 0], text: 'North arm', height: 2 };
     const steps = [
-      ({ content }: JsonRecord) => ({
-        toolCalls: [
-          { name: 'cad_inspect', arguments: { contextId: /canvas_context_[\w-]+/.exec(String(content))?.[0] } },
-        ],
-      }),
+      ({ content }: JsonRecord) =>
+        using(['cad_inspect', { contextId: /canvas_context_[\w-]+/.exec(String(content))?.[0] }]),
       ({ content }: JsonRecord) => {
         seen = JSON.parse(String(content)).result;
         const { fileId, revision: baseRevision, sha256: expectedSha256 } = seen.drawing as JsonRecord;
         const edit = { kind: 'edit', fileId, baseRevision, expectedSha256, operations: [label] };
-        return { toolCalls: [{ name: 'cad_draw', arguments: edit }] };
+        return using(['cad_draw', edit]);
       },
     ];
     server.play(({ messages }) => steps.shift()?.(messages.at(-1) ?? {}) ?? { text: 'Labelled.' });

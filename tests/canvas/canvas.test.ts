@@ -6,10 +6,11 @@ import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
-import { call, openConversation, succeed } from '../support/conversations.ts';
+import { call, openConversation, succeed, type Talk } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { enable, type ToolUse, useTools } from '../support/tool-use.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -19,22 +20,9 @@ beforeAll(async () => {
 
 const DOCUMENT = 'com.orbanquel.canvas.document';
 const file = (path: string) => ({ adapterId: DOCUMENT, resource: { scope: 'session-file', path } });
-type Talk = Awaited<ReturnType<typeof openConversation>>;
-
-/** The agent calls one canvas tool after the other; gives the details and texts of their results. */
-async function use(talk: Talk, calls: [name: string, input: JsonRecord][], message: JsonRecord = {}) {
-  const [before, runs] = ['tool_execution_end', 'agent_settled'].map(
-    (wanted) => talk.events().filter(({ type }) => type === wanted).length,
-  ) as [number, number];
-  server.play([...calls.map(([name, input]) => ({ toolCalls: [{ name, arguments: input }] })), { text: 'Done.' }]);
-  await talk.say('Go on', message);
-  await talk.settled(runs + 1);
-  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
-  return ends.slice(before).map(({ result }) => result as { details: JsonRecord; content: [{ text: string }] });
-}
-
 async function useCanvas(talk: Talk, ...inputs: JsonRecord[]): Promise<CanvasPresentation[]> {
-  const results = await use(
+  const results = await useTools(
+    server,
     talk,
     inputs.map((input) => ['canvas_present', input]),
   );
@@ -46,7 +34,7 @@ test('an agent shows a report and reads back what the user attached of it, and o
   const report = join(talk.directory, 'report.md');
   writeFileSync(report, '# Flow');
   utimesSync(report, 1_000, 1_000);
-  await use(talk, [['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.canvas' }]]);
+  await useTools(server, talk, [enable('com.orbanquel.canvas')]);
   const target = { kind: 'search', query: 'Flow' };
   const shown = await useCanvas(talk, file('report.md'), file(report), { ...file('report.md'), operation: 'present' });
   expect(shown).toMatchObject([
@@ -65,7 +53,9 @@ test('an agent shows a report and reads back what the user attached of it, and o
   expect(await attach(1)).toMatchObject({ status: 409, body: { error: 'Canvas view revision has changed.' } });
   const { context } = (await attach()).body;
   const contextIds = [context.contextId];
-  const [read] = await use(talk, [['canvas_inspect_context', { contextIds }]], { canvasContextIds: contextIds });
+  const [read] = await useTools(server, talk, [['canvas_inspect_context', { contextIds }]], {
+    canvasContextIds: contextIds,
+  });
   expect(read?.details).toMatchObject({ contexts: [{ ...context, target, selection: { text: 'Speed' } }] });
   const prompts = JSON.stringify(
     server.requests
@@ -74,7 +64,7 @@ test('an agent shows a report and reads back what the user attached of it, and o
       .at(-1),
   );
   expect(prompts).toContain(`The user explicitly attached Canvas context IDs: ${context.contextId}.`);
-  const [late] = await use(talk, [['canvas_inspect_context', { contextIds }]]);
+  const [late] = await useTools(server, talk, [['canvas_inspect_context', { contextIds }]]);
   expect(late?.content[0].text).toContain('not attached to the current user turn');
 
   const { home } = host;
@@ -125,9 +115,9 @@ test('a cited file opens as it was registered, or not at all', async () => {
   const talk = await openConversation(host);
   writeFileSync(join(talk.directory, 'counts.csv'), 'hour,cars\n8,120\n');
   const sources = [{ path: 'counts.csv', contentKind: 'source-only', locator: { kind: 'source' } }];
-  const [, , resolved] = await use(talk, [
-    ['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.canvas' }],
-    ['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.citation' }],
+  const [, , resolved] = await useTools(server, talk, [
+    enable('com.orbanquel.canvas'),
+    enable('com.orbanquel.citation'),
     ['brelk_resolve_citation', { sources }],
   ]);
   const citations = resolved?.details.citations as CitationEnvelope | undefined;
@@ -172,11 +162,11 @@ test.skipIf(!hasPythonLibraries)('what the user points at in a drawing counts fo
   });
   expect(context).toMatchObject({ selection: { ...selection, drawingSha256: payload.sha256 } });
   const contextIds = [context.contextId];
-  const inspect: [string, JsonRecord][] = [['canvas_inspect_context', { contextIds }]];
-  await use(talk, [['manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.canvas' }]]);
-  const [read] = await use(talk, inspect, { canvasContextIds: contextIds });
+  const inspect: ToolUse[] = [['canvas_inspect_context', { contextIds }]];
+  await useTools(server, talk, [enable('com.orbanquel.canvas')]);
+  const [read] = await useTools(server, talk, inspect, { canvasContextIds: contextIds });
   expect(read?.details).toMatchObject({ contexts: [context] });
   appendFileSync(join(talk.directory, payload.path), '999\nedited\n');
-  const [changed] = await use(talk, inspect, { canvasContextIds: contextIds });
+  const [changed] = await useTools(server, talk, inspect, { canvasContextIds: contextIds });
   expect(changed?.content[0].text).toContain('attach the drawing again');
 });

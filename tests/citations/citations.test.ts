@@ -6,9 +6,10 @@ import { parseCitationEnvelope } from '../../contracts/citation.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { call, openConversation, succeed } from '../support/conversations.ts';
+import { call, openConversation, succeed, type Talk } from '../support/conversations.ts';
 import type { TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { enable, type ToolUse, useTools } from '../support/tool-use.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -16,17 +17,11 @@ beforeAll(async () => {
   ({ host, server } = await startScriptedHost());
 });
 
-type Talk = Awaited<ReturnType<typeof openConversation>>;
-
 /** The agent registers evidence, one call after the other. */
 async function register(talk: Talk, ...inputs: JsonRecord[]): Promise<JsonRecord[]> {
-  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
-  const turns = inputs.map((input) => ({ toolCalls: [{ name: 'brelk_resolve_citation', arguments: input }] }));
-  server.play([{ toolCalls: [enable] }, ...turns, { text: 'Done.' }]);
-  await talk.say('Register it');
-  await talk.settled();
-  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
-  return ends.slice(1).map(({ result }) => (result as { details: JsonRecord }).details);
+  const uses = inputs.map((input): ToolUse => ['brelk_resolve_citation', input]);
+  const [, ...results] = await useTools(server, talk, [enable('com.orbanquel.citation'), ...uses]);
+  return results.map(({ details }) => details);
 }
 
 const FLOWS = ['hour,flow', ...Array.from({ length: 300 }, (_, hour) => `${hour},${hour * 10}`)].join('\n');

@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
-import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
+import { call, createConversation, openConversation, succeed, type Talk, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { publishFeatures, type ToolUse, toolDetails, useTools, using } from '../support/tool-use.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -13,10 +14,8 @@ beforeAll(async () => {
   ({ host, server } = await startScriptedHost());
 });
 
-const GEO = 'com.orbanquel.geo';
 const PNG =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-const tool = (name: string, input: JsonRecord) => ({ toolCalls: [{ name, arguments: input }] });
 /** Features 1 and "1" are two; the names don't matter to the map but to the reader. */
 const stops = [1, '1', 2].map((id, index) => ({
   type: 'Feature',
@@ -25,20 +24,10 @@ const stops = [1, '1', 2].map((id, index) => ({
   geometry: { type: 'Point', coordinates: [121 + index / 100, 31] },
 }));
 
-type Talk = Awaited<ReturnType<typeof openConversation>>;
-
 /** A conversation whose agent has published the stops and shows them. */
 async function openMap() {
   const talk = await openConversation(host);
-  writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify({ type: 'FeatureCollection', features: stops }));
-  server.play([
-    tool('manage_capabilities', { action: 'enable', moduleId: GEO }),
-    tool('publish_geodata', { path: 'stops.geojson' }),
-    { text: 'Published.' },
-  ]);
-  await talk.say('Publish');
-  await talk.settled();
-  const resourceId = String((results(talk).at(-1)?.resource as JsonRecord | undefined)?.resourceId);
+  const resourceId = await publishFeatures(server, talk, stops);
   const scene = {
     view: { mode: 'camera', center: [121, 31], zoom: 10 },
     basemap: { id: 'light' },
@@ -54,16 +43,9 @@ async function openMap() {
     ],
     metadata: { title: 'Stops' },
   };
-  const present = () => tool('present_visualization', { visualizationId: 'v', operation: 'replace', scene });
-  server.play([present(), { text: 'Shown.' }]);
-  await talk.say('Show');
-  await talk.settled(2);
+  const present: ToolUse = ['present_visualization', { visualizationId: 'v', operation: 'replace', scene }];
+  await useTools(server, talk, [present]);
   return { ...talk, resourceId, present };
-}
-
-function results(talk: Talk): JsonRecord[] {
-  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
-  return ends.map(({ result }) => (result as { details: JsonRecord }).details);
 }
 
 const told = <T>(talk: Talk, type: string, member: string) =>
@@ -88,7 +70,7 @@ const pick = (featureIds: unknown[]) => ({
 test('the agent asks for features, the user picks them, and the agent looks into exactly those', async () => {
   const talk = await openMap();
   const question = { visualizationId: 'v', sceneRevision: 1, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 };
-  server.play([tool('request_geo_input', question), tool('inspect_map_context', {}), { text: 'Thanks.' }]);
+  server.play([using(['request_geo_input', question]), using(['inspect_map_context', {}]), { text: 'Thanks.' }]);
   await talk.say('Ask me');
   const { requestId } = await told<{ requestId: string }>(talk, 'geo_interaction_updated', 'request');
   const answer = `${talk.path}/geo-interactions/${requestId}/respond`;
@@ -99,15 +81,15 @@ test('the agent asks for features, the user picks them, and the agent looks into
   // A second page that answers later learns what came of it.
   expect(await succeed(host, 'POST', answer, { status: 'cancelled' })).toEqual(outcome);
   await talk.settled(3);
-  expect(results(talk).slice(-2)).toMatchObject([
+  expect(toolDetails(talk).slice(-2)).toMatchObject([
     { result: { response: { status: 'submitted' }, context: { selection: { featureIds: ['1'] } } } },
     { result: { status: 'no_geo_context' } },
   ]);
 
-  server.play([tool('inspect_map_context', {}), { text: 'Seen.' }]);
+  server.play([using(['inspect_map_context', {}]), { text: 'Seen.' }]);
   await talk.say('Look at it', { geoContextIds: [outcome.context.contextId] });
   await talk.settled(4);
-  expect(results(talk).at(-1)?.result).toMatchObject({
+  expect(toolDetails(talk).at(-1)?.result).toMatchObject({
     source: 'active_prompt',
     contexts: [
       {
@@ -124,7 +106,7 @@ test('the agent asks for features, the user picks them, and the agent looks into
 test('a picture lands in the workspace, and a question ends with the host that asked it', async () => {
   const talk = await openMap();
   const capture = { visualizationId: 'v', sceneRevision: 1 };
-  server.play([tool('capture_geo_screenshot', capture), { text: 'Saved.' }]);
+  server.play([using(['capture_geo_screenshot', capture]), { text: 'Saved.' }]);
   await talk.say('Take a picture');
   const { requestId } = await told<{ requestId: string }>(talk, 'geo_screenshot_updated', 'request');
   const respond = (dataUrl: string) =>
@@ -135,7 +117,7 @@ test('a picture lands in the workspace, and a question ends with the host that a
   await talk.settled(3);
 
   // The host dies while the agent waits: nobody would get the answer, so the question is over.
-  server.play([tool('request_geo_input', { mode: 'point', prompt: 'Here?', ...capture })]);
+  server.play([using(['request_geo_input', { mode: 'point', prompt: 'Here?', ...capture }])]);
   await talk.say('Ask again');
   const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
   const has = (name: string, file: string) => existsSync(join(folder, name, file));
@@ -201,7 +183,7 @@ test.skipIf(process.platform !== 'linux')('whatever ends a request frees the age
   }
 
   const changed = await ended(async () => {
-    server.play([talk.present(), { text: 'Changed.' }]);
+    server.play([using(talk.present), { text: 'Changed.' }]);
     await talk.say('Change the map');
     await talk.settled(3);
   });

@@ -8,11 +8,11 @@ import { createConversation, openConversation } from '../support/conversations.t
 import { eventually, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { enable, type ToolUse, toolDetails, using } from '../support/tool-use.ts';
 
 const MODULE = { id: 'com.orbanquel.spatial-analysis', version: '1.0.0' };
-const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: MODULE.id } };
-const analyze = (more: JsonRecord) => ({ name: 'brelk_spatial_analyze', arguments: more });
-const follow = (more: JsonRecord) => ({ name: 'brelk_spatial_execution', arguments: more });
+const analyze = (more: JsonRecord): ToolUse => ['brelk_spatial_analyze', more];
+const follow = (more: JsonRecord): ToolUse => ['brelk_spatial_execution', more];
 
 const points = (places: number[][]) =>
   JSON.stringify({
@@ -33,13 +33,7 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
 
   async function openTalk() {
     const conversation = await createConversation(host, { profile: defaultSessionProfile([MODULE]) });
-    const talk = await openConversation(host, conversation);
-    const results = () =>
-      talk
-        .events()
-        .filter(({ type, toolName }) => type === 'tool_execution_end' && String(toolName).startsWith('brelk_spatial'))
-        .map(({ result }) => (result as { details: JsonRecord }).details);
-    return { ...talk, results };
+    return openConversation(host, conversation);
   }
 
   test('an agent gets the surroundings of a station once, and hears when somebody changed the result', async () => {
@@ -51,7 +45,7 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
     let operationId = '';
     const resultFile = () => join(talk.directory, 'analysis', 'spatial', operationId, 'result.geojson');
     const steps = [
-      () => enable,
+      () => enable(MODULE.id),
       () => analyze(order),
       () => analyze({ ...order, operationId }),
       () => analyze({ ...order, operationId, distanceMeters: 400 }),
@@ -63,12 +57,12 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
     server.play(({ messages }) => {
       operationId ||= /spatial_[a-f0-9]{32}/.exec(String(messages.at(-1)?.content))?.[0] ?? '';
       const next = steps.shift();
-      return next ? { toolCalls: [next()] } : { text: 'Done.' };
+      return next ? using(next()) : { text: 'Done.' };
     });
     await talk.say('What lies within 500 m?');
     await talk.settled();
 
-    const [first, again, other, changed] = talk.results();
+    const [first, again, other, changed] = toolDetails(talk).slice(1);
     expect(first).toMatchObject({ reused: false, result: { counts: { input: 1, output: 1 } }, citations: {} });
     expect(again).toMatchObject({ reused: true, result: first?.result });
     expect(other).toMatchObject({ error: { code: 'spatial_operation_conflict' } });
@@ -85,7 +79,7 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
     writeFileSync(join(talk.directory, 'many.geojson'), points(places));
     const systems = { inputCrs: 'EPSG:4326', metricCrs: 'EPSG:4549' };
     const order = { operation: 'buffer', inputPath: 'many.geojson', distanceMeters: 5000, dissolve: true, ...systems };
-    server.play([{ toolCalls: [enable] }, { toolCalls: [analyze(order)] }]);
+    server.play([using(enable(MODULE.id)), using(analyze(order))]);
     await talk.say('Where is no station near?');
     const requests = join(talk.directory, '.brelk', 'spatial-results');
     const left = () => (existsSync(requests) ? readdirSync(requests) : []);
@@ -95,10 +89,10 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
     await talk.settled();
     await eventually('its folders are gone', () => left().length === 0);
 
-    server.play([{ toolCalls: [follow({ action: 'query', operationId })] }, { text: 'It was stopped.' }]);
+    server.play([using(follow({ action: 'query', operationId })), { text: 'It was stopped.' }]);
     await talk.say('What became of it?');
     await talk.settled(2);
-    expect(talk.results().at(-1)).toMatchObject({ state: 'cancelled', error: { commit: 'not_committed' } });
+    expect(toolDetails(talk).at(-1)).toMatchObject({ state: 'cancelled', error: { commit: 'not_committed' } });
     expect(readdirSync(join(talk.directory, 'analysis', 'spatial'))).toEqual([]);
   });
 });

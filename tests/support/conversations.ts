@@ -128,6 +128,8 @@ export async function openConversation(
   };
 }
 
+export type Talk = Awaited<ReturnType<typeof openConversation>>;
+
 /** What stands in the messages of a snapshot, without the thoughts and tools. */
 export function spoken({ snapshot }: { snapshot: { entries: JsonRecord[] } }): string[] {
   return snapshot.entries.flatMap(({ message }) => {

@@ -7,6 +7,7 @@ import { type ModelServer, startModelServer } from '../model-server/model-server
 import { newPage } from '../support/browser.ts';
 import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
+import { enable, type ToolUse, useTools } from '../support/tool-use.ts';
 import { writeVideoModule } from '../support/video-module.ts';
 
 let server: ModelServer;
@@ -34,15 +35,11 @@ const at = (second: string) => `2026-08-16T08:00:${second}+08:00`;
 test('an agent finds a recording, shows it, takes pictures and cuts a clip, and the player gets its bytes', async () => {
   const profile = defaultSessionProfile([{ id: 'com.orbanquel.video', version: '1.0.0' }]);
   const talk = await openConversation(host, await createConversation(host, { profile }));
-  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.video' } };
-  async function ask(...calls: JsonRecord[]) {
-    // One after another: the host runs two such jobs of a conversation at once and refuses the third.
-    const turns = calls.map((input) => ({ toolCalls: [{ name: 'video', arguments: input }] }));
-    server.play([{ toolCalls: [enable] }, ...turns, { text: 'Done.' }]);
-    await talk.say('Look at the junction');
-    await talk.settled();
-    const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
-    return ends.slice(1).map(({ result }) => (result as { details: JsonRecord }).details);
+  // One after another: the host runs two such jobs of a conversation at once and refuses the third.
+  async function ask(...inputs: JsonRecord[]) {
+    const uses = inputs.map((input): ToolUse => ['video', input]);
+    const [, ...results] = await useTools(server, talk, [enable('com.orbanquel.video'), ...uses]);
+    return results.map(({ details }) => details);
   }
 
   const range = { startTime: at('02.200'), endTime: at('02.900') };

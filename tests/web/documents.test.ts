@@ -9,15 +9,16 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { programFile } from '../../scripts/programs.mjs';
 import type { ModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { openConversation } from '../support/conversations.ts';
+import { openConversation, type Talk } from '../support/conversations.ts';
 import type { TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { enable, toolDetails, using } from '../support/tool-use.ts';
 
 /** Documents of a workspace on the canvas, in a browser in front of a real host. */
 
 let model: ModelServer;
 let host: TestHost;
-let talk: Awaited<ReturnType<typeof openConversation>>;
+let talk: Talk;
 
 beforeAll(async () => {
   ({ host, server: model } = await startScriptedHost());
@@ -53,17 +54,14 @@ async function openFile(page: Page, name: string): Promise<Locator> {
 
 /** The agent registers a place in a file and gets the id under which texts cite it. */
 async function cite(source: JsonRecord): Promise<string> {
-  const enable = { name: 'manage_capabilities', arguments: { action: 'enable', moduleId: 'com.orbanquel.citation' } };
-  const resolve = { name: 'brelk_resolve_citation', arguments: { sources: [source] } };
   model.play([
-    { toolCalls: [enable] },
-    { toolCalls: [resolve] },
+    using(enable('com.orbanquel.citation')),
+    using(['brelk_resolve_citation', { sources: [source] }]),
     { text: 'Done. ![](https://example.com/who-talks.png)' },
   ]);
   await talk.say('Register it');
   await talk.settled();
-  const { result } = talk.events().findLast(({ type }) => type === 'tool_execution_end') as { result: JsonRecord };
-  const { citations } = result.details as { citations: CitationEnvelope };
+  const { citations } = toolDetails(talk).at(-1) as { citations: CitationEnvelope };
   return citations.evidence[0]?.evidenceId ?? '';
 }
 

@@ -1,5 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -8,6 +7,7 @@ import { newPage } from '../support/browser.ts';
 import { openConversation, succeed } from '../support/conversations.ts';
 import { eventually, type TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { publishFeatures, toolDetails, using } from '../support/tool-use.ts';
 
 /** Maps of an agent, in a browser in front of a real host. */
 
@@ -22,7 +22,6 @@ afterAll(() => model?.close());
 const ZOOM = 10;
 /** At the zoom of the map, on the equator. */
 const DEGREES_PER_PIXEL = 360 / (512 * 2 ** ZOOM);
-const tool = (name: string, input: JsonRecord) => ({ toolCalls: [{ name, arguments: input }] });
 
 /** Ids that look alike, 100 pixels apart in a row through the middle of the map. */
 const stops = [7, '7', 'A-7'].map((id, index) => ({
@@ -67,21 +66,7 @@ async function clickStop(page: Page, index: number): Promise<void> {
 
 test('the user answers the agent on the map with exactly what they picked, and the agent gets a picture of it', async () => {
   const talk = await openConversation(host);
-  writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify({ type: 'FeatureCollection', features: stops }));
-  const results = () =>
-    talk
-      .events()
-      .flatMap(({ type, result }) =>
-        type === 'tool_execution_end' ? [(result as JsonRecord).details as JsonRecord] : [],
-      );
-  model.play([
-    tool('manage_capabilities', { action: 'enable', moduleId: 'com.orbanquel.geo' }),
-    tool('publish_geodata', { path: 'stops.geojson' }),
-    { text: 'Published.' },
-  ]);
-  await talk.say('Publish');
-  await talk.settled();
-  const resourceId = String((results().at(-1)?.resource as JsonRecord | undefined)?.resourceId);
+  const resourceId = await publishFeatures(model, talk, stops);
 
   const page = await newPage();
   // A ground that can't be had keeps nobody from the data.
@@ -89,12 +74,12 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await page.goto(host.url);
   await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
   const map = { visualizationId: 'v', sceneRevision: 1 };
-  const present = () =>
-    tool('present_visualization', { visualizationId: 'v', operation: 'replace', scene: sceneOf(resourceId) });
+  const scene = sceneOf(resourceId);
+  const present = using(['present_visualization', { visualizationId: 'v', operation: 'replace', scene }]);
   model.play([
-    present(),
-    tool('request_geo_input', { ...map, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 }),
-    tool('capture_geo_screenshot', map),
+    present,
+    using(['request_geo_input', { ...map, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 }]),
+    using(['capture_geo_screenshot', map]),
     { text: 'Thanks.' },
   ]);
   await talk.say('Ask me');
@@ -107,7 +92,7 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await page.getByText('at most 2 features').waitFor();
   await page.getByRole('button', { name: 'Submit' }).first().click();
   await talk.settled(2);
-  const [answer, picture] = results().slice(-2) as { result: JsonRecord }[];
+  const [answer, picture] = toolDetails(talk).slice(-2) as { result: JsonRecord }[];
   expect(answer?.result.context).toMatchObject({ selection: { layerId: 'stops', featureIds: ['7', 'A-7'] } });
   expect(readdirSync(talk.directory)).toContain(picture?.result.filename);
 
@@ -116,7 +101,7 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await page.reload();
   await page.getByText('Data appears once the conversation runs').waitFor();
   // The map is drawn anew, with the same data.
-  model.play([present(), { text: 'Good morning.' }]);
+  model.play([present, { text: 'Good morning.' }]);
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello again');
   await page.keyboard.press('Enter');
   await page.getByText('Good morning.').waitFor();

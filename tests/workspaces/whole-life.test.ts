@@ -11,10 +11,12 @@ import {
   openConversation,
   spoken,
   succeed,
+  type Talk,
   useModel,
 } from '../support/conversations.ts';
 import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { enable, type ToolUse, useTools, using } from '../support/tool-use.ts';
 import { writeVideoModule } from '../support/video-module.ts';
 
 const SECRET = 'The mayor must not hear of it.';
@@ -51,18 +53,10 @@ async function startAgain(): Promise<void> {
   await host.isReady();
 }
 
-type Talk = Awaited<ReturnType<typeof openConversation>>;
 type Details = JsonRecord & Record<string, { [member: string]: string } | undefined>;
 
-/** The agent calls one tool after the other; gives the details of their results. */
-async function work(talk: Talk, calls: [name: string, input: JsonRecord][], message = 'Go on', more: JsonRecord = {}) {
-  const count = (wanted: string) => talk.events().filter(({ type }) => type === wanted).length;
-  const [runs, before] = [count('agent_settled'), count('tool_execution_end')];
-  server.play([...calls.map(([name, input]) => ({ toolCalls: [{ name, arguments: input }] })), { text: 'Done.' }]);
-  await talk.say(message, more);
-  await talk.settled(runs + 1);
-  const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
-  return ends.slice(before).map(({ result }) => (result as { details: Details }).details);
+async function work(talk: Talk, uses: ToolUse[], message?: JsonRecord): Promise<Details[]> {
+  return (await useTools(server, talk, uses, message)).map(({ details }) => details as Details);
 }
 
 /** A conversation with a result of every capability, and the addresses under which they open. */
@@ -70,10 +64,7 @@ async function useEverything(conversation: CreatedConversation) {
   const talk = await openConversation(host, conversation);
   writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify(STOPS));
   const enabled = [...MODULES, 'geo', 'citation'].map((name) => `com.orbanquel.${name}`);
-  await work(
-    talk,
-    enabled.map((moduleId) => ['manage_capabilities', { action: 'enable', moduleId }]),
-  );
+  await work(talk, enabled.map(enable));
   const attachment = await talk.attach('notes.txt', talk.id);
   const [map, clip, drawing, analysis] = await work(
     talk,
@@ -84,11 +75,10 @@ async function useEverything(conversation: CreatedConversation) {
         ? ([
             ['cad_draw', { kind: 'from-geojson', ...SITE, layerKey: 'kind', layerMap: { stop: 'STOP' } }],
             ['brelk_spatial_analyze', { operation: 'buffer', ...AREA }],
-          ] satisfies [string, JsonRecord][])
+          ] satisfies ToolUse[])
         : []),
     ],
-    SECRET,
-    { attachmentIds: [attachment] },
+    { message: SECRET, attachmentIds: [attachment] },
   );
   const file = (path: unknown) => `files/raw?path=${path}`;
   const evidence = (analysis?.citations as { evidence?: { evidenceId: string }[] } | undefined)?.evidence ?? [];
@@ -106,7 +96,7 @@ async function useEverything(conversation: CreatedConversation) {
   return {
     conversation,
     addresses,
-    queries: operations.flatMap(([name, made]): [string, JsonRecord][] =>
+    queries: operations.flatMap(([name, made]): ToolUse[] =>
       made ? [[name, { action: 'query', operationId: made.operationId }]] : [],
     ),
   };
@@ -145,7 +135,7 @@ test('a conversation keeps all that it has made through a crash, a move and its 
   expect(before.contents.map(([status]) => status)).toEqual(lived.addresses.map(() => 200));
   expect(before.states).toEqual(lived.queries.map(() => 'succeeded'));
 
-  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'echo begun > begun; sleep 600' } }] }]);
+  server.play([using(['bash', { command: 'echo begun > begun; sleep 600' }])]);
   await (await openConversation(host, first)).say('Wait');
   await eventually('a command', () => readdirSync(first.directory).includes('begun'));
   host.process.kill('SIGKILL');
