@@ -129,12 +129,12 @@ function commandEnvironment(): NodeJS.ProcessEnv {
 
 function bashPath(): string {
   if (process.platform !== 'win32') return existsSync('/bin/bash') ? '/bin/bash' : 'bash';
-  const { ProgramFiles, 'ProgramFiles(x86)': olderPrograms, LocalAppData, Path } = process.env;
+  const { ProgramFiles, 'ProgramFiles(x86)': olderPrograms, LocalAppData, PATH } = process.env;
   const programs = [ProgramFiles, olderPrograms, LocalAppData, LocalAppData && join(LocalAppData, 'Programs')];
   const folders = [
     ...programs.map((folder) => folder && join(folder, 'Git', 'bin')),
     // Git puts only its own command on the path, in the folder beside.
-    ...(Path ?? '').split(delimiter).flatMap((folder) => [folder, folder && join(folder, '..', 'bin')]),
+    ...(PATH ?? '').split(delimiter).flatMap((folder) => [folder, folder && join(folder, '..', 'bin')]),
   ];
   const found = folders
     // A relative one would lead into the workspace, and the system's own bash belongs to a Linux that sees other files.
