@@ -83,7 +83,7 @@ export function CapabilityCenter({
         </Button>
       </div>
       <div className="capability-toolbar">
-        <label className="capability-search">
+        <label className="search-field capability-search">
           <Icon name="search" />
           <input
             value={query}

@@ -161,7 +161,7 @@ export function SessionSidebar({
           <IconButton label={t('sessions.goHome')} onClick={actions.onGoHome}>
             <BrandMark />
           </IconButton>
-          <label className="sidebar-search">
+          <label className="search-field sidebar-search">
             <Icon name="search" />
             <input
               value={query}
