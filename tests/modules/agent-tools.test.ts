@@ -7,6 +7,7 @@ import type { ModelServer } from '../model-server/model-server.ts';
 import { openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, type TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { enable, type ToolUse, using } from '../support/tool-use.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -36,24 +37,17 @@ function toolNames(): string[] {
 test('the agent finds its tools, asks the user and shows a map, and the host sees all of it', async () => {
   const talk = await openConversation(host);
   writeFileSync(join(talk.directory, 'stations.geojson'), JSON.stringify(SCENE.sources[0]?.data));
-  const map = {
-    name: 'present_visualization',
-    arguments: { visualizationId: 'stations', operation: 'replace', scene: SCENE },
-  };
+  const map: ToolUse = ['present_visualization', { visualizationId: 'stations', operation: 'replace', scene: SCENE }];
+  const options = [{ label: 'A', description: 'the first' }];
   server.play([
-    { toolCalls: [{ name: 'manage_capabilities', arguments: { action: 'discover', query: '在地图上展示站点' } }] },
-    { toolCalls: [{ name: 'manage_capabilities', arguments: { action: 'enable', moduleId: GEO } }] },
-    {
-      toolCalls: [
-        { name: 'publish_geodata', arguments: { path: 'stations.geojson' } },
-        {
-          name: 'brelk_ask_user',
-          arguments: { question: 'Which?', options: [{ label: 'A', description: 'the first' }] },
-        },
-        map,
-        map,
-      ],
-    },
+    using(['manage_capabilities', { action: 'discover', query: '在地图上展示站点' }]),
+    using(enable(GEO)),
+    using(
+      ['publish_geodata', { path: 'stations.geojson' }],
+      ['brelk_ask_user', { question: 'Which?', options }],
+      map,
+      map,
+    ),
     { text: 'Done.' },
   ]);
   await talk.say('Show the stations');

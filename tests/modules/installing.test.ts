@@ -5,7 +5,8 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { startModelServer } from '../model-server/model-server.ts';
 import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
-import { startHost, type TestHost } from '../support/host.ts';
+import { answerTrustQuestions, startHost, type TestHost } from '../support/host.ts';
+import { enable, type ToolUse, toolResults, using } from '../support/tool-use.ts';
 
 const profileWith = (id: string) => defaultSessionProfile([{ id, version: '1.0.0' }]);
 
@@ -29,10 +30,9 @@ test('a module made in a conversation is installed when the user agrees, and ser
   const host = await startHost({ isDesktop: true });
   let isAccepted = false;
   const questions: JsonRecord[] = [];
-  host.process.on('message', (message: JsonRecord) => {
-    if (message.type !== 'orbanquel-module-trust-request') return;
-    questions.push(message.request as JsonRecord);
-    host.process.send({ type: 'orbanquel-module-trust-response', id: message.id, accepted: isAccepted });
+  answerTrustQuestions(host, (question) => {
+    questions.push(question);
+    return isAccepted;
   });
   useModel(host, server.baseUrl);
   await host.isReady();
@@ -42,12 +42,11 @@ test('a module made in a conversation is installed when the user agrees, and ser
     await createConversation(host, { profile: profileWith('com.orbanquel.module-authoring') }),
   );
   writeModule(join(talk.directory, 'audit'));
-  const call = (action: string) => ({ name: 'brelk_module_package', arguments: { packagePath: 'audit', action } });
-  const enable = { action: 'enable', moduleId: 'com.orbanquel.module-authoring' };
+  const packaging = (action: string): ToolUse => ['brelk_module_package', { packagePath: 'audit', action }];
   server.play([
-    { toolCalls: [{ name: 'manage_capabilities', arguments: enable }, call('inspect'), call('install')] },
+    using(enable('com.orbanquel.module-authoring'), packaging('inspect'), packaging('install')),
     { text: 'You refused.' },
-    { toolCalls: [call('install')] },
+    using(packaging('install')),
     { text: 'Installed.' },
   ]);
   await talk.say('Make a module');
@@ -55,7 +54,7 @@ test('a module made in a conversation is installed when the user agrees, and ser
   isAccepted = true;
   await talk.say('Try again');
   await talk.settled(2);
-  const [, ...results] = talk.events().flatMap(({ type, result }) => (type === 'tool_execution_end' ? [result] : []));
+  const [, ...results] = toolResults(talk);
   expect(results).toMatchObject([
     { details: { action: 'inspect', id: 'audit', codeExecuted: false } },
     {

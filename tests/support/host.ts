@@ -96,6 +96,18 @@ export async function startHost(options: HostOptions = {}): Promise<TestHost> {
   };
 }
 
+/** Answers for the user whenever a host of the desktop asks whether a module may run. */
+export function answerTrustQuestions(
+  { process: host }: Pick<TestHost, 'process'>,
+  isTrusted: (request: Record<string, unknown>) => boolean = () => true,
+): void {
+  host.on('message', ({ type, id, request }: Record<string, unknown>) => {
+    if (type !== 'orbanquel-module-trust-request') return;
+    const accepted = isTrusted(request as Record<string, unknown>);
+    host.send({ type: 'orbanquel-module-trust-response', id, accepted });
+  });
+}
+
 /** Removed at the end of the test file, and so is every process that was started with its environment. */
 export function createHome(home: string = mkdtempSync(join(tmpdir(), 'orbanquel-host-'))): string {
   homes.add(home);

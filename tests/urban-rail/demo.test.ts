@@ -6,6 +6,7 @@ import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { createConversation, openConversation } from '../support/conversations.ts';
 import { hasPythonLibraries } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
+import { enable, type ToolUse, using } from '../support/tool-use.ts';
 
 const MODULE = { id: 'com.orbanquel.urban-rail-vitality', version: '1.0.0' };
 
@@ -17,21 +18,21 @@ test.skipIf(!hasPythonLibraries)('an agent rates the demo stations, and may cite
   );
   const request = { schemaVersion: 1, requestId: 'first-look', profile: 'demo' };
   const answers: JsonRecord[] = [];
-  const steps = [
-    () => ({ name: 'manage_capabilities', arguments: { action: 'enable', moduleId: MODULE.id } }),
-    () => ({ name: 'urban_list_datasets', arguments: {} }),
-    () => ({ name: 'urban_run_vitality_analysis', arguments: request }),
-    () => ({ name: 'urban_run_vitality_analysis', arguments: request }),
+  const steps: ToolUse[] = [
+    enable(MODULE.id),
+    ['urban_list_datasets', {}],
+    ['urban_run_vitality_analysis', request],
+    ['urban_run_vitality_analysis', request],
   ];
   server.play(({ messages }) => {
     const last = messages.at(-1);
     if (last?.role === 'tool') answers.push(JSON.parse(String(last.content)));
     const next = steps.shift();
-    if (next) return { toolCalls: [next()] };
+    if (next) return using(next);
     const { run } = (answers.at(-1) ?? {}) as { run?: JsonRecord };
     if (run && run.executionStatus !== 'prepared' && run.executionStatus !== 'running') return { text: 'Done.' };
     const { runId } = answers.find((answer) => 'runId' in answer) ?? {};
-    return { toolCalls: [{ name: 'urban_query_analysis_run', arguments: { runId, stationId: 'S03' } }] };
+    return using(['urban_query_analysis_run', { runId, stationId: 'S03' }]);
   });
   await talk.say('How lively are the stations?');
   await talk.settled();

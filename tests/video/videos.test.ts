@@ -6,7 +6,7 @@ import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
 import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
-import { startHost, type TestHost } from '../support/host.ts';
+import { answerTrustQuestions, startHost, type TestHost } from '../support/host.ts';
 import { enable, type ToolUse, useTools } from '../support/tool-use.ts';
 import { writeVideoModule } from '../support/video-module.ts';
 
@@ -20,11 +20,7 @@ beforeAll(async () => {
   const manifest = writeVideoModule(join(first.home, 'cameras'));
   asset = join(first.home, 'cameras', 'cameras');
   host = await startHost({ home: first.home, isDesktop: true, env: { BRELK_MODULE_MANIFESTS: manifest } });
-  host.process.on('message', ({ type, id }: JsonRecord) => {
-    if (type === 'orbanquel-module-trust-request') {
-      host.process.send({ type: 'orbanquel-module-trust-response', id, accepted: true });
-    }
-  });
+  answerTrustQuestions(host);
   useModel(host, server.baseUrl);
   await host.isReady();
 });

@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
 import { createConversation, useModel } from '../support/conversations.ts';
-import { startHost, type TestHost } from '../support/host.ts';
+import { answerTrustQuestions, startHost, type TestHost } from '../support/host.ts';
 import { writeModuleArchive } from '../support/module-archive.ts';
 
 /** What users set up in the workbench, in a browser in front of a real host. */
@@ -155,10 +155,7 @@ function leftovers(page: Page): Promise<string[]> {
 
 test('a module archive is installed, offered to new conversations, disabled and removed', async () => {
   const host = await startHost({ isDesktop: true });
-  host.process.on('message', ({ type, id }: JsonRecord) => {
-    if (type !== 'orbanquel-module-trust-request') return;
-    host.process.send({ type: 'orbanquel-module-trust-response', id, accepted: true });
-  });
+  answerTrustQuestions(host);
   await host.isReady();
   const archive = join(host.home, 'audit.zip');
   writeModuleArchive(archive);

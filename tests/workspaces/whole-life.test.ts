@@ -14,7 +14,7 @@ import {
   type Talk,
   useModel,
 } from '../support/conversations.ts';
-import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { answerTrustQuestions, createHome, eventually, startHost, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
 import { enable, type ToolUse, useTools, using } from '../support/tool-use.ts';
 import { writeVideoModule } from '../support/video-module.ts';
@@ -45,10 +45,7 @@ afterAll(() => server.close());
 async function startAgain(): Promise<void> {
   const python = hasPythonLibraries ? { BRELK_PYTHON_COMMAND: pythonFile } : {};
   host = await startHost({ home, isDesktop: true, env: { BRELK_MODULE_MANIFESTS: modules, ...python } });
-  host.process.on('message', ({ type, id }: JsonRecord) => {
-    if (type !== 'orbanquel-module-trust-request') return;
-    host.process.send({ type: 'orbanquel-module-trust-response', id, accepted: true });
-  });
+  answerTrustQuestions(host);
   useModel(host, server.baseUrl);
   await host.isReady();
 }
