@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync, statSync } from 'node:fs';
-import { open, readdir, rm } from 'node:fs/promises';
+import { open, readdir } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import {
   type CadDrawingManifest,
@@ -17,6 +17,7 @@ import { asRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree, renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { type CadDrawingStore, revisionOf, revisionPath } from './cad-drawing-store.ts';
 import { type CadWorkspace, entryAt, jobArtifact, MAX_INPUT_BYTES, safePath, serviceError } from './cad-files.ts';
@@ -176,7 +177,7 @@ export class CadCommit {
     } else if (!wasUndone && !entryAt(directory) && this.mayBeCommitted(session, request)) {
       return { state: 'unknown' };
     }
-    await rm(directory, { recursive: true, force: true });
+    await removeWhenFree(directory);
     return { state: 'failed', wasUndone };
   }
 
@@ -241,7 +242,7 @@ export class CadCommit {
 
   /** For an operation whose end is recorded. */
   async finalize(session: CadWorkspace, operationId: string): Promise<void> {
-    await rm(jobDirectory(session, operationId), { recursive: true, force: true });
+    await removeWhenFree(jobDirectory(session, operationId));
   }
 }
 

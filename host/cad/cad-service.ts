@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
   type CadDrawingManifest,
@@ -22,6 +22,7 @@ import { logHostError } from '../util/diagnostic-log.ts';
 import { dispatchExecution, withMarks } from '../util/execution-records.ts';
 import { failureCode } from '../util/failure.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { sha256 } from '../util/sha256.ts';
@@ -389,7 +390,5 @@ function previewKey(drawing: string, options: CadPreviewOptions | undefined): st
 
 /** A folder that can't be removed takes nothing from the outcome of its work. */
 async function discard(directory: string): Promise<void> {
-  await rm(directory, { recursive: true, force: true }).catch((error) =>
-    logHostError('cad_job_cleanup_failed', error, { directory }),
-  );
+  await removeWhenFree(directory).catch((error) => logHostError('cad_job_cleanup_failed', error, { directory }));
 }

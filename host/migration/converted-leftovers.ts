@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
 import { BACKUPS } from './migration-plan.ts';
@@ -39,7 +40,7 @@ export async function forgetConverted(directory: string, conversationId: string)
   if (records.length > 0) removeShared(SHARED_FILES.map(place), new Set(records.map(identityOf)));
   for (const { name, staged } of own) {
     const original = place(dirname(`.brelk/${name}`));
-    if (MAP_RECORD.test(name)) await rm(original, { recursive: true, force: true });
+    if (MAP_RECORD.test(name)) await removeWhenFree(original);
     await rm(staged, { force: true });
   }
 }

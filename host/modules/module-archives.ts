@@ -9,6 +9,7 @@ import type { ModuleArchiveCandidate, ModuleArchiveInspection } from '../../cont
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { Failure, messageOf } from '../util/failure.ts';
 import { isWithin } from '../util/path.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { ArchiveReview } from './archive-review.ts';
 import { acceptedManifest, readManifest } from './manifest-file.ts';
@@ -89,7 +90,7 @@ export class ModuleArchives {
       for (const candidate of selected) await validateStaged(staging, candidate);
       return this.moveIntoPlace(staging, selected);
     } finally {
-      await rm(staging, { recursive: true, force: true });
+      await removeWhenFree(staging);
       await rm(pending.path, { force: true });
     }
   }

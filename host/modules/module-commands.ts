@@ -1,11 +1,11 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { asRecord } from '../../contracts/common.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
 import type { RpcCommand } from '../../contracts/rpc.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { answering, type RpcHandler, type RpcHandlerTable } from '../rpc-handlers/rpc-command.ts';
 import { Failure } from '../util/failure.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import type { InstalledModule } from './module-installer.ts';
 import type { ModulePlatform } from './module-platform.ts';
 import type { ModuleRegistry } from './module-registry.ts';
@@ -41,7 +41,7 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
   };
 
   const removeInstalled = async (modules: readonly InstalledModule[]): Promise<void> => {
-    for (const { path } of modules) await rm(path, { recursive: true, force: true }).catch(() => {});
+    for (const { path } of modules) await removeWhenFree(path).catch(() => {});
     try {
       platform.reloadModules();
     } catch {

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
-import { cp, rm } from 'node:fs/promises';
+import { cp } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { isFile } from '../util/asset-integrity.ts';
 import { Failure, messageOf } from '../util/failure.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { migrateLegacyPackages } from './legacy-packages.ts';
 import { readManifest } from './manifest-file.ts';
@@ -77,7 +78,7 @@ export class ModuleInstaller {
       renameWhenFreeSync(staging, target);
       return { id: staged.id, name: staged.name, version: staged.version, path: target };
     } catch (error) {
-      await rm(staging, { recursive: true, force: true });
+      await removeWhenFree(staging);
       throw error;
     }
   }

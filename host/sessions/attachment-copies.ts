@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs';
-import { copyFile, rm } from 'node:fs/promises';
+import { copyFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { sha256File } from '../util/asset-integrity.ts';
 import { Failure, failureCode } from '../util/failure.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import {
   type AttachmentIndex,
@@ -49,7 +50,7 @@ export async function copySessionAttachments(
       copied.push({ ...record, sourceConversationId: record.sourceConversationId ?? null });
     }
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await removeWhenFree(staging);
   }
   addRecords(targetDirectory, copied);
 }

@@ -3,6 +3,7 @@ import { cp, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hashFile } from '../util/asset-integrity.ts';
 import { relativePosixPath } from '../util/path.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 import { type ResultKind, resultFolders } from './result-copies.ts';
@@ -37,7 +38,7 @@ export async function bringOwnFiles(
     });
     await placeMissing(staging, workspace);
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await removeWhenFree(staging);
   }
   return () => removeCopied(storage, workspace, isOwn);
 }

@@ -1,10 +1,11 @@
 import { constants, createReadStream, existsSync, readdirSync } from 'node:fs';
-import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { hashFile } from '../util/asset-integrity.ts';
 import { failureCode } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { createStagingFolder } from './attachment-staging.ts';
@@ -52,7 +53,7 @@ export async function copyResults(
       }
     }
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await removeWhenFree(staging);
   }
 }
 

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { CONVERSATION_ID } from '../../contracts/workspace.ts';
 import { Failure } from '../util/failure.ts';
 import { cutFileName } from '../util/file-name.ts';
 import { relativePosixPath } from '../util/path.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import {
@@ -51,7 +51,7 @@ export async function saveUploadedAttachments(
     if (files.length === 0) throw new Failure('No file was provided');
     return takeIn(directory, files, { source, sourceConversationId: conversationId });
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await removeWhenFree(staging);
   }
 }
 

@@ -1,10 +1,11 @@
 import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { readdir, rm, unlink } from 'node:fs/promises';
+import { readdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { Failure, failureCode, messageOf } from '../util/failure.ts';
 import { cutFileName } from '../util/file-name.ts';
 import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { containedFile } from '../util/resource-path.ts';
 
 /**
@@ -20,7 +21,6 @@ const TASK_DIRECTORY_NAME = /^\d{8}-\d{6}(?:-.+)?$/;
 const MAXIMUM_NAME = 80;
 
 const FILES_AT_ONCE = 50;
-const REMOVAL = { recursive: true, force: true, maxRetries: 3, retryDelay: 100 } as const;
 
 export interface TaskDirectorySurroundings {
   /** Where histories lie: never inside a directory that is to go. */
@@ -105,7 +105,7 @@ export async function removeSessionWorkingDirectory(directory: string): Promise<
     // The proof goes last: a host that dies half-way finds it when it goes on.
     await emptyBut(path, METADATA);
     await emptyBut(join(path, METADATA), OWNER_MARKER);
-    await rm(path, REMOVAL);
+    await removeWhenFree(path);
     if (existsSync(path)) {
       throw Object.assign(new Error('Task directory still exists'), { code: 'ENOTEMPTY', path });
     }
@@ -128,7 +128,7 @@ async function emptyBut(directory: string, kept: string): Promise<void> {
     const path = join(directory, name);
     // What can't be removed now is tried again below, and reported.
     await removeFiles(path).catch(() => {});
-    await rm(path, REMOVAL);
+    await removeWhenFree(path);
   }
 }
 

@@ -1,11 +1,11 @@
 import { lstatSync, realpathSync, statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord } from '../../contracts/common.ts';
 import { Failure } from './failure.ts';
 import { readFirstLine } from './first-line.ts';
 import { isWithin, relativePosixPath } from './path.ts';
+import { removeWhenFree } from './remove-when-free.ts';
 import { containedFile } from './resource-path.ts';
 import { sha256 } from './sha256.ts';
 
@@ -70,6 +70,6 @@ export async function removeExecutionMetadata(
       isWithin(realpathSync(root), realpathSync(directory)) &&
       statSync(directory).isDirectory();
     if (!isOwnFolder) throw new Failure('Invocation metadata directory is invalid.');
-    await rm(realpathSync(directory), { recursive: true, force: true });
+    await removeWhenFree(realpathSync(directory));
   }
 }

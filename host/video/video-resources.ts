@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
-import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import {
@@ -14,6 +14,7 @@ import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
 import { isWithin } from '../util/path.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
 import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -142,12 +143,12 @@ export class VideoResources {
         ...origin,
       };
       await writeFile(join(staging, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`);
-      await rm(folder, { recursive: true, force: true });
+      await removeWhenFree(folder);
       await mkdir(dirname(folder), { recursive: true });
       await renameWhenFree(staging, folder);
       return { manifest, videoPath: join(folder, 'video.mp4') };
     } finally {
-      await rm(staging, { recursive: true, force: true });
+      await removeWhenFree(staging);
     }
   }
 

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { conflict } from '../util/failure.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { conversationStatePath, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
@@ -57,7 +58,7 @@ export class ConversationDeletion {
         record = await this.recordStage(conversationId, 'history-cleaned');
       }
       await this.options.forgetConverted(directory, conversationId);
-      await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
+      await removeWhenFree(conversationStatePath({ cwd: directory, conversationId }));
       const tombstone = await this.editConversation(conversationId, (deleted) => {
         Object.assign(deleted, {
           state: 'deleted',

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** Where unfinished work lies in a workspace, and under which names. Whoever ends in order removes it. */
@@ -21,7 +22,7 @@ export async function removeLeftOvers(directory: string): Promise<void> {
     for (const name of await readdir(folder)) {
       if (!names.test(name)) continue;
       const path = join(folder, name);
-      if (Date.now() - (await stat(path)).mtimeMs > ABANDONED_MS) await rm(path, { recursive: true, force: true });
+      if (Date.now() - (await stat(path)).mtimeMs > ABANDONED_MS) await removeWhenFree(path);
     }
   }
 }

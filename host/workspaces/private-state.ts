@@ -1,10 +1,11 @@
 import { constants, existsSync } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { sha256File } from '../util/asset-integrity.ts';
 import { conflict } from '../util/failure.ts';
 import { readJsonObject } from '../util/json-storage.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree } from '../util/rename-when-free.ts';
 import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
@@ -59,7 +60,7 @@ export async function removePrivateState(
   else if (!expected || Object.entries(present).some(([path, sha256]) => expected[path] !== sha256)) {
     throw conflict('workspace_revision_conflict', 'Conversation cleanup contains unverified private files.');
   }
-  await rm(conversationStatePath({ cwd: directory, conversationId }), { recursive: true, force: true });
+  await removeWhenFree(conversationStatePath({ cwd: directory, conversationId }));
 }
 
 /** A conversation's files on their way to another workspace, where nobody takes them for its own until they are placed. */
@@ -112,7 +113,7 @@ export async function stagePrivateState(
 
 /** Removes what was copied for a move and never got to its place. */
 export async function discardStagedState(targetDirectory: string, conversationId: string): Promise<void> {
-  await rm(stagingFolder(targetDirectory, conversationId), { recursive: true, force: true });
+  await removeWhenFree(stagingFolder(targetDirectory, conversationId));
 }
 
 function stagingFolder(directory: string, conversationId: string): string {
