@@ -127,7 +127,7 @@ function TablePreview({
 
   return (
     <div ref={frame} className="citation-preview">
-      <table>
+      <table className="data-table">
         <thead>
           <tr>
             {['行', ...table.columns].map((column, index) => (

@@ -70,7 +70,7 @@ function Rows({ header, rows }: { header: readonly string[]; rows: Sheet['rows']
   }, [batches, isWhole]);
 
   return (
-    <table className="table-preview">
+    <table className="data-table">
       <thead>
         <tr>
           {header.map((cell, column) => (

@@ -1,4 +1,4 @@
 /** A record as the host wrote it, for those who look for a cause. */
 export function JsonText({ value }: { value: object }) {
-  return <pre className="json-text">{JSON.stringify(value, null, 2)}</pre>;
+  return <pre className="raw-text">{JSON.stringify(value, null, 2)}</pre>;
 }
