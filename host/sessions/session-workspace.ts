@@ -19,7 +19,6 @@ const OWNER_MARKER = 'workspace-owner.json';
 const EARLIER_PLANS = ['resolved-session-plan.v3.json', 'resolved-session-plan.json'];
 const TASK_DIRECTORY_NAME = /^\d{8}-\d{6}(?:-.+)?$/;
 const MAXIMUM_NAME = 80;
-
 const FILES_AT_ONCE = 50;
 
 export interface TaskDirectorySurroundings {

@@ -32,7 +32,7 @@ export function projectFolder(requested: string, options: PlaceOptions): Workspa
   if (!isAbsolute(path) || !isDirectory(path)) {
     throw conflict('workspace_missing', 'Choose an existing absolute project directory.', { status: 404 });
   }
-  const folder = realpathSync(path);
+  const folder = ownName(path);
   assertNotPrivate(folder, options);
   options.assertAllocationAllowed(folder);
   assertWritable(folder);
@@ -66,7 +66,7 @@ export function taskDirectory(
   const path = resolve(options.expandHome(requestedParent ?? options.defaultParentDirectory));
   if (requestedParent === undefined) mkdirSync(path, { recursive: true });
   if (!isDirectory(path)) throw conflict('workspace_missing', 'Parent directory is unavailable.', { status: 404 });
-  const parent = realpathSync(path);
+  const parent = ownName(path);
   assertWritable(parent);
   const prefix = options.directoryPrefix(name);
   return {
@@ -95,6 +95,14 @@ export function creationLock({ path, workspaceId, directoryOwnership }: Workspac
   if (directoryOwnership !== 'external') return join(parent, `.orbanquel-create-${workspaceId}`);
   const name = `.orbanquel-register-${sha256(path)}`;
   return join(isWritable(parent) ? parent : userData, name);
+}
+
+/**
+ * The real path as the disk writes it: macOS finds a folder under any mixture of cases, and comparisons only under one. Windows,
+ * where comparisons know that, would name a network drive by its server.
+ */
+function ownName(path: string): string {
+  return process.platform === 'win32' ? realpathSync(path) : realpathSync.native(path);
 }
 
 function assertNotPrivate(folder: string, { store, defaultParentDirectory }: PlaceOptions): void {
