@@ -158,7 +158,11 @@ function SkillFile({ file: { name, entryPath, content, truncated, error } }: { f
       <summary>
         {name} <small>{entryPath}</small>
       </summary>
-      {error ? <p className="alert">{error}</p> : <pre className="raw-text">{content || t('capability.emptyFile')}</pre>}
+      {error ? (
+        <p className="alert">{error}</p>
+      ) : (
+        <pre className="raw-text">{content || t('capability.emptyFile')}</pre>
+      )}
       {truncated && <p className="note">{t('capability.previewLimit')}</p>}
     </details>
   );
