@@ -48,7 +48,7 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
 
   return (
     <div ref={host} className="cad-canvas">
-      <div className="cad-toolbar" role="toolbar" aria-label={t('canvas.cad.tools')}>
+      <div className="view-tools cad-toolbar" role="toolbar" aria-label={t('canvas.cad.tools')}>
         <div className="cad-modes">
           {MODES.map(([name, icon]) => (
             <button
@@ -69,7 +69,7 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
             contextStatus === 'done' || contextStatus === 'error' ? attachLabel[contextStatus] : 'canvas.attachContext',
           )}
         </Button>
-        <span className="cad-toolbar-space" />
+        <span className="view-tools-space" />
         <button
           type="button"
           title={t('canvas.cad.refresh')}

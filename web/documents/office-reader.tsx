@@ -131,7 +131,7 @@ export function OfficeReader({
         </>
       }
       tools={
-        <div className="office-tools">
+        <div className="view-tools office-tools">
           {/* biome-ignore lint/a11y/useSemanticElements: the element for searching is not known everywhere yet. */}
           <form role="search" onSubmit={search}>
             <input

@@ -68,7 +68,7 @@ export default function PdfReader({
 
   return (
     <section className="pdf-reader" aria-label={title}>
-      <div className="pdf-tools" role="toolbar" aria-label={t('document.pdfControls')}>
+      <div className="view-tools pdf-tools" role="toolbar" aria-label={t('document.pdfControls')}>
         <IconButton
           label={t('document.pdfPrevious')}
           disabled={count === 0 || current === 1}

@@ -34,7 +34,7 @@ export function ReaderFrame({
   const region = useReaderFocus({ view, active });
   return (
     <section ref={region} className="document-reader" aria-label={label} tabIndex={-1}>
-      <header className="reader-toolbar">{toolbar}</header>
+      <header className="view-tools reader-toolbar">{toolbar}</header>
       {tools}
       {notice && (
         <p className="reader-notice" role="status">

@@ -117,7 +117,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
           onCancel={request.cancel}
         />
       )}
-      <div className="map-toolbar">
+      <div className="view-tools map-toolbar">
         <fieldset className="map-modes" disabled={isAsked} aria-label={t('geo.modeSwitch')}>
           {MODES.map(([name, icon]) => (
             <label key={name} title={t(`geo.mode.${name}`)}>
@@ -133,7 +133,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
             </label>
           ))}
         </fieldset>
-        <span className="map-toolbar-space" />
+        <span className="view-tools-space" />
         <span className="map-revision">rev {envelope.revision}</span>
         <IconButton icon="delete" label={t('geo.clear')} disabled={!draft} onClick={clear} />
         {scene.controls?.fitToData !== false && (
