@@ -161,8 +161,10 @@ export function safeName(name: string): string {
     .normalize('NFKC')
     .replace(/[\0-\x1f\x7f]/g, '')
     .replace(/[\\/:*?"<>|]/g, '-')
-    .trim();
-  if (safe === '' || safe === '.' || safe === '..') return 'attachment';
+    .trim()
+    // Programs on Windows leave these out, and then don't find the file.
+    .replace(/[\s.]+$/, '');
+  if (safe === '') return 'attachment';
   const ending = extname(safe);
   return cutFileName(safe, MAXIMUM_NAME, ending.length <= 16 ? ending : '');
 }

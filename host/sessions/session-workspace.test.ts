@@ -20,6 +20,7 @@ test.each([
   [' 早高峰 / 分析 ', '早高峰---分析'],
   ['a: b  c', 'a--b-c'],
   ['..', 'untitled'],
+  ['Counts of …', 'Counts-of'],
   ['   ', 'untitled'],
   ['a'.repeat(81), 'a'.repeat(80)],
   // A disk takes 255 bytes, and a clash adds "-999" to the name.

@@ -50,8 +50,8 @@ export function safeDirectoryName(name?: string): string {
     .trim()
     .replace(/[\\/:*?"<>|\0-\x1f]+/g, '-')
     .replace(/\s+/g, '-');
-  if (/^\.+$/.test(safe)) return 'untitled';
-  return cutFileName(safe.replace(/^-+|-+$/g, ''), MAXIMUM_NAME) || 'untitled';
+  // Programs on Windows leave the dots at an end out, and then don't find the folder.
+  return cutFileName(safe.replace(/^-+|-+$/g, ''), MAXIMUM_NAME).replace(/[-.]+$/, '') || 'untitled';
 }
 
 /** The directory's path once it is proved to be the application's own; nothing when there is no directory. */
