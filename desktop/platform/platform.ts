@@ -1,6 +1,6 @@
 /**
  * All that the desktop shell needs of the system under it: windows with a line to their page, dialogs, printing, one
- * running instance. `BrowserPlatform` gives it with the browser and the dialog programs of the user's machine; whatever
+ * running instance. `browserPlatform` gives it with the browser and the dialog programs of the user's machine; whatever
  * gives the same can take its place.
  */
 export interface DesktopPlatform {

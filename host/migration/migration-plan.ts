@@ -5,7 +5,11 @@ import { type CitationRegistry, parseCitationRegistryStructured } from '../../co
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { contentText } from '../../contracts/content-text.ts';
 import { selectCurrentSessionBranch } from '../../contracts/session.ts';
-import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import {
+  PLATFORM_NAMES,
+  parseResolvedSessionPlanStructured,
+  type ResolvedSessionPlan,
+} from '../../contracts/session-plan.ts';
 import {
   type ConversationRecord,
   conversationPlanPath,
@@ -97,7 +101,6 @@ export const BACKUPS = '.brelk/migrations/workspace-v1/backups';
 const METADATA_LIMIT = 16 * 1024 * 1024;
 const MAXIMUM_NAME = 120;
 const UNNAMED = '历史工作区';
-const PLATFORM_NAMES: readonly unknown[] = ['Orbanquel Agent', 'Orbanquel Traffic Agent'];
 
 export interface PlanInput {
   item: MigrationItem;
@@ -268,7 +271,8 @@ class Planning {
       return undefined;
     }
     const { schemaVersion, platform, workspace } = asRecord(saved) ?? {};
-    const isOurs = [2, 3].includes(Number(schemaVersion)) && PLATFORM_NAMES.includes(asRecord(platform)?.name);
+    const isOurs =
+      [2, 3].includes(Number(schemaVersion)) && PLATFORM_NAMES.some((name) => name === asRecord(platform)?.name);
     if (isOurs && this.isOwnPath(workspace)) this.isManaged = true;
     const { value: plan } = parseResolvedSessionPlanStructured(saved);
     if (plan && this.isOwnPath(plan.workspace)) return workspaceDiskPlan(plan);
