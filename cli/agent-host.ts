@@ -12,7 +12,6 @@ import type { RpcCommand, RpcResponse } from '../contracts/rpc.ts';
 import type { MigrationStatus } from '../contracts/workspace-migration.ts';
 import { resolveAppPaths } from '../host/util/app-paths.ts';
 import { messageOf } from '../host/util/failure.ts';
-import { hostPlatform } from '../host/util/host-platform.ts';
 import { CliError, EXIT } from './cli-error.ts';
 
 /**
@@ -58,8 +57,9 @@ export async function startHost(): Promise<CliHost> {
       BRELK_PASS: password,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
-    // Ctrl-C reaches the whole process group of the terminal; the host must live on to stop its agent in order.
-    detached: hostPlatform.detached,
+    // Ctrl-C reaches the whole process group of the terminal, and Windows ends all other children together with their parent:
+    // the host must live on to stop its agent in order.
+    detached: true,
     windowsHide: true,
   });
   try {

@@ -15,8 +15,9 @@ const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), '--open', ...p
   env,
 });
 // The terminal sends its signals to the whole group; this process only waits until the host has stopped in order. On Windows
-// a signal that is passed on would end the host at once.
-for (const signal of ['SIGINT', 'SIGTERM']) {
-  process.on(signal, () => process.platform === 'win32' || host.kill(signal));
+// a signal that is passed on would end the host at once, and so would the end of this process when the window is closed.
+const isWindows = process.platform === 'win32';
+for (const signal of isWindows ? ['SIGINT', 'SIGHUP'] : ['SIGINT', 'SIGTERM']) {
+  process.on(signal, () => isWindows || host.kill(signal));
 }
 host.on('exit', (code) => process.exit(code ?? 1));
