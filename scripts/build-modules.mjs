@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'rolldown';
@@ -26,4 +26,4 @@ function packages() {
     .map((file) => file.parentPath);
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildModules();
+if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) await buildModules();

@@ -124,7 +124,9 @@ function asShown(output: string): string {
 }
 
 function commandEnvironment(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !SECRET_NAMES.test(name)));
+  const variables = Object.entries(process.env).filter(([name]) => !SECRET_NAMES.test(name));
+  // Python on Windows would take files and pipes for the system's older encoding.
+  return { PYTHONUTF8: '1', ...Object.fromEntries(variables) };
 }
 
 function bashPath(): string {
