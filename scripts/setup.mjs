@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, execSync } from 'node:child_process';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -30,8 +30,8 @@ export function setup(needed, helpful) {
 }
 
 export function npm(...parameters) {
-  const isWindows = process.platform === 'win32';
-  execFileSync(isWindows ? 'npm.cmd' : 'npm', parameters, { cwd: ROOT, stdio: 'inherit', shell: isWindows });
+  // Through a shell, for on Windows it is a script.
+  execSync(['npm', ...parameters].join(' '), { cwd: ROOT, stdio: 'inherit' });
 }
 
 /** Runs a program that a library brought, with this very Node.js. */
