@@ -11,7 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { failureCode } from '../../host/util/failure.ts';
 import { renameWhenFreeSync } from '../../host/util/rename-when-free.ts';
@@ -24,8 +24,14 @@ export function assertWorkspace(cwd: string): void {
 }
 
 export function resolvePath(cwd: string, path: unknown): string {
-  const text = String(path);
+  const text = process.platform === 'win32' ? fromBash(String(path)) : String(path);
   return text === '~' || text.startsWith('~/') ? join(homedir(), text.slice(2)) : resolve(cwd, text);
+}
+
+/** On Windows, Bash tells the agent of /c/Users for C:\Users, and of its own /tmp for the user's temporary folder. */
+function fromBash(path: string): string {
+  if (/^\/tmp(\/|$)/.test(path)) return join(tmpdir(), path.slice('/tmp'.length));
+  return path.replace(/^\/([a-z])(\/|$)/i, '$1:/');
 }
 
 /**
