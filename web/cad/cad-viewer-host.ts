@@ -18,7 +18,7 @@ import { CadViewer, type LayerState } from './cad-viewer.ts';
  */
 
 /** What is shown: the revision of a drawing in a view of the canvas. */
-export interface CadViewSource {
+interface CadViewSource {
   readonly conversationId: string;
   readonly viewId: string;
   readonly canvas: CanvasPresentation;

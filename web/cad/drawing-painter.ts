@@ -9,7 +9,7 @@ export interface Camera {
 }
 
 /** Red, green and blue from 0 to 1. */
-export type Color = readonly [number, number, number];
+type Color = readonly [number, number, number];
 
 export interface Colors {
   /** Of the sheet. */

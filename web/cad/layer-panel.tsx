@@ -2,7 +2,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import type { LayerState } from './cad-viewer.ts';
 
-export interface LayerPanelProps {
+interface LayerPanelProps {
   readonly layers: readonly LayerState[];
   /** The layers of what is chosen. */
   readonly selected: readonly string[];

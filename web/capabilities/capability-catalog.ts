@@ -26,7 +26,7 @@ export const CAPABILITY_CATEGORY_ICONS: Readonly<Record<CapabilityCategory, Icon
   template: 'report',
 };
 
-export type CapabilityStatus = 'ready' | 'attention' | 'disabled';
+type CapabilityStatus = 'ready' | 'attention' | 'disabled';
 
 export interface CapabilityEntry {
   readonly id: string;

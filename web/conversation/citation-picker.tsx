@@ -18,7 +18,7 @@ interface Candidate {
   readonly quote: string | undefined;
 }
 
-export interface CitationInsert {
+interface CitationInsert {
   readonly isOpen: boolean;
   readonly isLoading: boolean;
   readonly candidates: readonly Candidate[];

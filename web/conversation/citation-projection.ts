@@ -10,7 +10,7 @@ import { asRecord } from '../../contracts/common.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { contentParts, type TranscriptEntry, type TranscriptMessage } from '../runtime/transcript.ts';
 
-export type EvidenceIndex = ReadonlyMap<string, CitationEntry>;
+type EvidenceIndex = ReadonlyMap<string, CitationEntry>;
 
 export interface NumberedCitation extends CitationEntry {
   /** Of the source, counted in the message from 1. */

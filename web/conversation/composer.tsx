@@ -23,7 +23,7 @@ import { type Submission, sendableId, useSubmission } from './use-submission.ts'
 
 const MAXIMUM_HEIGHT = 200;
 
-export interface ComposerProps {
+interface ComposerProps {
   readonly sessionId: string;
   readonly session: ConversationView | undefined;
   readonly streaming: boolean;

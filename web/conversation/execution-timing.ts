@@ -12,7 +12,7 @@ export interface ThinkingActivity {
   readonly durationMs: number | null;
 }
 
-export interface ExecutionTiming {
+interface ExecutionTiming {
   readonly active: boolean;
   readonly startedAt: number | null;
   readonly durationMs: number | null;

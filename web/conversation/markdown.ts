@@ -9,7 +9,7 @@ import { escapeHtml } from '../shared/escape-html.ts';
 /** Evidence id to the number under which a message cites its source. */
 export type CitationNumbers = ReadonlyMap<string, number>;
 /** The address to load for an image as it is written, or nothing. */
-export type ImageResolver = (target: string) => string | undefined;
+type ImageResolver = (target: string) => string | undefined;
 /** Link targets of old histories, each with the address that serves the file today. */
 export type ResourceLinks = Readonly<Record<string, string>>;
 

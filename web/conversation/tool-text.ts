@@ -42,7 +42,7 @@ const LABEL_RULES = [
   [/image/, 'conversation.tool.image'],
 ] as const satisfies [RegExp, MessageKey][];
 
-export type ToolLabel = (typeof LABELS)[number][1] | (typeof LABEL_RULES)[number][1] | 'conversation.tool.general';
+type ToolLabel = (typeof LABELS)[number][1] | (typeof LABEL_RULES)[number][1] | 'conversation.tool.general';
 
 const KIND_RULES = [
   [/^(?:bash|shell|command|exec)(?:_|$)/, 'command'],

@@ -15,7 +15,7 @@ import { uncertainToolOutcome } from './tool-text.ts';
 
 /** The thread as a list: messages, and between them what the agent did. */
 
-export interface MessageRow {
+interface MessageRow {
   readonly kind: 'message';
   readonly message: TranscriptMessage;
   /** Its place in the transcript, for a live row the one that it will have. */
@@ -29,19 +29,19 @@ export interface MessageRow {
   readonly wasRetried?: boolean;
 }
 
-export interface ActivityRow {
+interface ActivityRow {
   readonly kind: 'activity';
   readonly activity: ThreadActivity;
 }
 
-export interface ExecutionRow {
+interface ExecutionRow {
   readonly kind: 'execution';
   readonly id: string;
   readonly activities: readonly ThreadActivity[];
   readonly startedAt: number | null;
 }
 
-export type TranscriptRow = MessageRow | ActivityRow;
+type TranscriptRow = MessageRow | ActivityRow;
 
 /** The rows of everything that is in the transcript. */
 export function transcriptRows(

@@ -4,7 +4,7 @@ import type { DocumentOpenRequest } from '../shared/documents.ts';
 import { documentFormatOf, isDrawing } from '../shared/documents.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
 
-export interface OpenedFile {
+interface OpenedFile {
   readonly name: string;
   readonly path: string;
   readonly mimeType?: string;

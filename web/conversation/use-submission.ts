@@ -5,7 +5,7 @@ import { failureText } from '../shared/failure-text.ts';
 import { composerDraftStore, type PendingAttachment } from './composer-drafts.ts';
 import { canvasContextStore, mapContextStore } from './message-contexts.ts';
 
-export type SubmissionMode = 'prompt' | 'steer';
+type SubmissionMode = 'prompt' | 'steer';
 
 const { commands, stores } = browserKernel;
 

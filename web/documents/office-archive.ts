@@ -11,7 +11,7 @@ export const OFFICE_RESOURCE_LIMITS = {
 };
 
 /** Why a file can't be shown; its code decides what the reader says. */
-export class OfficeFileError extends Error {
+class OfficeFileError extends Error {
   constructor(
     readonly code: 'encrypted' | 'legacy-binary-format' | 'not-ooxml' | 'too-large-unpacked' | 'damaged',
     message: string = code,

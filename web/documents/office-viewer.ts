@@ -22,7 +22,7 @@ export interface OfficeViewerHandle {
   destroy(): void;
 }
 
-export type OfficeFormat = 'docx' | 'xlsx' | 'pptx';
+type OfficeFormat = 'docx' | 'xlsx' | 'pptx';
 export type CopyStatus = 'copied' | 'empty-selection' | 'too-large' | 'clipboard-unavailable' | 'clipboard-denied';
 
 export interface OfficePosition {

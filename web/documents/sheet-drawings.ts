@@ -29,7 +29,7 @@ const NAMESPACES = `xmlns:a="${MAIN}" xmlns:c="${CHART}" xmlns:r="${RELATIONSHIP
 /** Some anchors name the last row that there can be. */
 const MAXIMUM_LINES = 20_000;
 
-export interface SheetPlaces {
+interface SheetPlaces {
   readonly rows: SheetLines;
   readonly columns: SheetLines;
 }

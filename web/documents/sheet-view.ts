@@ -419,7 +419,7 @@ function fitNumbers(cells: HTMLElement): void {
   }
 }
 
-export function columnName(index: number): string {
+function columnName(index: number): string {
   const rest = Math.floor(index / 26);
   return (rest > 0 ? columnName(rest - 1) : '') + String.fromCharCode(65 + (index % 26));
 }

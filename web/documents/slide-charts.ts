@@ -7,7 +7,7 @@ import { parseXml } from './office-xml.ts';
  * The slide library places charts but draws few of them right. It gets a title in place of each, which the chart takes the
  * place of afterwards.
  */
-export interface ChartedSlides {
+interface ChartedSlides {
   readonly source: PptxSourceModel;
   /** A slide that the library drew, with its charts. */
   draw(svg: string): string;

@@ -6,7 +6,7 @@ import { attributeOf, isOn, tagsOf } from './xml-text.ts';
 
 /** Holds a workbook off the page's thread and hands out of it what is to be seen. Sheets are unpacked when they are needed. */
 
-export interface SheetName {
+interface SheetName {
   readonly name: string;
   readonly isHidden: boolean;
   /** In the package. */

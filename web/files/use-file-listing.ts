@@ -4,7 +4,7 @@ import type { FileListing } from '../runtime/session-commands.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { useStoreSelector } from '../shared/use-store.ts';
 
-export interface FileListingState {
+interface FileListingState {
   /** As the host answered it; none before the first listing. */
   readonly folder: string | undefined;
   readonly items: FileListing['items'];

@@ -7,9 +7,9 @@ export type Locale = 'zh-CN' | 'en-US';
 export type LocalePreference = Locale | 'system';
 
 /** See `composedKey`. */
-export type ComposedKey = string & { readonly composed: true };
+type ComposedKey = string & { readonly composed: true };
 
-export type MessageValues = Readonly<Record<string, string | number | undefined>>;
+type MessageValues = Readonly<Record<string, string | number | undefined>>;
 
 /** Looks a text up in the current language. What a text has in double braces must be given, or it doesn't compile. */
 export type Translate = <Key extends MessageKey | ComposedKey>(

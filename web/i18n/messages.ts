@@ -50,7 +50,7 @@ const MESSAGES = {
 };
 
 export type MessageKey = keyof typeof MESSAGES;
-export type MessageTable = Readonly<Record<MessageKey, string>>;
+type MessageTable = Readonly<Record<MessageKey, string>>;
 
 export const MESSAGES_ZH_CN = tableOf(0);
 export const MESSAGES_EN_US = tableOf(1);

@@ -7,8 +7,8 @@ import type { GeoScene } from '../../contracts/geo.ts';
 type BasemapId = GeoScene['basemap']['id'];
 
 /** Where the styles of the streets and places come from. */
-export const LIGHT_BASEMAP_STYLE = 'https://tiles.openfreemap.org/styles/positron';
-export const DARK_BASEMAP_STYLE = 'https://tiles.openfreemap.org/styles/dark';
+const LIGHT_BASEMAP_STYLE = 'https://tiles.openfreemap.org/styles/positron';
+const DARK_BASEMAP_STYLE = 'https://tiles.openfreemap.org/styles/dark';
 
 const STYLE_ADDRESSES: Record<BasemapId, string | null> = {
   default: LIGHT_BASEMAP_STYLE,

@@ -4,7 +4,7 @@ import { colorValue, labelValue, numberValue, type StyleValue, USUAL_FILL_OPACIT
 
 /** How the layers of a scene are drawn: each becomes one or two layers of the map, the first drawn first. */
 
-export interface MapLayers {
+interface MapLayers {
   /** The layers that the pointer meets. */
   readonly interactiveIds: readonly string[];
   readonly specs: readonly LayerSpecification[];

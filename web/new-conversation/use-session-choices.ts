@@ -6,13 +6,13 @@ import { failureText } from '../shared/failure-text.ts';
 import { type ModelOption, modelOptionLabel } from '../shared/models.ts';
 import { chosenByDefault, EMPTY_SCOPE, type ModuleChoice, scopeOf, type TaskScope } from './session-choices.ts';
 
-export interface SessionChoices {
+interface SessionChoices {
   readonly model: string;
   readonly scope: TaskScope;
   readonly modules: ModuleChoice;
 }
 
-export interface LoadedChoices {
+interface LoadedChoices {
   readonly models: readonly ModelOption[];
   readonly modules: readonly SessionOptionModule[];
   readonly choices: SessionChoices;

@@ -21,14 +21,14 @@ import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
  */
 export type AppAction = RuntimeAction | SessionAction | ConversationAction | ToolAction | ExtensionUiAction;
 
-export type RuntimeAction =
+type RuntimeAction =
   | { type: 'runtime/healthReceived'; health: HostHealth }
   | { type: 'runtime/connecting' }
   | { type: 'runtime/connected' }
   | { type: 'runtime/disconnected'; reason?: string }
   | { type: 'error/raised'; error: AppError };
 
-export type SessionAction =
+type SessionAction =
   | { type: 'session/indexReceived'; index: WorkspaceIndex }
   | { type: 'session/runtimesReceived'; runtimes: readonly LiveRuntime[] }
   | { type: 'session/runtimeReceived'; runtime: LiveRuntime }
@@ -58,7 +58,7 @@ export type SessionAction =
       requestId?: string;
     };
 
-export type ConversationAction =
+type ConversationAction =
   | { type: 'conversation/retryStarted'; sessionId: string; retry: RetryState }
   | { type: 'conversation/retryEnded'; sessionId: string; outcome: RunOutcome | null }
   | { type: 'conversation/streamStarted'; sessionId: string; runId: string }
@@ -80,7 +80,7 @@ export interface StreamDelta {
   delta: string;
 }
 
-export type ToolAction =
+type ToolAction =
   | { type: 'tool/started'; sessionId: string; execution: ToolExecution }
   | { type: 'tool/preparing'; sessionId: string; execution: ToolExecution }
   | ToolArguments
@@ -97,7 +97,7 @@ export interface ToolArguments {
   argumentChars: number;
 }
 
-export type ExtensionUiAction =
+type ExtensionUiAction =
   | { type: 'extensionUi/requested'; sessionId?: string | null; request: JsonRecord }
   | { type: 'extensionUi/resolved'; sessionId?: string | null; requestId?: unknown };
 

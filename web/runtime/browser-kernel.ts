@@ -20,7 +20,7 @@ import { ToolExecutionStore } from './tool-execution-store.ts';
 import type { TranscriptEntry } from './transcript.ts';
 import type { TransportSignal } from './websocket-transport.ts';
 
-export interface BrowserKernelOptions {
+interface BrowserKernelOptions {
   readonly transport: { subscribe(listener: (signal: TransportSignal) => void): () => void };
   readonly http: HostFetch;
   /** Gets back the prompts whose agent ended before their turn came. */

@@ -1,7 +1,7 @@
 import { isAppError } from './host-request.ts';
 import { retryDelay } from './retry-delay.ts';
 
-export interface ConversationRecoveryOptions {
+interface ConversationRecoveryOptions {
   /** The conversation in view. */
   active(): string | undefined;
   isConnected(): boolean;

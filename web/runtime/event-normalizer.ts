@@ -14,7 +14,7 @@ import type { ConversationView } from './conversation-view.ts';
 import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
 import type { TransportSignal } from './websocket-transport.ts';
 
-export interface NormalizerOptions {
+interface NormalizerOptions {
   getActiveSessionId?(): string | null;
   /** The conversation that a live session belongs to. Without this, ids stand for themselves. */
   resolveConversationId?(liveSessionId: string): string | null;

@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { createStore } from './create-store.ts';
 
 /** Something that an agent asks or tells the user, as the agent sent it. */
-export interface ExtensionUiItem {
+interface ExtensionUiItem {
   /** The conversation whose agent asks; null for a request of the agent runtime itself. */
   readonly sessionId: string | null;
   readonly request: JsonRecord;

@@ -10,7 +10,7 @@ import type { AppAction, HostHealth } from './actions.ts';
 import type { HostFetch, RequestOptions } from './host-request.ts';
 import { retryDelay } from './retry-delay.ts';
 
-export interface HostClientOptions {
+interface HostClientOptions {
   /** Takes paths of the host. */
   readonly fetch: (path: string, init: RequestInit) => Promise<Response>;
   readonly transport: { connect(): void; forceReconnect(): void };

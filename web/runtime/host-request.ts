@@ -16,7 +16,7 @@ export interface RequestOptions {
 
 export type HostFetch = (path: string, options?: RequestOptions) => Promise<Response>;
 
-export interface RequestContext {
+interface RequestContext {
   readonly category: AppError['category'];
   /** The conversation that the request is about. */
   readonly sessionId?: string;

@@ -1,6 +1,6 @@
 import type { QueuedPrompt } from './conversation-store.ts';
 
-export interface PromptQueueOptions {
+interface PromptQueueOptions {
   /** The conversations in which prompts wait for a running agent. */
   waiting(): readonly string[];
   next(conversationId: string): QueuedPrompt | undefined;

@@ -65,7 +65,7 @@ export interface FileListing {
   readonly items: readonly FileItem[];
 }
 
-export interface FileItem {
+interface FileItem {
   readonly name: string;
   readonly path: string;
   readonly isDirectory: boolean;

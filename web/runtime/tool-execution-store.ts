@@ -51,7 +51,7 @@ export class ToolExecutions {
   }
 }
 
-export interface ToolExecutionState {
+interface ToolExecutionState {
   readonly bySession: Readonly<Record<string, ToolExecutions>>;
 }
 

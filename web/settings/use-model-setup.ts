@@ -7,11 +7,11 @@ import { failureText } from '../shared/failure-text.ts';
 import { LOCAL_MODEL_SERVICE_URLS } from '../shared/models.ts';
 import { detailsBody, type ModelDetails, NO_DETAILS } from './model-details.tsx';
 
-export type SetupMode = 'provider' | 'local' | 'custom';
+type SetupMode = 'provider' | 'local' | 'custom';
 export type LocalPreset = keyof typeof LOCAL_MODEL_SERVICE_URLS;
 
 /** What stands in the fields of all three ways to connect a model. */
-export interface SetupDraft extends ModelDetails {
+interface SetupDraft extends ModelDetails {
   readonly provider: string;
   readonly modelId: string;
   readonly api: string;

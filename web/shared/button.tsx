@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { Icon, type IconName } from './icon.tsx';
 
-export type ButtonVariant = 'primary' | 'quiet' | 'outline' | 'danger';
+type ButtonVariant = 'primary' | 'quiet' | 'outline' | 'danger';
 
 export function Button({
   variant = 'primary',

@@ -16,7 +16,7 @@ interface PresentedModule {
   readonly presentation?: ModulePresentation;
 }
 
-export interface ModuleText {
+interface ModuleText {
   readonly name: string;
   readonly description: string;
   readonly features: readonly string[];

@@ -8,7 +8,7 @@ export const THEMES = [
 
 export type ThemeId = (typeof THEMES)[number]['id'];
 
-export const THEME_STORAGE_KEY = 'brelk-theme';
+const THEME_STORAGE_KEY = 'brelk-theme';
 
 /** What earlier versions stored. */
 const FORMER_THEMES = new Map<string, ThemeId>([

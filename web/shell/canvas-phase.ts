@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-export type CanvasPhase = 'closed' | 'opening' | 'open' | 'closing';
+type CanvasPhase = 'closed' | 'opening' | 'open' | 'closing';
 
 const CLOSING_MS = 400;
 

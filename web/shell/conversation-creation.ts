@@ -22,14 +22,12 @@ const CLOSED: Form = {
   isQuick: false,
 };
 
-export interface CreationOptions {
+interface CreationOptions {
   /** Rises whenever the user goes to another conversation, or home. */
   selectionCount(): number;
   select(conversationId: string): void;
   notify(notice: string, isOver?: boolean): void;
 }
-
-export type ConversationCreation = ReturnType<typeof createConversationCreation>;
 
 /** The form of new conversations, and who waits for what comes out of it. */
 export function createConversationCreation({ selectionCount, select, notify }: CreationOptions) {

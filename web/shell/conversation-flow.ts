@@ -15,7 +15,7 @@ const ACTIVE_KEY = 'brelk-active-conversation-id';
 /** Of conversations that don't run. A page stays open for weeks, and each history may take many megabytes. */
 const KEPT_HISTORIES = 12;
 
-export interface ConversationFlowOptions {
+interface ConversationFlowOptions {
   readonly kernel: BrowserKernel;
   notify(notice: string, isOver?: boolean): void;
   ask(question: Question): Promise<boolean>;
@@ -26,8 +26,6 @@ export interface ConversationFlowOptions {
   /** Something of an earlier run still works in this workspace; the user has to look at it. */
   onLastRunRemains?(workspace: WorkspaceIndexEntry): void;
 }
-
-export type ConversationFlow = ReturnType<typeof createConversationFlow>;
 
 /**
  * Brings conversations into view, starts and closes them. The user may go on while the host still answers: only the latest

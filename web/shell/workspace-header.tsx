@@ -8,7 +8,7 @@ import { desktopAdapter } from '../shared/desktop.ts';
 import { Icon } from '../shared/icon.tsx';
 import { THINKING_LEVELS } from '../shared/models.ts';
 
-export interface HeaderActions {
+interface HeaderActions {
   onToggleSidebar: () => void;
   onToggleFiles: () => void;
   onToggleCanvas: () => void;

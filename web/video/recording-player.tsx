@@ -6,7 +6,7 @@ import { browserKernel } from '../runtime/page.ts';
 import { conversationUrl } from '../shared/addresses.ts';
 import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.ts';
 
-export interface RecordingPlayerProps {
+interface RecordingPlayerProps {
   readonly conversationId: string;
   /** Nothing while the conversation doesn't run: the host gives recordings out only then. */
   readonly liveSessionId: string | null | undefined;

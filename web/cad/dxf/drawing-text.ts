@@ -10,7 +10,7 @@ export function plainText(text: string): string {
     .replace(/\\U\+([0-9A-F]{4})/gi, (_, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
 }
 
-export interface FormattedText {
+interface FormattedText {
   readonly lines: string[];
   /** Of the whole text, where it begins with them; a height beside the entity's own or in its place. */
   readonly height?: { readonly value: number; readonly isShare: boolean };

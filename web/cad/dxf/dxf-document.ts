@@ -45,7 +45,7 @@ export class DxfRecord {
   }
 }
 
-export interface DxfLayer {
+interface DxfLayer {
   name: string;
   /** Red, green and blue in one number. */
   color: number;

@@ -2,7 +2,7 @@ import { arc, bulgedPath, ellipse, type Path, spline } from './curves.ts';
 import type { DxfRecord } from './dxf-document.ts';
 
 /** A filled area: its edges, and either the whole of it or the lines of a pattern. */
-export interface Hatch {
+interface Hatch {
   loops: Path[];
   isSolid: boolean;
   pattern: PatternLine[];

@@ -2,7 +2,7 @@ import type { Path } from './curves.ts';
 import type { DxfRecord } from './dxf-document.ts';
 
 /** A note with lines that point at what it is about. */
-export interface Multileader {
+interface Multileader {
   /** From the arrow's tip to the note. */
   readonly lines: Path[];
   readonly arrowSize: number;
