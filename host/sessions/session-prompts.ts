@@ -9,6 +9,7 @@ import {
 } from '../../contracts/session-plan.ts';
 import { Failure } from '../util/failure.ts';
 import { hostOperations } from '../util/host-platform.ts';
+import { toPosixPath } from '../util/path.ts';
 
 /** The two texts that an agent starts with: what it is on this system, and what its conversation has to work with. */
 
@@ -67,7 +68,8 @@ function renderProjectPrompt(
   const text = template.replace(PLACEHOLDER, (token, name) => {
     const value = values.get(name);
     if (value === undefined) unknown.add(token);
-    return value ?? token;
+    // In a command, Bash would leave a backslash out.
+    return (process.platform === 'win32' ? toPosixPath(value) : value) ?? token;
   });
   if (unknown.size > 0) throw new Failure(`Unknown project prompt placeholders: ${[...unknown].join(', ')}`);
   return text.trim();
