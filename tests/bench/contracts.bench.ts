@@ -1,6 +1,7 @@
 import { parseCitationRegistryStructured } from '../../contracts/citation.ts';
 import { compileCitations } from '../../contracts/citation-compiler.ts';
 import { parseGeoSceneStructured } from '../../contracts/geo.ts';
+import { median } from '../support/median.ts';
 
 /**
  * The largest records that the contracts let through. The baseline is the time of a quarter of the record, four times:
@@ -42,7 +43,7 @@ function milliseconds(run: () => boolean): number {
     if (!run()) throw new Error('The record was refused.');
     return performance.now() - start;
   });
-  return times.slice(5).sort((one, other) => one - other)[5] ?? Number.NaN;
+  return median(times.slice(5));
 }
 
 function mapScene(roads: number) {

@@ -4,6 +4,7 @@ import { endAgents, startAgent } from '../agent-runtime/agent-process.ts';
 import { startModelServer } from '../model-server/model-server.ts';
 import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { startHost } from '../support/host.ts';
+import { median } from '../support/median.ts';
 
 /** How long users wait for a conversation to open and for the list of all of them, over the real routes. */
 
@@ -20,15 +21,15 @@ export default async function bench() {
   const conversations = [];
   for (let made = 0; made < WORKSPACES; made += 1) conversations.push(await createConversation(host));
   const manifests = conversations.map(({ directory }) => join(directory, '.brelk/workspace.json'));
-  const list = await median(() => succeed(host, 'GET', '/api/workspaces'));
-  const files = await median(() => manifests.map((file) => JSON.parse(readFileSync(file, 'utf8'))));
+  const list = await duration(() => succeed(host, 'GET', '/api/workspaces'));
+  const files = await duration(() => manifests.map((file) => JSON.parse(readFileSync(file, 'utf8'))));
 
   const path = `/api/conversations/${conversations[0]?.id}`;
-  const activation = await median(
+  const activation = await duration(
     () => succeed(host, 'POST', `${path}/activate`, {}),
     () => succeed(host, 'POST', `${path}/close`, {}),
   );
-  const agent = await median(async () => {
+  const agent = await duration(async () => {
     await startAgent({ baseUrl: server.baseUrl }).request({ type: 'get_state' });
   });
   endAgents();
@@ -50,7 +51,8 @@ export default async function bench() {
   ];
 }
 
-async function median(measured: () => unknown, after: () => unknown = () => {}): Promise<number> {
+/** The median of several runs. */
+async function duration(measured: () => unknown, after: () => unknown = () => {}): Promise<number> {
   const durations = [];
   for (let run = 0; run < RUNS; run += 1) {
     const startedAt = performance.now();
@@ -58,7 +60,7 @@ async function median(measured: () => unknown, after: () => unknown = () => {}):
     durations.push(performance.now() - startedAt);
     await after();
   }
-  return durations.sort((a, b) => a - b)[RUNS / 2] ?? 0;
+  return median(durations);
 }
 
 /** Linux only; elsewhere nothing is measured. */

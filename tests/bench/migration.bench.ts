@@ -9,6 +9,7 @@ import { preparePythonInterpreter } from '../../host/processes/python-interprete
 import { acquireWriteLease } from '../../host/util/json-storage.ts';
 import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts';
 import { writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
+import { median } from '../support/median.ts';
 import { createUserData } from '../support/workspaces.ts';
 
 const FOLDERS = 5;
@@ -52,19 +53,17 @@ export default async function bench() {
       );
       inspections.push(await measure(() => assertWorkspaceProcessesStopped(tasks, 'python3')));
     }
-    const median = (runs: { duration: number; pause: number }[], figure: 'duration' | 'pause') =>
-      runs.map((run) => run[figure]).sort((first, second) => first - second)[Math.floor(runs.length / 2)] ?? 0;
     return [
       {
         name: 'Convert a folder with a history of 20 MB',
-        value: median(conversions, 'duration'),
-        baseline: median(readings, 'duration'),
+        value: median(conversions.map(({ duration }) => duration)),
+        baseline: median(readings.map(({ duration }) => duration)),
         unit: 'ms',
       },
       {
         name: 'Longest pause of the host meanwhile',
-        value: median(conversions, 'pause'),
-        baseline: median(inspections, 'pause'),
+        value: median(conversions.map(({ pause }) => pause)),
+        baseline: median(inspections.map(({ pause }) => pause)),
         unit: 'ms',
       },
     ];

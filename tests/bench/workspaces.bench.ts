@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { WorkspaceMigration } from '../../host/migration/workspace-migration.ts';
 import { acquireWriteLease } from '../../host/util/json-storage.ts';
+import { median } from '../support/median.ts';
 import { createUserData } from '../support/workspaces.ts';
 
 /**
@@ -81,5 +82,5 @@ function milliseconds(run: () => void): number {
     run();
     return performance.now() - startedAt;
   });
-  return times.sort((first, second) => first - second)[25] ?? 0;
+  return median(times);
 }
