@@ -39,13 +39,14 @@ export interface WorkspaceProcessInventory {
   processes: { pid: number; cwd: string; observation: ProcessObservation }[];
 }
 
-const PROBE = { timeout: 5_000, maxBuffer: 16 * 1024 };
+const { processInspection } = hostPlatform;
+
+/** On a slow disk, the first PowerShell after a boot takes several seconds to begin. */
+const PROBE = { timeout: processInspection.command ? 15_000 : 5_000, maxBuffer: 16 * 1024 };
 const INVENTORY = { timeout: 20_000, maxBuffer: 4 * 1024 * 1024 };
 const STOP_LIMIT_MS = 5_500;
 const STOP_POLL_MS = 50;
 const BOOT_TEXT_LIMIT = 1_000;
-
-const { processInspection } = hostPlatform;
 
 let bootId: string | undefined;
 
