@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../contracts/common.ts';
+import { messageOf } from '../host/util/failure.ts';
 import type { AssistantMessage, ToolCallPart } from './messages.ts';
 import { parsePartialObject } from './partial-json.ts';
 import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
@@ -92,7 +93,7 @@ export class AnswerBuilder implements AnswerSink {
       try {
         part.arguments = readArguments(argumentText);
       } catch (error) {
-        faults.set(part.id, error instanceof Error ? error.message : String(error));
+        faults.set(part.id, messageOf(error));
       }
       this.update({ type: 'toolcall_end', ...this.callMembers(part), delta: '' });
     }

@@ -1,6 +1,7 @@
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ImagePart } from '../contracts/extension.ts';
 import { parseThinkingLevel } from '../contracts/model-spec.ts';
+import { messageOf } from '../host/util/failure.ts';
 import type { Conversation } from './conversation.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { Extensions } from './extension-loader.ts';
@@ -70,7 +71,7 @@ export class Commands {
       const data = result instanceof Promise ? await result : result;
       this.parts.send({ ...answer, success: true, ...(data ? { data } : {}) });
     } catch (error) {
-      this.parts.send({ ...answer, success: false, error: error instanceof Error ? error.message : String(error) });
+      this.parts.send({ ...answer, success: false, error: messageOf(error) });
     }
   }
 

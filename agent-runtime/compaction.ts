@@ -1,5 +1,5 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
-import { type Message, messageOf, partsOf } from './messages.ts';
+import { entryMessage, type Message, partsOf } from './messages.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { entryTokens, estimateTokens, sinceCompaction } from './model-context.ts';
 import type { ModelRequest } from './wire/protocol.ts';
@@ -28,7 +28,7 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
   const { summary, kept } = sinceCompaction(entries);
   const firstKept = firstKeptIndex(kept, contextWindow * KEPT_SHARE);
   const first = kept[firstKept];
-  const old = kept.slice(0, firstKept).flatMap((entry) => messageOf(entry) ?? []);
+  const old = kept.slice(0, firstKept).flatMap((entry) => entryMessage(entry) ?? []);
   if (!first || old.length === 0) return undefined;
 
   const lines = [];
@@ -40,8 +40,8 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
     lines.unshift(line);
   }
   if (summary !== undefined) lines.unshift(`Summary of what came before:\n${summary}`);
-  const lastQuestion = entries.findLast((entry) => messageOf(entry)?.role === 'user');
-  const task = lastQuestion && !kept.includes(lastQuestion, firstKept) ? messageOf(lastQuestion) : undefined;
+  const lastQuestion = entries.findLast((entry) => entryMessage(entry)?.role === 'user');
+  const task = lastQuestion && !kept.includes(lastQuestion, firstKept) ? entryMessage(lastQuestion) : undefined;
   return {
     firstKeptId: first.id,
     transcript: lines.join('\n\n'),
@@ -55,7 +55,7 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
  */
 function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): number {
   const starts = entries.flatMap((entry, index) => {
-    const role = messageOf(entry)?.role;
+    const role = entryMessage(entry)?.role;
     return role === 'user' || role === 'assistant' ? [index] : [];
   });
   const tokens = entries.map(entryTokens);
@@ -67,7 +67,7 @@ function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): numbe
     if (size > budget) return chosen;
     chosen = next;
   }
-  return entries.findLastIndex((entry) => messageOf(entry)?.role === 'user');
+  return entries.findLastIndex((entry) => entryMessage(entry)?.role === 'user');
 }
 
 export async function summarise(

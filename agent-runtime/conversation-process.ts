@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { JsonRecord } from '../contracts/common.ts';
+import { messageOf } from '../host/util/failure.ts';
 import { parseCommandLine, type StartOptions } from './command-line.ts';
 import { Commands } from './commands.ts';
 import { Conversation } from './conversation.ts';
@@ -52,7 +53,7 @@ export function startConversation(parameters: readonly string[]): void {
   try {
     options = parseCommandLine(parameters);
   } catch (error) {
-    console.error(error instanceof Error ? error.message : error);
+    console.error(messageOf(error));
     process.exitCode = 1;
     return;
   }
@@ -63,7 +64,7 @@ export function startConversation(parameters: readonly string[]): void {
       close = () => conversation.close();
     },
     (error) => {
-      console.error(error instanceof Error ? error.message : error);
+      console.error(messageOf(error));
       void end(1);
     },
   );
@@ -93,7 +94,7 @@ async function build(options: StartOptions, output: JsonOutput) {
   try {
     catalogue.reload();
   } catch (error) {
-    console.error(error instanceof Error ? error.message : error);
+    console.error(messageOf(error));
   }
   const models: ModelSelection = new ModelSelection(catalogue, history, options.model, (what) => {
     if (what === 'thinking') announce({ type: 'thinking_level_changed', level: models.level });

@@ -1,9 +1,10 @@
 import { setImmediate } from 'node:timers/promises';
 import type { JsonRecord } from '../contracts/common.ts';
+import { messageOf } from '../host/util/failure.ts';
 import { AnswerSource } from './answer-source.ts';
 import type { History } from './history.ts';
 import { type AcceptedMessage, ClosedError, MessageLog } from './message-log.ts';
-import { messageOf, toolCallsOf, type Usage } from './messages.ts';
+import { entryMessage, toolCallsOf, type Usage } from './messages.ts';
 import type { ModelSelection } from './model-selection.ts';
 import { ToolRunner } from './tool-runner.ts';
 import type { Toolbox } from './toolbox.ts';
@@ -77,7 +78,7 @@ export class Conversation {
   /** What all answers of the conversation have cost. */
   get tokenTotals(): Usage {
     const totals: Usage = { input: 0, cachedInput: 0, output: 0, total: 0 };
-    for (const message of this.parts.history.entries.map(messageOf)) {
+    for (const message of this.parts.history.entries.map(entryMessage)) {
       const usage = message?.role === 'assistant' ? message.usage : undefined;
       totals.input += usage?.input ?? 0;
       totals.cachedInput += usage?.cachedInput ?? 0;
@@ -240,7 +241,7 @@ export class Conversation {
   }
 
   private reportError(what: string, error: unknown): void {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     this.parts.announce({ type: 'extension_error', error: `${what}: ${reason}` });
   }
 }

@@ -1,6 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { ActivateExtension, CommandDefinition, ExtensionHost } from '../contracts/extension.ts';
+import { messageOf } from '../host/util/failure.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { History } from './history.ts';
 import type { ModelSelection } from './model-selection.ts';
@@ -59,7 +60,7 @@ export class Extensions {
       console.error(describe(error));
       this.parts.announce({
         type: 'extension_error',
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
     }
   }

@@ -15,7 +15,7 @@ import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { selectCurrentSessionBranch } from '../contracts/session.ts';
 import { failureCode } from '../host/util/failure.ts';
-import { messageOf } from './messages.ts';
+import { entryMessage } from './messages.ts';
 
 /**
  * The conversation's history: one JSON object a line, each row the child of the row before. When `append` returns, the
@@ -38,7 +38,7 @@ export class History {
     this.cwd = cwd;
     this.entries = path !== undefined && existsSync(path) ? this.open(path) : [];
     this.lastMessageTime = this.entries.reduce(
-      (latest, entry) => Math.max(latest, Number(messageOf(entry)?.timestamp) || 0),
+      (latest, entry) => Math.max(latest, Number(entryMessage(entry)?.timestamp) || 0),
       0,
     );
   }
@@ -62,7 +62,7 @@ export class History {
       ...members,
     };
     if (this.descriptor !== undefined) this.write(this.descriptor, line(entry));
-    else if (this.path !== undefined && messageOf(entry)?.role === 'user') this.begin(this.path, entry);
+    else if (this.path !== undefined && entryMessage(entry)?.role === 'user') this.begin(this.path, entry);
     this.entries.push(entry);
     return entry;
   }

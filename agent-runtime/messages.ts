@@ -67,7 +67,7 @@ export interface Usage {
 }
 
 /** A message row's message. Rows of earlier versions may hold a text where there is a list now. */
-export function messageOf(entry: HistoryEntry): Message | undefined {
+export function entryMessage(entry: HistoryEntry): Message | undefined {
   const message = entry.type === 'message' ? (entry.message as Message | undefined) : undefined;
   if (!message || !['user', 'assistant', 'toolResult'].includes(message.role)) return undefined;
   if (message.role === 'user' || Array.isArray(message.content)) return message;

@@ -1,8 +1,8 @@
 import type { HistoryEntry, ImagePart, TextPart } from '../contracts/extension.ts';
 import {
   type AssistantMessage,
+  entryMessage,
   type Message,
-  messageOf,
   partsOf,
   type ToolCallPart,
   type ToolResultMessage,
@@ -39,7 +39,7 @@ export function contextMessages(
           part.type === 'image' ? shownPicture(part, pictureData, seesPictures) : part,
         ) as Content);
 
-  for (const message of kept.flatMap((entry) => messageOf(entry) ?? [])) {
+  for (const message of kept.flatMap((entry) => entryMessage(entry) ?? [])) {
     if (message.role === 'user') {
       messages.push({ ...message, content: withPictures(message.content) });
     } else if (message.role === 'assistant' && message.stopReason !== 'error' && saysSomething(message)) {
@@ -55,7 +55,7 @@ export function contextMessages(
 
 /** The calls of the last answer that have no result yet. */
 export function openToolCalls(entries: readonly HistoryEntry[]): ToolCallPart[] {
-  const answer = entries.map(messageOf).findLast((message) => message?.role === 'assistant');
+  const answer = entries.map(entryMessage).findLast((message) => message?.role === 'assistant');
   const results = toolResults(entries);
   return answer ? toolCallsOf(answer).filter((call) => !results.has(call.id)) : [];
 }
@@ -86,7 +86,7 @@ export function estimateTokens(text: string): number {
 const PICTURE_TOKENS = 1_200;
 
 export function entryTokens(entry: HistoryEntry): number {
-  const message = messageOf(entry);
+  const message = entryMessage(entry);
   if (!message) return 0;
   return partsOf<{ type: string }>(message).reduce((sum, part) => {
     if (part.type === 'image') return sum + PICTURE_TOKENS;
@@ -106,7 +106,7 @@ export function sinceCompaction(entries: readonly HistoryEntry[]): { summary?: s
 }
 
 function usageOf(entry: HistoryEntry) {
-  const message = messageOf(entry);
+  const message = entryMessage(entry);
   return message?.role === 'assistant' && message.stopReason !== 'error' && message.usage?.total
     ? message.usage
     : undefined;
@@ -115,7 +115,7 @@ function usageOf(entry: HistoryEntry) {
 function toolResults(entries: readonly HistoryEntry[]): Map<string, ToolResultMessage> {
   return new Map(
     entries.flatMap((entry) => {
-      const message = messageOf(entry);
+      const message = entryMessage(entry);
       return message?.role === 'toolResult' ? [[message.toolCallId, message]] : [];
     }),
   );

@@ -8,6 +8,7 @@ import type {
   ModelRuntime as ModelRuntimeContract,
   ProviderAuthStatus,
 } from '../contracts/model-library.ts';
+import { messageOf } from '../host/util/failure.ts';
 import { readJsonObject, replaceFileAtomic } from '../host/util/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
 import { wireProtocol } from './wire/protocol.ts';
@@ -41,7 +42,7 @@ export class ModelRuntime implements ModelRuntimeContract {
       this.catalogue.reload();
       this.error = undefined;
     } catch (error) {
-      this.error = messageOf(error);
+      this.error = reasonOf(error);
     }
   }
 
@@ -87,7 +88,7 @@ export class ModelRuntime implements ModelRuntimeContract {
           try {
             fetched[provider.id] = await fetchModelIds(provider, this.catalogue.key(provider), options.signal);
           } catch (error) {
-            if (!options.signal?.aborted) errors.set(provider.id, new Error(messageOf(error)));
+            if (!options.signal?.aborted) errors.set(provider.id, new Error(reasonOf(error)));
           }
         }),
       );
@@ -144,7 +145,8 @@ async function fetchModelIds(
   return ids.sort();
 }
 
-function messageOf(error: unknown): string {
+/** Only the cause of a failed request says what is wrong. */
+function reasonOf(error: unknown): string {
   const cause = error instanceof Error && error.cause instanceof Error ? `: ${error.cause.message}` : '';
-  return error instanceof Error ? error.message + cause : String(error);
+  return messageOf(error) + cause;
 }

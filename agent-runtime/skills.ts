@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { parse } from 'yaml';
 import { asRecord } from '../contracts/common.ts';
+import { messageOf } from '../host/util/failure.ts';
 
 export interface Skill {
   name: string;
@@ -21,7 +22,7 @@ export function readSkills(paths: readonly string[]): Skill[] {
         path,
       };
     } catch (error) {
-      console.error(`Skill not loaded: ${path}: ${error instanceof Error ? error.message : error}`);
+      console.error(`Skill not loaded: ${path}: ${messageOf(error)}`);
       return [];
     }
   });

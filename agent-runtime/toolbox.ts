@@ -1,6 +1,7 @@
 import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { ToolCall, ToolDefinition, ToolOutput, ToolState } from '../contracts/extension.ts';
+import { messageOf } from '../host/util/failure.ts';
 import type { ToolCallPart } from './messages.ts';
 
 /** Every tool of the conversation. A call never throws: whatever goes wrong is a result that the model can read. */
@@ -58,7 +59,7 @@ export class Toolbox {
       const output: ToolOutput | undefined = await tool.definition.run({ id: part.id, input, signal, progress });
       return Array.isArray(output?.content) ? output : failedOutput(`The tool "${part.name}" gave no result`);
     } catch (error) {
-      return failedOutput(error instanceof Error ? error.message : String(error));
+      return failedOutput(messageOf(error));
     }
   }
 

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
 import { childEnvironment } from '../util/child-environment.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure, messageOf } from '../util/failure.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 
 /** The agent runtime pi is a program of its own: the host works only with versions that it is known to understand. */
@@ -51,7 +51,7 @@ export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ comman
     output = (await promisify(execFile)(pi.command, parameters, options)).stdout;
   } catch (error) {
     const line = [pi.command, ...parameters].join(' ');
-    throw new Error(`Cannot execute Pi CLI '${line}': ${error instanceof Error ? error.message : error}`);
+    throw new Error(`Cannot execute Pi CLI '${line}': ${messageOf(error)}`);
   }
   return { command: [pi.command, ...pi.args].join(' '), version: assertSupportedPiVersion(output) };
 }
