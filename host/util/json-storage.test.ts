@@ -42,11 +42,12 @@ describe('a file', () => {
     expect(readFileSync(file, 'utf8')).toBe('{"b":2}');
     expect(readFileSync(`${file}.bak`, 'utf8')).toBe('{\n  "a": [\n    1\n  ]\n}\n');
 
-    writeFileSync(file, '{ "typed":true }');
+    // As the editor of Windows may save it.
+    writeFileSync(file, '\ufeff{ "typed":true }');
     chmodSync(file, 0o644);
     writeJsonAtomic(file, { c: 3 });
     writeFileSync(file, '{ "typed": "in place" }');
-    expect(readFileSync(`${file}.bak`, 'utf8')).toBe('{ "typed":true }');
+    expect(readFileSync(`${file}.bak`, 'utf8')).toBe('\ufeff{ "typed":true }');
     expect(readdirSync(join(folder, 'new')).sort()).toEqual(['settings.json', 'settings.json.bak']);
   });
 

@@ -73,7 +73,8 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
   let cause: unknown;
   try {
     const bytes = readFileSync(file);
-    const value = asRecord(JSON.parse(bytes.toString('utf8')));
+    // Without the byte order mark that some editors on Windows put before it.
+    const value = asRecord(JSON.parse(new TextDecoder().decode(bytes)));
     if (value) return { bytes, value };
   } catch (error) {
     if (failureCode(error) === 'ENOENT') return undefined;
