@@ -1,0 +1,189 @@
+import type { DrawingLayer, DrawingModel, DrawingText, Box as FixedBox, Place } from './drawing-model.ts';
+import type { DxfTables } from './dxf/dxf-document.ts';
+import { PieceList } from './piece-list.ts';
+
+type Box = { -readonly [Side in keyof FixedBox]: number };
+
+export type Point = readonly [number, number];
+
+const MAXIMUM_PIECES = 12_000_000;
+
+/** Everything that is drawn on one layer within the same insertions. */
+interface Lists extends Place {
+  readonly dots: PieceList;
+  readonly lines: PieceList;
+  readonly triangles: PieceList;
+}
+
+/** Which entity a piece belongs to, where it is drawn and after what; no colour is the sheet's. */
+export interface Ink {
+  readonly entity: number;
+  readonly order: number;
+  readonly color: number | undefined;
+  readonly lists: Lists;
+}
+
+/** Takes the points, lines, triangles and texts of a drawing in the order in which they are drawn, and makes its model of them. */
+export class PieceCollector {
+  private origin: [number, number] | undefined;
+  private bounds: Box | undefined;
+  private readonly handles: string[] = [];
+  private readonly entityLayers: number[] = [];
+  private readonly layerNumbers = new Map<string, number>();
+  private readonly lists = new Map<string, Lists>();
+  private readonly texts: DrawingText[] = [];
+  private pieces = 0;
+  private depth = 0;
+
+  /** Counts an entity of the drawing, and gives its number. */
+  addEntity(handle: string, layer: string): number {
+    this.handles.push(handle);
+    return this.entityLayers.push(this.layerNumber(layer)) - 1;
+  }
+
+  layerNumber(name: string): number {
+    const known = this.layerNumbers.get(name);
+    if (known !== undefined) return known;
+    const number = this.layerNumbers.size;
+    this.layerNumbers.set(name, number);
+    return number;
+  }
+
+  listsOf(layer: number, within: readonly number[]): Lists {
+    const key = [layer, ...within].join();
+    const known = this.lists.get(key);
+    if (known) return known;
+    const place = { layer, within };
+    const made = {
+      ...place,
+      dots: new PieceList(place, 1),
+      lines: new PieceList(place, 2),
+      triangles: new PieceList(place, 3),
+    };
+    this.lists.set(key, made);
+    return made;
+  }
+
+  /** What is drawn next lies above everything before it. */
+  nextOrder(): number {
+    this.depth += 1;
+    return this.depth;
+  }
+
+  addLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
+    const origin = this.begin(x1 + y1 + x2 + y2, x1, y1);
+    if (!origin) return;
+    const [x, y] = origin;
+    this.extend(x1 - x, y1 - y);
+    this.extend(x2 - x, y2 - y);
+    lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
+  }
+
+  /** A line without an end, which is no reason to look at the drawing from farther away. */
+  addEndlessLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
+    const [x, y] = this.begin(x1 + y1 + x2 + y2, x1, y1) ?? [];
+    if (x === undefined || y === undefined) return;
+    lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
+  }
+
+  addTriangle({ lists, entity, order, color }: Ink, [x1, y1]: Point, [x2, y2]: Point, [x3, y3]: Point): void {
+    const origin = this.begin(x1 + y1 + x2 + y2 + x3 + y3, x1, y1);
+    if (!origin) return;
+    const [x, y] = origin;
+    this.extend(x1 - x, y1 - y);
+    this.extend(x2 - x, y2 - y);
+    this.extend(x3 - x, y3 - y);
+    lists.triangles.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y, x3 - x, y3 - y);
+  }
+
+  addDot({ lists, entity, order, color }: Ink, x1: number, y1: number): void {
+    const origin = this.begin(x1 + y1, x1, y1);
+    if (!origin) return;
+    const [x, y] = origin;
+    this.extend(x1 - x, y1 - y);
+    lists.dots.add(entity, order, color, x1 - x, y1 - y);
+  }
+
+  /** Counts a piece and gives what its coordinates are relative to; nothing for one that has no place. */
+  private begin(sum: number, x: number, y: number): readonly [number, number] | undefined {
+    if (!Number.isFinite(sum)) return undefined;
+    this.pieces += 1;
+    if (this.pieces > MAXIMUM_PIECES) throw new Error('The drawing has more lines than can be shown.');
+    this.origin ??= [x, y];
+    return this.origin;
+  }
+
+  addText(text: Omit<DrawingText, 'box'>): void {
+    const origin = this.begin(text.x + text.y + text.height, text.x, text.y);
+    if (!origin || text.height <= 0) return;
+    const placed = { ...text, x: text.x - origin[0], y: text.y - origin[1] };
+    const corners = textCorners(placed);
+    for (const [x, y] of corners) this.extend(x, y);
+    const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
+    const box = {
+      left: Math.min(...across),
+      right: Math.max(...across),
+      bottom: Math.min(...up),
+      top: Math.max(...up),
+    };
+    this.texts.push({ ...placed, box });
+  }
+
+  private extend(x: number, y: number): void {
+    this.bounds ??= { left: x, right: x, bottom: y, top: y };
+    const { bounds } = this;
+    if (x < bounds.left) bounds.left = x;
+    if (x > bounds.right) bounds.right = x;
+    if (y < bounds.bottom) bounds.bottom = y;
+    if (y > bounds.top) bounds.top = y;
+  }
+
+  finish({ layers }: DxfTables): DrawingModel {
+    for (const name of layers.keys()) this.layerNumber(name);
+    const described = [...this.layerNumbers.keys()].map((name): DrawingLayer => {
+      const { color = 0xffffff, isOn = true, isFrozen = false, isLocked = false } = layers.get(name) ?? {};
+      return { name, color, isOn, isFrozen, isLocked };
+    });
+    return {
+      origin: this.origin ?? [0, 0],
+      bounds: this.bounds,
+      layers: described,
+      handles: this.handles,
+      entityLayers: Uint32Array.from(this.entityLayers),
+      chunks: [...this.lists.values()].flatMap(({ triangles, lines, dots }) =>
+        [triangles, lines, dots].flatMap((list) => list.finish()),
+      ),
+      texts: this.texts,
+      depth: this.depth,
+    };
+  }
+}
+
+/** Roughly where a text ends: enough to find it with the pointer and to fit the drawing. */
+function textCorners({
+  x,
+  y,
+  height,
+  rotation,
+  stretch,
+  lines,
+  align,
+  baseline,
+  width,
+}: Omit<DrawingText, 'box'>): [number, number][] {
+  // Chinese characters are as wide as they are high, others about half of that.
+  const widthOf = (line: string) => [...line].reduce((sum, character) => sum + (character > '\u2e7f' ? 1.4 : 0.8), 0);
+  const longest = Math.max(...lines.map(widthOf)) * height * stretch;
+  const across = width > 0 ? Math.min(width, longest) : longest;
+  const high = height * (1 + 1.7 * (Math.max(lines.length, width > 0 ? Math.ceil(longest / width) : 1) - 1));
+  const left = align === 'left' ? 0 : align === 'center' ? -across / 2 : -across;
+  const bottom = baseline === 'top' ? -high : baseline === 'middle' ? -high / 2 : 0;
+  const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
+  const corner = (dx: number, dy: number): [number, number] => [x + dx * cos - dy * sin, y + dx * sin + dy * cos];
+  return [
+    corner(left, bottom),
+    corner(left + across, bottom),
+    corner(left, bottom + high),
+    corner(left + across, bottom + high),
+  ];
+}
