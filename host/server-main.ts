@@ -426,6 +426,8 @@ const authentication = new Authentication(
   (secret) => saveBrelkSetting('cookieSecret', secret),
 );
 
+/** Of a live conversation; fails for any other. */
+const getSession = (conversationId: string) => workspaces.live(conversationId);
 const server = createServer(
   // A page of the citation list names its citations in its address.
   { maxHeaderSize: 64 * 1024 },
@@ -438,12 +440,12 @@ const server = createServer(
       migration,
       isLoginRequired: () => authentication.isEnabled,
       resources: [
-        geoResourceRoute((conversationId) => workspaces.live(conversationId)),
+        geoResourceRoute({ getSession }),
         videoResourceRoute({
-          getSession: (conversationId) => workspaces.live(conversationId),
+          getSession,
           authorize: (session, resourceId) => video.loadManifest(session, resourceId),
         }),
-        citationResourceRoute({ citation, getSession: (conversationId) => workspaces.live(conversationId) }),
+        citationResourceRoute({ getSession, citation }),
       ],
       router,
     }),

@@ -122,14 +122,16 @@ export async function readVerifiedGeoResource(
   return { manifest, buffer };
 }
 
+export interface GeoResourceAccess {
+  getSession(conversationId: string): PiRpcSession | null | undefined;
+}
+
 /** Serves the map's sources; the map asks for them again with the digest that it has. */
-export function geoResourceRoute(
-  getSession: (conversationId: string) => PiRpcSession | null | undefined,
-): ResourceRoute {
+export function geoResourceRoute(access: GeoResourceAccess): ResourceRoute {
   return (req, res, path) => {
     const [, conversation = '', resource = '', part = ''] = ROUTE.exec(path) ?? [];
     if (!part || req.method !== 'GET') return undefined;
-    return serveGeoResource(req, res, { conversation, resource, part }, getSession);
+    return serveGeoResource(req, res, { conversation, resource, part }, access);
   };
 }
 
@@ -137,7 +139,7 @@ async function serveGeoResource(
   req: IncomingMessage,
   res: ServerResponse,
   segments: { conversation: string; resource: string; part: string },
-  getSession: (conversationId: string) => PiRpcSession | null | undefined,
+  { getSession }: GeoResourceAccess,
 ): Promise<void> {
   const found = requestedResource(res, { kind: 'geo', ...segments, idPattern: RESOURCE_ID_RE, getSession });
   if (!found) return;
