@@ -1,27 +1,16 @@
-import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoClientContext } from '../../contracts/geo-interaction.ts';
 import type { VisualValue } from '../../contracts/geo-layers.ts';
 import { newPage } from '../support/browser.ts';
-
-let server: ViteDevServer;
-
-beforeAll(async () => {
-  server = await createServer({ configFile: fileURLToPath(new URL('trial/vite.config.ts', import.meta.url)) });
-  await server.listen();
-});
-afterAll(async () => {
-  await server?.close();
-});
+import { trialAddress } from '../support/trial.ts';
 
 async function openMap(scene: GeoScene | undefined, query: string): Promise<Page> {
   // The map goes to a place at once.
   const page = await newPage({ reducedMotion: 'reduce' });
   await page.addInitScript((given) => Object.assign(window, { scene: given }), scene);
-  await page.goto(`${server.resolvedUrls?.local[0]}tests/web/trial/index.html?piece=map&language=en-US&${query}`);
+  await page.goto(trialAddress(`piece=map&language=en-US&${query}`));
   await page.getByRole('button', { name: 'Save screenshot' }).and(page.locator(':enabled')).waitFor();
   return page;
 }

@@ -1,23 +1,11 @@
-import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { newPage } from '../support/browser.ts';
-
-let server: ViteDevServer;
-
-beforeAll(async () => {
-  server = await createServer({ configFile: fileURLToPath(new URL('trial/vite.config.ts', import.meta.url)) });
-  await server.listen();
-});
-
-afterAll(async () => {
-  await server?.close();
-});
+import { trialAddress } from '../support/trial.ts';
 
 async function open(piece: string): Promise<Page> {
   const page = await newPage();
-  await page.goto(`${server.resolvedUrls?.local[0]}tests/web/trial/index.html?piece=${piece}`);
+  await page.goto(trialAddress(`piece=${piece}`));
   return page;
 }
 
