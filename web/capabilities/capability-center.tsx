@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
@@ -168,9 +169,7 @@ export function CapabilityCenter({
         </div>
       </OverviewState>
       {strayErrors.map(({ message }) => (
-        <p key={message} className="alert" role="alert">
-          {message}
-        </p>
+        <Alert key={message}>{message}</Alert>
       ))}
     </ModalDialog>
   );

@@ -1,5 +1,6 @@
 import type { PlatformOverview, SkillFilePreview, ToolDiagnostic } from '../../contracts/platform-overview.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
 import { MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
@@ -59,17 +60,11 @@ export function CapabilityInspector({
         </section>
       )}
       {errors.map(({ message }) => (
-        <p key={message} className="alert" role="alert">
-          {message}
-        </p>
+        <Alert key={message}>{message}</Alert>
       ))}
       <TechnicalDetails entry={entry} />
       <ModuleSwitch entry={entry} actions={actions} />
-      {actions.error && (
-        <p className="alert" role="alert">
-          {actions.error}
-        </p>
-      )}
+      <Alert>{actions.error}</Alert>
     </>
   );
 }

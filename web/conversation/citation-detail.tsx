@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { CitationDetail } from '../../contracts/citation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { CitationOpenerContext } from '../shared/openers.ts';
@@ -86,9 +87,7 @@ export function CitationDetailProvider({
           </p>
         )}
         {loaded?.warnings.map((warning) => (
-          <p key={warning} className="alert" role="alert">
-            {warning}
-          </p>
+          <Alert key={warning}>{warning}</Alert>
         ))}
         {loaded?.details.map((detail) => (
           <CitationEvidence

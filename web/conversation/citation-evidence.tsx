@@ -10,6 +10,7 @@ import {
 import { citationLocatorText } from '../../contracts/citation-compiler.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { citationResourceUrl } from '../shared/addresses.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { documentFormatOf } from '../shared/documents.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
@@ -83,11 +84,7 @@ function Preview({ preview, locator }: { preview: CitationPreview; locator: Cita
   const { t } = useTranslation();
   if (preview.kind === 'none') {
     if (!preview.code) return <p className="note">{preview.reason}</p>;
-    return (
-      <p className="alert" role="alert">
-        {t(`citation.error.${preview.code}`)}
-      </p>
-    );
+    return <Alert>{t(`citation.error.${preview.code}`)}</Alert>;
   }
   return (
     <>

@@ -8,6 +8,7 @@ import {
 } from '../../contracts/citation-compiler.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { saveText } from '../shared/download-file.ts';
 import { failureText } from '../shared/failure-text.ts';
@@ -89,9 +90,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
         ))}
       </div>
       {error ? (
-        <p className="alert" role="alert">
-          {error}
-        </p>
+        <Alert>{error}</Alert>
       ) : !envelope ? (
         <p className="note" role="status">
           正在读取…

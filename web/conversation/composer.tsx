@@ -5,6 +5,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import type { QueuedPrompt } from '../runtime/conversation-store.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
@@ -176,11 +177,7 @@ export function Composer(props: ComposerProps) {
           />
         </div>
       </form>
-      {error && (
-        <p className="alert" role="alert">
-          {error}
-        </p>
-      )}
+      <Alert>{error}</Alert>
     </div>
   );
 }

@@ -3,6 +3,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { AppError } from '../../contracts/errors.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
@@ -93,11 +94,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       }
     >
       {prompt && <p className="extension-prompt">{prompt}</p>}
-      {typeof request.answerError === 'string' && (
-        <p className="alert" role="alert">
-          {request.answerError || t('conversation.sendFailed')}
-        </p>
-      )}
+      {typeof request.answerError === 'string' && <Alert>{request.answerError || t('conversation.sendFailed')}</Alert>}
       {method === 'select' && (
         <>
           <Options options={request.options} onChoose={(value) => answer({ value })} />

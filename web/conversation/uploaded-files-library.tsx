@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { formatByteSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
@@ -41,9 +42,7 @@ export function UploadedFilesLibrary({
           <p className="note">{t('conversation.uploadedFilesHelp')}</p>
           {error && (
             <div className="file-library-fault">
-              <p className="alert" role="alert">
-                {error}
-              </p>
+              <Alert>{error}</Alert>
               <Button variant="outline" onClick={onReload}>
                 {t('conversation.reloadAttachments')}
               </Button>

@@ -4,6 +4,7 @@ import { WEBSITE_URL } from '../../contracts/release-page.ts';
 import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { SettingsGroup } from '../settings/settings-parts.tsx';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { desktopUpdateBridge, useDesktopUpdateState } from './updates.ts';
@@ -52,11 +53,7 @@ function SoftwareUpdate({ state }: { state: UpdateState }) {
         </div>
         {releaseNotes && <pre className="release-notes">{releaseNotes}</pre>}
         {phase === 'downloading' && <DownloadProgress percent={state.percent ?? 0} />}
-        {error && (
-          <p className="alert" role="alert">
-            {t(composedKey(`update.error.${error}`))}
-          </p>
-        )}
+        {error && <Alert>{t(composedKey(`update.error.${error}`))}</Alert>}
         <div className="update-actions">
           {(phase === 'available' || errorCode === 'download_failed') && (
             <Button disabled={isBusy} onClick={start('download')}>

@@ -4,6 +4,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { downloadUrl, filePreviewUrl, rawFileUrl } from '../shared/addresses.ts';
+import { Alert } from '../shared/alert.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { classifyFile, externalSourceKind, type FileClassification } from '../shared/files.ts';
@@ -167,11 +168,7 @@ function ImagePreview({ name, url }: { name: string; url: string }) {
   const { t } = useTranslation();
   const [hasFailed, setFailed] = useState(false);
   if (hasFailed) {
-    return (
-      <p className="alert" role="alert">
-        {t('workspace.imageLoadFailed', { name })}
-      </p>
-    );
+    return <Alert>{t('workspace.imageLoadFailed', { name })}</Alert>;
   }
   return <img src={url} alt={name} onError={() => setFailed(true)} />;
 }
@@ -207,11 +204,7 @@ function ContentPreview({
   }, [sessionId, path]);
 
   if (error !== undefined) {
-    return (
-      <p className="alert" role="alert">
-        {error || t('workspace.previewLoadFailed')}
-      </p>
-    );
+    return <Alert>{error || t('workspace.previewLoadFailed')}</Alert>;
   }
   if (!file) return <p className="note">{t('workspace.reading')}</p>;
   return classification.preview === 'table' ? (

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { CitationResourceErrorCode } from '../../contracts/citation.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { citationErrorCode } from '../shared/addresses.ts';
+import { Alert } from '../shared/alert.tsx';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 
 /** Shows a cited file once the host can give it. Frames and pictures would show its refusal, or nothing. */
@@ -26,9 +27,5 @@ export function SourcePreview({ url, sessionId, children }: { url: string; sessi
   if (answer === undefined) return <p className="note">{t('workspace.reading')}</p>;
   if (answer === 'readable') return children;
   if (isWaiting) return <p className="note">{t('citation.waits')}</p>;
-  return (
-    <p className="alert" role="alert">
-      {t(`citation.error.${answer}`)}
-    </p>
-  );
+  return <Alert>{t(`citation.error.${answer}`)}</Alert>;
 }

@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
+import { Alert } from '../shared/alert.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import type { FileClassification } from '../shared/files.ts';
 import { readTable } from './read-table.ts';
@@ -38,11 +39,7 @@ export function TablePreview({
   }, [extension, file]);
 
   if (error !== undefined) {
-    return (
-      <p className="alert" role="alert">
-        {error || t('workspace.tableParseFailed')}
-      </p>
-    );
+    return <Alert>{error || t('workspace.tableParseFailed')}</Alert>;
   }
   if (!table) return <p className="note">{t('workspace.reading')}</p>;
   const {

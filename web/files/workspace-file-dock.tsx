@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { taskNameFromPath } from '../shared/conversation-labels.ts';
 import { copyText } from '../shared/copy-text.ts';
@@ -137,11 +138,7 @@ export function WorkspaceFileDock({
                     />
                   )}
                   {session && isLoading && items.length === 0 && <p className="note">{t('workspace.loading')}</p>}
-                  {error !== undefined && (
-                    <p className="alert" role="alert">
-                      {error || t('workspace.loadFailed')}
-                    </p>
-                  )}
+                  {error !== undefined && <Alert>{error || t('workspace.loadFailed')}</Alert>}
                   {session && !isLoading && error === undefined && folder !== undefined && items.length === 0 && (
                     <WorkspaceEmptyState
                       title={t('workspace.emptyDirectory')}

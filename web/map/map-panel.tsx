@@ -5,6 +5,7 @@ import type { CanvasRendererProps } from '../canvas/canvas-view.ts';
 import { mapContextStore } from '../conversation/message-contexts.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
@@ -170,11 +171,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
         )}
         <div className="map-messages">
           {screenshots.notice && <p role="status">{screenshots.notice}</p>}
-          {error && (
-            <p className="alert" role="alert">
-              {error}
-            </p>
-          )}
+          <Alert>{error}</Alert>
         </div>
       </MapMount>
       {scene.layers.length > 0 && (

@@ -1,4 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 
 /** What of the choices keeps the conversation from being made, and how to go on without it. */
@@ -17,16 +18,8 @@ export function ChoiceProblems({
   const { t } = useTranslation();
   return (
     <>
-      {isModelUnknown && (
-        <p className="alert" role="alert">
-          {t('workspaceFlow.modelUnavailable')}
-        </p>
-      )}
-      {damaged.length > 0 && (
-        <p className="alert" role="alert">
-          {damaged.join('；')}
-        </p>
-      )}
+      {isModelUnknown && <Alert>{t('workspaceFlow.modelUnavailable')}</Alert>}
+      {damaged.length > 0 && <Alert>{damaged.join('；')}</Alert>}
       {unavailable.length > 0 && (
         <div className="new-conversation-alert" role="alert">
           <p className="alert">

@@ -2,6 +2,7 @@ import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { bringIntoView } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { failureCode, failureText } from '../shared/failure-text.ts';
 import { randomUuid } from '../shared/identity.ts';
@@ -357,8 +358,4 @@ function submitLabelOf(mode: NewConversationMode, workspace: WorkspaceIndexEntry
 /** The browser can't point at a refused field inside a closed section. */
 function openSection({ currentTarget }: SyntheticEvent<HTMLDetailsElement>): void {
   currentTarget.open = true;
-}
-
-function bringIntoView(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' });
 }

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { AvailableModel } from '../../contracts/model.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { FailureLine } from '../shared/failure-line.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 

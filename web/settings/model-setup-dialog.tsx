@@ -1,7 +1,7 @@
 import { type FormEvent, type KeyboardEvent, useId } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { FailureLine } from '../shared/failure-line.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { CustomServiceFields, LocalModelFields, ProviderFields } from './model-setup-fields.tsx';
 import { type ModelSetup, useModelSetup } from './use-model-setup.ts';

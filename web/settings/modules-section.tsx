@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { OverviewModule, PlatformOverview } from '../../contracts/platform-overview.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { localizedModulePresentation } from '../shared/module-presentation.ts';
 import { FormField } from './form-field.tsx';
@@ -37,9 +38,7 @@ export function ModulesSection({ data }: { data: SettingsData }) {
           )
         )}
         {overview && overview.errors.length > 0 && (
-          <p className="alert" role="alert">
-            {overview.errors.map(({ message }) => message).join('；')}
-          </p>
+          <Alert>{overview.errors.map(({ message }) => message).join('；')}</Alert>
         )}
       </SettingsGroup>
     </>

@@ -1,4 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
+import { Alert } from '../shared/alert.tsx';
 import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
 import { useStore } from '../shared/use-store.ts';
 import type { Deletion, PendingDeletion } from './deletion.ts';
@@ -29,11 +30,7 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
         />
         {t('workspaceFlow.stopBeforeDelete')}
       </label>
-      {error && (
-        <p className="alert" role="alert">
-          {error}
-        </p>
-      )}
+      <Alert>{error}</Alert>
     </ConfirmationDialog>
   );
 }

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { failureCode } from '../shared/failure-text.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
@@ -75,11 +76,7 @@ export function MoveDialog({
         <p>{t('workspaceFlow.noMoveTarget')}</p>
       )}
       <p className="note">{t('workspaceFlow.moveHelp')}</p>
-      {index.error && (
-        <p className="alert" role="alert">
-          {index.error}
-        </p>
-      )}
+      <Alert>{index.error}</Alert>
     </ModalDialog>
   );
 }

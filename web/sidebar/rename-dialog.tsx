@@ -2,6 +2,7 @@ import { type FormEvent, useId, useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
@@ -69,11 +70,7 @@ export function RenameDialog({
           />
         </label>
       </form>
-      {index.error && (
-        <p className="alert" role="alert">
-          {index.error}
-        </p>
-      )}
+      <Alert>{index.error}</Alert>
     </ModalDialog>
   );
 }
