@@ -3,9 +3,9 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { failureText } from '../shared/failure-text.ts';
+import type { Operations } from '../shared/use-operations.ts';
 import { ModelAccessPanel } from './model-access-panel.tsx';
 import { SettingsGroup, SwitchRow } from './settings-parts.tsx';
-import type { Operations } from './use-operations.ts';
 import type { SettingsData } from './use-settings-data.ts';
 
 export function AgentSection({

@@ -6,9 +6,9 @@ import { Button } from '../shared/button.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
 import { Icon } from '../shared/icon.tsx';
 import { THEMES } from '../shared/theme.ts';
+import type { Operations } from '../shared/use-operations.ts';
 import type { DisplayChoices } from './settings-page.tsx';
 import { LoadingRows, RadioChoice, SettingsGroup, SwitchRow } from './settings-parts.tsx';
-import type { Operations } from './use-operations.ts';
 import type { SettingsData } from './use-settings-data.ts';
 
 export function GeneralSection({ data, ...display }: DisplayChoices & { data: SettingsData }) {

@@ -5,8 +5,8 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { failureText } from '../shared/failure-text.ts';
+import { type Operations, useOperations } from '../shared/use-operations.ts';
 import { useStoreSelector } from '../shared/use-store.ts';
-import { type Operations, useOperations } from './use-operations.ts';
 
 export interface SettingsData {
   readonly operations: Operations;
