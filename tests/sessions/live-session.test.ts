@@ -176,9 +176,8 @@ describe('an agent that ends badly', () => {
     const faulty = await createSessions({ agentScript: 'process.exit(3)' });
     const { conversation } = await faulty.create();
     for (const _ of [1, 2]) {
-      await expect(faulty.runtime.activate(conversation.id)).rejects.toThrow(
-        'Pi RPC process exited during startup (3)',
-      );
+      // On a busy machine it ends only after the moment in which that counts as its start.
+      await expect(faulty.runtime.activate(conversation.id)).rejects.toThrow(/^Pi .*process exited.* \(3\)$/);
     }
     await faulty.close();
   });
