@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { LineBuffer } from './line-buffer.ts';
 
@@ -19,20 +19,15 @@ export async function* streamHistory(file: string): AsyncGenerator<JsonRecord> {
 }
 
 function rowOf(line: string): JsonRecord[] {
-  if (line.trim() === '') return [];
-  try {
-    const row = asRecord(JSON.parse(line));
-    return row ? [row] : [];
-  } catch {
-    return [];
-  }
+  const row = parseJsonRecord(line);
+  return row ? [row] : [];
 }
 
 /** Whether the agent has begun its file; only then may anything else be written into it. */
 export function sessionFileReadyForNameAppend(file: string): boolean {
   try {
     const line = readFirstLine(file, HEADER_BYTES);
-    return line !== undefined && asRecord(JSON.parse(line.toString('utf8')))?.type === 'session';
+    return parseJsonRecord(line?.toString('utf8'))?.type === 'session';
   } catch {
     return false;
   }

@@ -3,6 +3,7 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
 import { isFile, sha256File } from './asset-integrity.ts';
+import { messageOf } from './failure.ts';
 import { isWithin } from './path.ts';
 import type { ResolvedExecutable } from './resolved-executable.ts';
 import { onSearchPath } from './search-path.ts';
@@ -32,7 +33,7 @@ export function loadRuntimeManifest(resourcesDir: string): JsonRecord {
   try {
     manifest = asRecord(JSON.parse(readFileSync(path, 'utf8')));
   } catch (error) {
-    throw new Error(`Cannot read runtime manifest '${path}': ${error instanceof Error ? error.message : error}`);
+    throw new Error(`Cannot read runtime manifest '${path}': ${messageOf(error)}`);
   }
   if (manifest?.manifestVersion !== RUNTIME_MANIFEST_VERSION) {
     throw new Error(`Unsupported runtime manifest version: ${manifest?.manifestVersion}`);

@@ -1,5 +1,5 @@
 import { type ClientRequest, request } from 'node:http';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 
 /** What went wrong with a call to the Agent Host, in the words that the workbench and the agent decide by. */
 export interface HostFailure {
@@ -84,7 +84,7 @@ function post(
 }
 
 function answer(status: number, text: string, route: string): HostAnswer {
-  const body = parsed(text);
+  const body = parseJsonRecord(text);
   if (status >= 200 && status < 300 && body) return { ok: true, body };
   if (status === 404 && body?.code === undefined) return unavailable(`This build does not offer "${route}".`);
   const member = (name: string, otherwise: string) => (typeof body?.[name] === 'string' ? body[name] : otherwise);
@@ -104,14 +104,6 @@ function answer(status: number, text: string, route: string): HostAnswer {
       ...(typeof field === 'string' && { field }),
     },
   };
-}
-
-function parsed(text: string): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
 }
 
 function unavailable(message: string): HostAnswer {
