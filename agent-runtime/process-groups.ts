@@ -51,6 +51,11 @@ export function stopGroup(child: ChildProcess): void {
 
 /** Completes when nothing that the agent started runs any more. */
 export async function stopAllGroups(): Promise<void> {
+  if (isWindows) {
+    // The commands that end them would themselves end with this process.
+    await Promise.all([...groups].map(killTree));
+    return;
+  }
   for (const pid of groups) signalGroup(pid, 'SIGTERM');
   const deadline = Date.now() + LAST_CHANCE_MS;
   while (Date.now() < deadline && [...groups].some(isRunning)) {
@@ -96,15 +101,20 @@ function isRunning(pid: number): boolean {
 }
 
 function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
-  if (isWindows) {
-    // Console programs there know no request to end. By its bare name the workspace's own "taskkill" would be run.
-    const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
-    spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
-    return;
-  }
+  // Console programs there know no request to end.
+  if (isWindows) return void killTree(pid);
   try {
     process.kill(-pid, signal);
   } catch {
     groups.delete(pid);
   }
+}
+
+function killTree(pid: number): Promise<void> {
+  // By its bare name the workspace's own "taskkill" would be run.
+  const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+  return new Promise((resolve) => {
+    const killer = spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+    killer.once('error', () => resolve()).once('exit', () => resolve());
+  });
 }
