@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { appendFileSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { beforeAll, expect, test } from 'vitest';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
@@ -144,7 +145,8 @@ test.skipIf(!hasPythonLibraries)('what the user points at in a drawing counts fo
   const drawing = join(talk.directory, 'plan.dxf');
   const script =
     'import ezdxf, sys; d = ezdxf.new(units=6); d.modelspace().add_line((0, 0), (9, 9)); d.saveas(sys.argv[1])';
-  execFileSync(pythonFile, ['-c', script, drawing]);
+  // While this process stood still, it would miss that the host closes idle connections.
+  await promisify(execFile)(pythonFile, ['-c', script, drawing]);
   const input = { adapterId: 'com.orbanquel.canvas.cad', resource: { scope: 'session-file', path: 'plan.dxf' } };
   const target = { kind: 'viewport', center: [1, 1], zoom: 2, units: 'm' };
   const open = (more: JsonRecord) => call(host, 'POST', `${talk.path}/canvas-presentations`, { ...input, ...more });
