@@ -72,3 +72,10 @@ test('lets one host write an agent directory, and the waiting one as soon as it 
   first.process.kill('SIGKILL');
   await second.isReady();
 });
+
+test('stops in order when the window of its terminal is closed', async () => {
+  const host = await startHost();
+  host.process.kill('SIGHUP');
+  expect(await host.ended()).toBe('SIGHUP');
+  expect(host.log().at(-1)).toMatchObject({ event: 'host_shutdown', signal: 'SIGHUP' });
+});
