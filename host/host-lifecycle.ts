@@ -11,6 +11,8 @@ import { acquireWriteLease, type WriteLease } from './util/json-storage.ts';
 import { processExited } from './util/process-existence.ts';
 
 const PORT_ATTEMPTS = 10;
+/** Windows keeps as many in a row for its virtual machines, other ones after each start. */
+const RESERVED_PORTS = 100;
 const PARENT_WATCH_MS = 1_000;
 const LEASE_RETRY_MS = 500;
 const FORCED_EXIT_MS = 2_500;
@@ -101,9 +103,11 @@ export class HostLifecycle {
     this.takeWriterLease();
     const onError = (error: Error) => {
       server.removeListener('listening', onListening);
-      if (failureCode(error) === 'EADDRINUSE' && attempts > 0) {
-        console.log(`[Brelk] Port ${port} in use, trying ${port + 1}...`);
-        return this.listen(port + 1, attempts - 1);
+      const isReserved = process.platform === 'win32' && failureCode(error) === 'EACCES';
+      if ((isReserved || failureCode(error) === 'EADDRINUSE') && attempts > 0) {
+        const next = port + (isReserved ? RESERVED_PORTS : 1);
+        console.log(`[Brelk] Port ${port} in use, trying ${next}...`);
+        return this.listen(next, attempts - 1);
       }
       console.error(`[Brelk] Failed to start: ${error.message}`);
       process.exit(1);
