@@ -14,7 +14,7 @@ import { holdWhileGrowing, measureReport, ReportArticle, ReportOutline, scrollTo
 import { useReport } from './use-report.ts';
 import { useReportActions } from './use-report-actions.ts';
 
-const PdfDocument = lazyView(() => import('./pdf-document.tsx'), <Reading />);
+const PdfReader = lazyView(() => import('./pdf-reader.tsx'), <Reading />);
 
 /**
  * Reads reports, tables and PDF files. A place that somebody is sent to is shown once; after that the reader comes back to
@@ -145,7 +145,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
       )}
       {isLoading && <Reading />}
       {content?.format === 'pdf' && (
-        <PdfDocument
+        <PdfReader
           key={`${view.revision}:${refreshes}`}
           url={documentResourceUrl(view)}
           title={view.title}

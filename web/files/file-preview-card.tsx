@@ -33,7 +33,7 @@ export interface ExternalSource {
   readonly mimeType?: string;
 }
 
-const PdfDocument = lazyView(() => import('../documents/pdf-document.tsx'));
+const PdfReader = lazyView(() => import('../documents/pdf-reader.tsx'));
 
 const CORNERS = ['nw', 'ne', 'se', 'sw'] as const;
 const LOWEST_LEVEL = 80;
@@ -148,7 +148,7 @@ function Preview({
     return <ImagePreview name={item.name} url={filePreviewUrl(sessionId, item.path)} />;
   }
   if (classification.preview === 'pdf') {
-    return <PdfDocument url={rawFileUrl(sessionId, item.path)} title={item.name} />;
+    return <PdfReader url={rawFileUrl(sessionId, item.path)} title={item.name} />;
   }
   if (classification.preview === null) {
     return <p className="note">{t('conversation.tool.previewUnsupported', { name: item.name })}</p>;
@@ -160,7 +160,7 @@ function ExternalPreview({ name, source: { url, kind, mimeType } }: { name: stri
   const { t } = useTranslation();
   if (kind === 'image') return <ImagePreview name={name} url={url} />;
   const type = mimeType?.split(';')[0]?.trim().toLowerCase();
-  if (type === 'application/pdf') return <PdfDocument url={url} title={name} />;
+  if (type === 'application/pdf') return <PdfReader url={url} title={name} />;
   return <iframe title={t('workspace.sourceTitle', { name })} src={url} sandbox="" />;
 }
 
