@@ -429,8 +429,12 @@ const authentication = new Authentication(
 /** Of a live conversation; fails for any other. */
 const getSession = (conversationId: string) => workspaces.live(conversationId);
 const server = createServer(
-  // A page of the citation list names its citations in its address.
-  { maxHeaderSize: 64 * 1024 },
+  {
+    // A page of the citation list names its citations in its address.
+    maxHeaderSize: 64 * 1024,
+    // A client that takes up a connection just as it ends loses its request; with five seconds that happens every day.
+    keepAliveTimeout: 65_000,
+  },
   createRequestEntry({
     webDirectory: WEB_CLIENT_DIR,
     authentication,
