@@ -5,6 +5,8 @@ import { Failure, failureCode, messageOf } from '../util/failure.ts';
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 const MAXIMUM_LATE_HANDLERS = 200;
+/** A pipe breaks because its process ends, and how it ended says more than the pipe: that is on its way then. */
+const EXIT_GRACE_MS = 1_000;
 
 /** One line to the agent; `sessionId` belongs to the host and stays here. */
 export type PiCommand = JsonRecord & { type: string; id?: string; sessionId?: string };
@@ -57,7 +59,7 @@ export class PiRpcTransport {
       this.waiting.set(id, { type: command.type, isUpkeep: options.isUpkeep === true, timer, resolve, reject });
       try {
         input.write(line, (error) => {
-          if (error) this.take(id)?.reject(undelivered(error));
+          if (error) setTimeout(() => this.take(id)?.reject(undelivered(error)), EXIT_GRACE_MS);
         });
       } catch (error) {
         this.take(id)?.reject(error);

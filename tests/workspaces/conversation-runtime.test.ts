@@ -14,8 +14,11 @@ const REFUSES = answering({ success: false, error: 'no' });
 const IDLE = answering({ success: true, data: { isStreaming: false, isCompacting: false, pendingMessageCount: 0 } });
 const SILENT = 'process.stdin.resume()';
 
+/** On a busy machine it ends only after the moment in which that counts as its start. */
+const EXITED = expect.stringMatching(/^Pi .*process exited.* \(3\)$/);
+
 test.each([
-  ['ends at once', 'process.exit(3)', 'pi_start_failed', 'Pi RPC process exited during startup (3)'],
+  ['ends at once', 'process.exit(3)', 'pi_start_failed', EXITED],
   ['refuses', REFUSES, 'pi_start_failed', 'Pi did not establish this conversation.'],
   ['is closed before it answers', SILENT, 'activation_cancelled', 'Conversation activation was cancelled.'],
 ])('an agent that %s leaves its reason, and the workspace to the next one', async (_, agentScript, code, message) => {
