@@ -54,6 +54,8 @@ export interface ModelServer {
   requests: ChatRequest[];
   /** Replaces what is left of the script. */
   play(script: Script): void;
+  /** Sends what is left of the answer under way at once. */
+  hurry(): void;
   close(): Promise<void>;
 }
 
@@ -63,6 +65,7 @@ export async function startModelServer(
 ): Promise<ModelServer> {
   const requests: ChatRequest[] = [];
   let current = script;
+  let pacing = new AbortController();
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const { authorization, 'x-api-key': key = authorization, 'x-goog-api-key': sent = key ?? 'none' } = request.headers;
     const path = request.url?.replace(/^\/v1/, '') ?? '';
@@ -72,8 +75,9 @@ export async function startModelServer(
       const body = { ...((await readJson(request)) as ChatRequest), path };
       requests.push(body);
       const next = (typeof current === 'function' ? current(body) : current.shift()) ?? { text: 'The script is over.' };
+      pacing = new AbortController();
       if (next.events) playEvents(next.events, response);
-      else await play(next, body.model, response);
+      else await play(next, body.model, response, pacing.signal);
     } else if (path.startsWith('/models')) {
       sendJson(response, 200, { object: 'list', data: models.map((id) => ({ id, object: 'model' })) });
     } else {
@@ -90,6 +94,7 @@ export async function startModelServer(
     play: (next) => {
       current = next;
     },
+    hurry: () => pacing.abort(),
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
@@ -103,7 +108,12 @@ function playEvents(events: readonly object[], response: ServerResponse): void {
   response.end(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
 }
 
-async function play(answer: ScriptedAnswer, model: string, response: ServerResponse): Promise<void> {
+async function play(
+  answer: ScriptedAnswer,
+  model: string,
+  response: ServerResponse,
+  pacing: AbortSignal,
+): Promise<void> {
   if (answer.status !== undefined) {
     refuse(response, answer);
     return;
@@ -121,7 +131,7 @@ async function play(answer: ScriptedAnswer, model: string, response: ServerRespo
   for (const delta of deltas) {
     const ahead =
       (sent / (answer.piecesPerSecond ?? Number.POSITIVE_INFINITY)) * 1_000 - (performance.now() - startedAt);
-    if (ahead > 0) await delay(ahead);
+    if (ahead > 0) await delay(ahead, undefined, { signal: pacing }).catch(() => {});
     if (response.destroyed) return;
     sendDelta(delta);
     sent += 1;

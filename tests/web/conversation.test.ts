@@ -48,11 +48,11 @@ test('what the agent writes and does appears as it comes, once, also after a rel
   const steps = Array.from({ length: 60 }, (_, index) => `Step ${index + 1} of the count.`);
   const command = `echo ${'counted '.repeat(40)}`;
   model.play([
-    { toolCalls: [{ name: 'bash', arguments: { command } }], pieceLength: 8, piecesPerSecond: 60 },
+    { toolCalls: [{ name: 'bash', arguments: { command } }], pieceLength: 4, piecesPerSecond: 5 },
     {
       text: ['<img src=x onerror=alert(1)>', '[x](javascript:alert(1))', ...steps].join('\n\n'),
       pieceLength: 12,
-      piecesPerSecond: 60,
+      piecesPerSecond: 20,
     },
   ]);
   const page = await openPage('Counting');
@@ -62,11 +62,15 @@ test('what the agent writes and does appears as it comes, once, also after a rel
   const written = async () => Number.parseInt((await card.getByText(/characters/).textContent()) ?? '', 10);
   const atFirst = await written();
   await eventually('more arguments', async () => (await written()) > atFirst);
+  model.hurry();
   await card.getByRole('button').click();
   await card.getByText(/^counted counted/).waitFor();
 
   await page.getByText('Step 9 of').waitFor();
   await page.reload();
+  await page.getByText('Step 9 of').waitFor();
+  expect(await page.getByText('Step 60 of').count()).toBe(0);
+  model.hurry();
   await page.getByText('Step 60 of').waitFor();
   await page.getByRole('button', { name: 'Send message' }).waitFor();
   const answer = page.locator('.assistant-message');
