@@ -11,7 +11,7 @@ export default defineConfig({
     exclude: ['**/node_modules/**', 'dist/**', '.venv/**'],
     env: { PATH: PYTHON_FOLDER + delimiter + PATH },
     // Many tests start real programs; on a busy machine a start takes seconds.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
   },
 });

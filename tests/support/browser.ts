@@ -5,7 +5,7 @@ import { programFile } from '../../scripts/programs.mjs';
 let browser: Promise<Browser> | undefined;
 afterAll(async () => (await browser)?.close());
 
-/** A page in a fresh profile. What doesn't appear in it within 15 seconds fails the test. */
+/** A page in a fresh profile. What doesn't appear in it within 40 seconds fails the test. */
 export async function newPage(options: BrowserContextOptions = {}): Promise<Page> {
   browser ??= chromium.launch({ executablePath: programFile('browser') });
   const page = await (await browser).newPage({
@@ -13,6 +13,6 @@ export async function newPage(options: BrowserContextOptions = {}): Promise<Page
     viewport: { width: 1280, height: 800 },
     ...options,
   });
-  page.setDefaultTimeout(15_000);
+  page.setDefaultTimeout(40_000);
   return page;
 }

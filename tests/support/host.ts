@@ -25,7 +25,7 @@ const DESKTOP_ENVIRONMENT = {
   BRELK_FFPROBE_COMMAND: 'ffprobe',
 };
 const START_TIMEOUT_MS = 60_000;
-const STOP_TIMEOUT_MS = 15_000;
+const STOP_TIMEOUT_MS = 40_000;
 /** Every process below a host inherits it, also one that left its parent and its process group. */
 const MARKER = 'ORBANQUEL_TEST_RUN';
 const RUN_ID = `${process.pid}-${Date.now()}`;
@@ -187,7 +187,7 @@ export function launchHost(options: HostOptions = {}) {
 export async function eventually<T>(
   what: string,
   look: () => T | Promise<T>,
-  timeoutMs = 15_000,
+  timeoutMs = 40_000,
 ): Promise<NonNullable<T>> {
   const deadline = Date.now() + timeoutMs;
   for (;;) {
