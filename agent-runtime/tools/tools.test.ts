@@ -122,6 +122,12 @@ describe('bash', () => {
       false,
       '地铁\n地铁站',
     ],
+    [
+      'a long line whose characters come in pieces',
+      { command: "printf '地%.0s' {1..3000}; printf '\\xe5'; sleep 0.1; printf '\\x9c\\xb0'" },
+      false,
+      /^地{3001}$/,
+    ],
     ['a command that leaves work behind', { command: 'sleep 2 & yes >&2 & sleep 0.1; kill %2' }, false, /y$/],
   ])('gives %s', async (_what, input, isError, expected) => {
     const result = await call('bash', input);
