@@ -61,6 +61,7 @@ const PROGRAMS = {
     find: () => onPath('openssl'),
     debian: ['openssl'],
     brew: 'openssl',
+    winget: 'ShiningLight.OpenSSL.Light',
   },
 };
 

@@ -8,7 +8,7 @@ import { Failure, failureCode } from '../util/failure.ts';
 import { hostPlatform } from '../util/host-platform.ts';
 import { realPath } from '../util/location.ts';
 import { isWithin, toPosixPath } from '../util/path.ts';
-import { processExited } from '../util/process-existence.ts';
+import { processExited, SYSTEM_ANSWER_MS } from '../util/process-existence.ts';
 import { FORCE_AFTER_MS, signalProcessTree } from '../util/process-tree.ts';
 import { sha256 } from '../util/sha256.ts';
 import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
@@ -41,8 +41,7 @@ export interface WorkspaceProcessInventory {
 
 const { processInspection } = hostPlatform;
 
-/** On a slow disk, the first PowerShell after a boot takes several seconds to begin. */
-const PROBE = { timeout: processInspection.command ? 15_000 : 5_000, maxBuffer: 16 * 1024 };
+const PROBE = { timeout: SYSTEM_ANSWER_MS, maxBuffer: 16 * 1024 };
 const INVENTORY = { timeout: 20_000, maxBuffer: 4 * 1024 * 1024 };
 const STOP_LIMIT_MS = 5_500;
 const STOP_POLL_MS = 50;

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -12,6 +12,7 @@ import { logHostError } from '../util/diagnostic-log.ts';
 import { withMarks } from '../util/execution-records.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
+import { removeWhenFree } from '../util/remove-when-free.ts';
 import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import {
@@ -161,6 +162,5 @@ export function isSameRequest(first: SpatialRequest, second: SpatialRequest): bo
 
 /** What can't be removed is of no harm: the manifest alone makes a result. */
 async function remove(path: string): Promise<void> {
-  const removal = rm(path, { recursive: true, force: true, maxRetries: 3 });
-  await removal.catch((error) => logHostError('spatial_files_left', error));
+  await removeWhenFree(path).catch((error) => logHostError('spatial_files_left', error));
 }

@@ -5,6 +5,12 @@ import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
 import { hostPlatform } from './host-platform.ts';
 
+/**
+ * How long the system may take to tell about a process. On a slow disk, the first PowerShell after a boot takes several
+ * seconds to begin.
+ */
+export const SYSTEM_ANSWER_MS = hostPlatform.processInspection.command ? 15_000 : 5_000;
+
 /** The system and this program note the time of one start at two moments. */
 const START_TOLERANCE_MS = 10_000;
 
@@ -74,7 +80,7 @@ function startOf(pid: number, command: string, args: readonly string[]): number 
       encoding: 'utf8',
       env: childEnvironment(),
       stdio: ['ignore', 'pipe', 'ignore'],
-      timeout: 5_000,
+      timeout: SYSTEM_ANSWER_MS,
       windowsHide: true,
     });
     return Date.parse(String(asRecord(JSON.parse(answer))?.startedAt));
