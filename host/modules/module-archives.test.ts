@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { crc32 } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { ARCHIVE_IMPORT_TTL_MS, ModuleArchives } from './module-archives.ts';
@@ -81,6 +82,20 @@ test('of several packages all are installed or none, and a preview serves once a
   time += ARCHIVE_IMPORT_TTL_MS;
   await expect(archives.installArchive(next, selections.slice(0, 1))).rejects.toThrow(expired);
   expect(readdirSync(join(modulesDir, '.imports'))).toEqual([]);
+});
+
+test('a package with a file that was damaged on its way is not installed', async () => {
+  const archive = zip(manifest('damaged'), ['damaged/1/data.csv', 'flow,1204']);
+  const bytes = readFileSync(archive);
+  const checksum = Buffer.alloc(4);
+  checksum.writeUInt32LE(crc32('flow,1204'));
+  // The same as another content with the checksum of this one.
+  bytes.writeUInt32LE(0, bytes.lastIndexOf(checksum));
+  writeFileSync(archive, bytes);
+  const { importId } = await archives.inspectArchive(archive, new Set());
+  const selection = [{ id: 'damaged', version: '1' }];
+  await expect(archives.installArchive(importId, selection)).rejects.toThrow('is damaged: damaged/1/data.csv');
+  expect(existsSync(join(modulesDir, 'damaged'))).toBe(false);
 });
 
 test.each<[string, ZipEntry[]]>([

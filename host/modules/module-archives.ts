@@ -3,6 +3,7 @@ import { createWriteStream, existsSync, mkdirSync, rmSync, statSync } from 'node
 import { copyFile, lstat, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { crc32 } from 'node:zlib';
 import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { isDirectoryName, type ModuleManifest, parseModuleManifestStructured } from '../../contracts/module.ts';
 import type { ModuleArchiveCandidate, ModuleArchiveInspection } from '../../contracts/platform-overview.ts';
@@ -210,10 +211,20 @@ function openArchive(path: string): Promise<ZipFile> {
   return openPromise(path, { autoClose: false, lazyEntries: true, strictFileNames: true, validateEntrySizes: true });
 }
 
+/** What the entry holds; the reader itself doesn't compare checksums. */
+async function* contentOf(zip: ZipFile, entry: Entry): AsyncGenerator<Buffer> {
+  let checksum = 0;
+  for await (const chunk of await zip.openReadStreamPromise(entry)) {
+    checksum = crc32(chunk, checksum);
+    yield chunk;
+  }
+  if (checksum !== entry.crc32) throw new Failure(`ZIP entry is damaged: ${entry.fileName}`);
+}
+
 async function readJsonEntry(zip: ZipFile, entry: Entry): Promise<unknown> {
   const chunks: Buffer[] = [];
   let length = 0;
-  for await (const chunk of await zip.openReadStreamPromise(entry)) {
+  for await (const chunk of contentOf(zip, entry)) {
     length += chunk.length;
     if (length > MAX_MANIFEST_BYTES) throw new Failure(`Archive entry is too large to inspect: ${entry.fileName}`);
     chunks.push(chunk);
@@ -231,7 +242,7 @@ async function extract(archive: string, staging: string, selected: readonly Sele
       const target = resolve(staging, fileName);
       if (!isWithin(staging, target)) throw new Failure(`Unsafe ZIP entry: ${fileName}`);
       await mkdir(dirname(target), { recursive: true });
-      await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(target, { flags: 'wx' }));
+      await pipeline(contentOf(zip, entry), createWriteStream(target, { flags: 'wx' }));
     }
   } finally {
     zip.close();
