@@ -25,7 +25,7 @@ async function startConversation(on = host) {
 test('windows that open in the middle of a run show neither a gap nor a repeat', async () => {
   const words = Array.from({ length: 120 }, (_, index) => `word ${index}`).join('\n ');
   const faults: string[] = [];
-  const speed = { pieceLength: 5, piecesPerSecond: 400 };
+  const speed = { pieceLength: 5, piecesPerSecond: 150 };
   server.play([
     {
       reasoning: words,
@@ -54,8 +54,7 @@ test('windows that open in the middle of a run show neither a gap nor a repeat',
     await eventually('more of the run', () => read().join('').length > length + 200 || !isRunning());
   }
   expect(read()).toEqual(expected);
-  // How many there are depends on the machine; two are no longer the first moments of the run.
-  expect(later.length).toBeGreaterThan(2);
+  expect(later.length).toBeGreaterThan(5);
   for (const window of later) {
     await window.idle(id);
     expect(window.read(id)).toEqual(expected);
