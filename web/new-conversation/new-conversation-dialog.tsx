@@ -295,7 +295,7 @@ export function NewConversationDialog({
                   className="text-field"
                   value={taskName}
                   maxLength={120}
-                  placeholder={t('sessions.taskNamePlaceholder')}
+                  placeholder={t(workspace ? 'sessions.taskNamePlaceholder' : 'workspaceFlow.initialAnalysis')}
                   onChange={({ target }) => setTaskName(target.value)}
                 />
               </label>
