@@ -76,8 +76,8 @@ test("a host that was started in somebody's folder runs no file of it", () => {
 test.runIf(process.platform === 'linux')(
   'a process that ended has exited, also before its parent asks for it',
   async () => {
-    // The parent becomes a program that never asks.
-    const [pid = 0] = await startShell('sleep 0.01 & echo $!; exec sleep 60');
+    // The parent becomes a program that never asks, and only then the child ends.
+    const [pid = 0] = await startShell('until grep -q sleep /proc/$$/comm; do :; done & echo $!; exec sleep 60');
     await vi.waitFor(() => expect(processExited(pid)).toBe(true));
     expect(() => process.kill(pid, 0)).not.toThrow();
     expect(inspectProcess(pid, PYTHON)).toEqual({ state: 'exited' });
