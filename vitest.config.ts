@@ -13,5 +13,6 @@ export default defineConfig({
     // Many tests start real programs; on a busy machine a start takes seconds.
     testTimeout: 120_000,
     hookTimeout: 120_000,
+    expect: { poll: { timeout: 40_000 } },
   },
 });

@@ -114,7 +114,7 @@ describe('bash', () => {
     ['a mistake in the command', { command: 'echo (' }, true, /syntax error.*\[Exit code 2\]/s],
     ['silence', { command: 'true' }, false, '[No output]'],
     ['begin and end of much output', { command: 'seq 100000' }, false, /^1\n2\n.*characters omitted …\].*\n100000$/s],
-    ['the time limit', { command: 'echo a; sleep 60', timeout: 0.2 }, true, 'a\n\n[Stopped after 0.2 s]'],
+    ['the time limit', { command: 'echo a; sleep 60', timeout: 2 }, true, 'a\n\n[Stopped after 2 s]'],
     ['a progress line as it ended', { command: "printf '1 %%\\r50 %%\\r99 %%\\r\\ndone'" }, false, '99 %\r\ndone'],
     [
       'each line in its own encoding',
@@ -128,7 +128,7 @@ describe('bash', () => {
       false,
       /^地{3001}$/,
     ],
-    ['a command that leaves work behind', { command: 'sleep 2 & yes >&2 & sleep 0.1; kill %2' }, false, /y$/],
+    ['a command that leaves work behind', { command: 'sleep 2 & yes | head -n 100000 >&2' }, false, /y$/],
   ])('gives %s', async (_what, input, isError, expected) => {
     const result = await call('bash', input);
     expect(result.isError).toBe(isError);

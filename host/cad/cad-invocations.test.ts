@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { dispatchExecution } from '../util/execution-records.ts';
@@ -122,7 +122,7 @@ test('a host that dies while the engine runs has changed nothing, and says so', 
   const change = edit();
   writeFileSync(join(workspace, 'hold'), '');
   const lost = draw(change, 'killed').catch(() => 'lost');
-  await vi.waitUntil(() => readFileSync(join(workspace, 'started'), 'utf8').includes('edit'));
+  await expect.poll(() => readFileSync(join(workspace, 'started'), 'utf8')).toContain('edit');
   startHost();
   expect(await query('killed')).toMatchObject({
     state: 'failed',
@@ -205,9 +205,9 @@ test('a cancelled draw stops, also while it waits for another', async () => {
   await draw(importSite);
   writeFileSync(join(workspace, 'hold'), '');
   const running = draw(edit('A'), 'running');
-  await vi.waitUntil(() => readFileSync(join(workspace, 'started'), 'utf8').includes('edit'));
+  await expect.poll(() => readFileSync(join(workspace, 'started'), 'utf8')).toContain('edit');
   const waiting = draw(edit('B'), 'waiting');
-  await vi.waitUntil(() => invocations.query(session, { lookupToolCallId: 'waiting' }).catch(() => undefined));
+  await expect.poll(() => invocations.query(session, { lookupToolCallId: 'waiting' })).toBeTruthy();
 
   for (const call of ['waiting', 'running']) {
     const { cancellationRequested } = await invocations.cancel(session, { lookupToolCallId: call });
@@ -224,7 +224,7 @@ test('a draw that the user stops with the whole run is cancelled, too', async ()
   const inRun: DispatchDraw = (_, record) => dispatch(run.signal, record);
   const call = { ...importSite, toolCallId: 'one' };
   const drawing = invocations.execute(session, call, new AbortController().signal, inRun);
-  await vi.waitUntil(() => existsSync(join(workspace, 'started')));
+  await expect.poll(() => existsSync(join(workspace, 'started'))).toBe(true);
   run.abort();
   await expect(drawing).rejects.toMatchObject({ code: 'cad_cancelled', commit: 'not_committed' });
   expect(await query('one')).toMatchObject({ state: 'cancelled' });
@@ -266,7 +266,7 @@ async function interrupt(change: JsonRecord, moved?: number): Promise<void> {
   const before = readFileSync(manifestFile());
   void invocations.execute(session, { ...change, toolCallId: 'killed' }, new AbortController().signal, killed);
   const journal = () => join(workspace, '.brelk/cad-jobs', jobs()[0] ?? '', 'commit.json');
-  await vi.waitUntil(() => existsSync(journal()) && manifest().currentRevision === 2);
+  await expect.poll(() => existsSync(journal()) && manifest().currentRevision).toBe(2);
   if (moved === undefined) return;
   writeFileSync(manifestFile(), before);
   const { artifacts } = JSON.parse(readFileSync(journal(), 'utf8')) as { artifacts: { path: string }[] };

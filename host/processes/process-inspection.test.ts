@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { hostOperations } from '../util/host-platform.ts';
 import { processExited } from '../util/process-existence.ts';
@@ -78,7 +78,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     // The parent becomes a program that never asks, and only then the child ends.
     const [pid = 0] = await startShell('until grep -q sleep /proc/$$/comm; do :; done & echo $!; exec sleep 60');
-    await vi.waitFor(() => expect(processExited(pid)).toBe(true));
+    await expect.poll(() => processExited(pid)).toBe(true);
     expect(() => process.kill(pid, 0)).not.toThrow();
     expect(inspectProcess(pid, PYTHON)).toEqual({ state: 'exited' });
     const { pythonScript = '' } = hostOperations().processInspection;
@@ -91,7 +91,7 @@ test('a recorded process is stopped with its group, or alone when it leads none'
     `trap '' TERM; sleep 60 & echo $$ $!; while :; do sleep 60; done`,
   );
   await stopRecordedProcess(identityOf(leader), PYTHON);
-  await vi.waitFor(() => expect([leader, follower].map(processExited)).toEqual([true, true]));
+  await expect.poll(() => [leader, follower].map(processExited)).toEqual([true, true]);
 
   const [parent = 0, child = 0] = await startShell('sleep 60 & echo $$ $!; wait; sleep 60; true');
   await stopRecordedProcess(identityOf(child), PYTHON);

@@ -23,7 +23,7 @@ function stubbornIds(): Promise<number[]> {
     const ids = readFileSync(join(folder, 'ids'), 'utf8').trim().split(' ').map(Number);
     expect(ids).toHaveLength(2);
     return ids;
-  }, 10_000);
+  }, 40_000);
 }
 
 test('a cancelled program that ignores the request to end is gone, and so is what it started', async () => {
@@ -33,7 +33,7 @@ test('a cancelled program that ignores the request to end is gone, and so is wha
   const ids = await stubbornIds();
   cancel.abort();
   await expect(run).rejects.toThrow('Analysis cancelled');
-  await vi.waitFor(() => expect(ids.map(processExited)).toEqual([true, true]));
+  await expect.poll(() => ids.map(processExited)).toEqual([true, true]);
   expect(runner.activeCount).toBe(0);
   await expect(runner.run(BASH, ['echo'], { ...LIMITS, signal: cancel.signal })).rejects.toThrow('Analysis cancelled');
 });

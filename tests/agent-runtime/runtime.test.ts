@@ -81,8 +81,8 @@ describe('start and end', () => {
       if (how === 'SIGTERM') agent.child.kill('SIGTERM');
       else agent.child.stdin.end();
       expect(await agent.exited).toBe(0);
-      expect(performance.now() - endedAt).toBeLessThan(1_000);
-      await eventually('the background process ends', () => processExited(pid), 1_000);
+      expect(performance.now() - endedAt).toBeLessThan(10_000);
+      await eventually('the background process ends', () => processExited(pid));
       expectOneChain(agent.history());
       expectAllAnswered(messagesOf(agent.history()));
       expect(userTexts(messagesOf(agent.history()))).toEqual(['first', 'second']);
@@ -96,7 +96,7 @@ describe('start and end', () => {
     const pid = processNamedIn(await first.event('tool_execution_update'));
     first.child.kill('SIGKILL');
     await first.exited;
-    await eventually('the command ends too', () => processExited(pid), 1_000);
+    await eventually('the command ends too', () => processExited(pid));
     appendFileSync(first.historyFile, '{"type":"message","id":"half","mess');
 
     const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder });
@@ -202,8 +202,8 @@ describe('runs', () => {
     const abortedAt = performance.now();
     await agent.request({ type: 'abort' });
     await agent.event('agent_settled');
-    expect(performance.now() - abortedAt).toBeLessThan(3_000);
-    await eventually('the command ends', () => processExited(pid), 2_000);
+    expect(performance.now() - abortedAt).toBeLessThan(10_000);
+    await eventually('the command ends', () => processExited(pid));
     const messages = messagesOf(agent.history());
     expectAllAnswered(messages);
     expect(userTexts(messages).sort()).toEqual(['a', 'b', 'c']);

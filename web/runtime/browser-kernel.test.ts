@@ -135,7 +135,7 @@ test('a conversation whose snapshot got lost on its way is loaded again', async 
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });
   page.connect();
   page.requests[0]?.(new TypeError('Failed to fetch'));
-  await expect.poll(() => page.requests.length, { timeout: 5_000 }).toBe(2);
+  await expect.poll(() => page.requests.length).toBe(2);
   page.requests[1]?.(page.snapshot('all of it'));
   await expect.poll(page.text).toBe('all of it');
 });

@@ -23,11 +23,9 @@ test('a page that is there before its host says so once and connects as soon as 
   const host: { dataState?: string } = {};
   const { startHostConnection, sent, actions } = createClient(host);
   startHostConnection();
-  await expect
-    .poll(() => actions.filter(({ type }) => type === 'runtime/connecting').length, { timeout: 5_000 })
-    .toBe(2);
+  await expect.poll(() => actions.filter(({ type }) => type === 'runtime/connecting').length).toBe(2);
   host.dataState = 'ready';
-  await expect.poll(() => sent, { timeout: 5_000 }).toEqual(['socket']);
+  await expect.poll(() => sent).toEqual(['socket']);
   expect(actions.filter(({ type }) => type === 'error/raised').length).toBe(1);
 });
 
@@ -48,6 +46,6 @@ test.each([
     expect(sent).toEqual(['/api/rpc', '/api/migration', '/api/workspaces/ws_1/runtime-diagnostics']);
 
     host.dataState = 'ready';
-    await expect.poll(() => actions.at(-1), { timeout: 5_000 }).toMatchObject({ health: { dataState: 'ready' } });
+    await expect.poll(() => actions.at(-1)).toMatchObject({ health: { dataState: 'ready' } });
   },
 );
