@@ -93,7 +93,8 @@ test('a recorded process is stopped with its group, or alone when it leads none'
   await stopRecordedProcess(identityOf(leader), PYTHON);
   await expect.poll(() => [leader, follower].map(processExited)).toEqual([true, true]);
 
-  const [parent = 0, child = 0] = await startShell('sleep 60 & echo $$ $!; wait; sleep 60; true');
+  // The child itself tells: before, it may still be about to become another program.
+  const [parent = 0, child = 0] = await startShell(`bash -c 'echo $PPID $$; sleep 60; true' & wait; sleep 60; true`);
   await stopRecordedProcess(identityOf(child), PYTHON);
   expect([parent, child].map(processExited)).toEqual([false, true]);
 });
@@ -103,7 +104,9 @@ test('a workspace is not free while somebody works in it, whichever way they cam
   mkdirSync(join(workspace, 'deep'), { recursive: true });
   symlinkSync(join(workspace, 'deep'), join(folder, 'link'));
   await startShell('echo $$; sleep 60; true', folder);
-  const [pid = 0] = await startShell('echo $$; exec sleep 60', join(folder, 'link'));
+  const worker = spawn('sleep', ['60'], { cwd: join(folder, 'link'), detached: true, stdio: 'ignore' });
+  children.push(worker);
+  const { pid = 0 } = worker;
   await expect(assertWorkspaceProcessesStopped(workspace, PYTHON)).rejects.toMatchObject({
     code: 'process_stop_unconfirmed',
     status: 409,

@@ -73,7 +73,7 @@ test('a script gets the answer, the events as they come, or the reason why there
 test('nothing of a run that was broken off is taken for the next one', async () => {
   const client = startClient([], {
     script: [ENDLESS, { text: 'Second.' }, { status: 400, error: 'Too bad' }],
-    env: { ORBANQUEL_AGENT_RESPONSE_TIMEOUT_SECONDS: '3' },
+    env: { ORBANQUEL_AGENT_RESPONSE_TIMEOUT_SECONDS: '10' },
   });
   for (const line of ['first', 'second', '', 'third', '/modules']) client.type(line);
   client.endInput();

@@ -120,7 +120,7 @@ test('the workbench gets what only the desktop can give it', async () => {
   });
   await eventually('both addresses elsewhere', () => asked(home).match(/^xdg-open\nhttp/gm)?.length === 2);
   expect(page.url()).toBe(address);
-  expect(page.context().pages()).toHaveLength(1);
+  await expect.poll(() => page.context().pages()).toHaveLength(1);
 });
 
 test('one window for all starts, which ends with everything behind it and comes back as it was', async () => {
@@ -154,8 +154,7 @@ test('the user is told when the host ends or never starts', async () => {
 
   const shell = startShell(home);
   await shell.page();
-  const hosts = processesLeft().filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('bin/brelk'));
-  for (const pid of hosts) process.kill(pid, 'SIGKILL');
+  for (const pid of processesLeft('bin/brelk')) process.kill(pid, 'SIGKILL');
   expect(await shell.ended).toBe(0);
   expect(asked(home)).toContain('--text=Agent Host exited (SIGKILL)\nSee the logs in ');
 });
@@ -196,9 +195,11 @@ test('a new version is installed only whole, and the workbench comes back when t
 
   // An upload that goes on is not cut off.
   const address = page.url();
-  const headers = { 'X-Orbanquel-Protocol': '2' };
+  const headers = { 'X-Orbanquel-Protocol': '2', Expect: '100-continue' };
   const upload = request(new URL('/api/rpc', address), { method: 'POST', headers, auth: 'user:password' });
-  upload.on('error', () => {}).write('{');
+  upload.on('error', () => {}).flushHeaders();
+  await once(upload, 'continue');
+  upload.write('{');
   expect(await ask('install')).toMatchObject({ phase: 'downloaded', errorCode: 'host_busy' });
   await page.getByText('Connected', { exact: true }).waitFor();
   upload.destroy();
@@ -233,6 +234,7 @@ function packagedRuntimes(home: string): string {
 
 /** As the user does in the system's dialog: the page gets the file without its place on the disk. */
 async function chooseFile(page: Page, input: string, file: string): Promise<void> {
+  await page.locator(input).waitFor({ state: 'attached' });
   const browser = await page.context().newCDPSession(page);
   const expression = `document.querySelector(${JSON.stringify(input)})`;
   const { result } = await browser.send('Runtime.evaluate', { expression });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { processExited } from '../../host/util/process-existence.ts';
@@ -33,12 +33,15 @@ beforeEach(() => server.play([]));
 afterAll(() => server.close());
 
 test('an answer streams to every window, and is still there after the host was killed', async () => {
-  server.play([{ text: 'Two thousand vehicles an hour.', pieceLength: 4, piecesPerSecond: 50 }]);
+  server.play([{ text: 'Two thousand vehicles an hour.', pieceLength: 4, piecesPerSecond: 0.01 }]);
   const killed = await startReadyHost();
   const talk = await openConversation(killed);
   expect(await talk.say('How many?')).toMatchObject({ success: true, delivery: 'accepted' });
+  const updates = () => talk.events().filter(({ type }) => type === 'message_update').length;
+  await eventually('the first words', () => updates() > 0);
+  server.hurry();
   await talk.settled();
-  expect(talk.events().filter(({ type }) => type === 'message_update').length).toBeGreaterThan(1);
+  expect(updates()).toBeGreaterThan(1);
   const expected = ['user: How many?', 'assistant: Two thousand vehicles an hour.'];
   expect(spoken(await talk.snapshot())).toEqual(expected);
 
@@ -47,7 +50,8 @@ test('an answer streams to every window, and is still there after the host was k
   const restarted = await startReadyHost(killed.home);
   expect(spoken(await succeed(restarted, 'GET', `${talk.path}/snapshot`))).toEqual(expected);
 
-  // Nobody saw the agent end, so the workspace opens again only after a look at what is left of it.
+  await eventually('the end of the agent', () => processExited(talk.pid));
+  // Nobody saw that, so the workspace opens again only after a look at what is left of it.
   expect((await call(restarted, 'POST', `${talk.path}/activate`, {})).body.code).toBe('process_stop_unconfirmed');
   const workspace = `/api/workspaces/${talk.workspaceId}`;
   const { generation } = await succeed(restarted, 'GET', `${workspace}/runtime-diagnostics`);
@@ -83,7 +87,7 @@ test('a message that is sent twice arrives once, and its id carries no other', a
 
 test('two steers with the same words keep their own attachments', async () => {
   server.play([
-    { text: 'Working', toolCalls: [{ name: 'bash', arguments: { command: 'sleep 1' } }] },
+    { text: 'Working', toolCalls: [{ name: 'bash', arguments: { command: 'until [ -e sent ]; do sleep 0.1; done' } }] },
     { text: 'Done.' },
   ]);
   const talk = await openConversation(host);
@@ -93,6 +97,7 @@ test('two steers with the same words keep their own attachments', async () => {
   await eventually('the tool runs', () => talk.events().some(({ type }) => type === 'tool_execution_start'));
   await talk.rpc({ type: 'steer', message: 'And this', attachmentIds: first });
   await talk.rpc({ type: 'steer', message: 'And this', attachmentIds: second });
+  writeFileSync(join(talk.directory, 'sent'), '');
   await talk.settled();
   await succeed(host, 'POST', `${talk.path}/close`, {});
   const { snapshot } = await talk.snapshot();

@@ -35,7 +35,7 @@ test('under the desktop shell it lets the shell print reports, and keeps the ans
 
 test('an update waits for whoever is at work, and the conversation goes on after it', async () => {
   const server = await startModelServer([
-    { text: 'One moment.', pieceLength: 2, piecesPerSecond: 10 },
+    { text: 'One moment.', pieceLength: 2, piecesPerSecond: 0.01 },
     { text: 'Here.' },
   ]);
   const host = await startHost({ isDesktop: true });
@@ -49,6 +49,8 @@ test('an update waits for whoever is at work, and the conversation goes on after
   const talk = await openConversation(host);
   await talk.say('Wait');
   expect(await stopForUpdate('a')).toMatchObject({ id: 'a', ok: false, code: 'host_busy' });
+  await eventually('the answer', () => server.requests.length > 0);
+  server.hurry();
   await talk.settled();
   // The agent still puts its things away for a moment.
   await eventually('the stop', async () => (await stopForUpdate('b')).ok);

@@ -1,4 +1,5 @@
-import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { PiRpcSession } from '../../host/sessions/pi-rpc-session.ts';
@@ -34,11 +35,13 @@ describe('a run', () => {
       {
         reasoning: 'Which street?',
         text: 'I count.',
-        toolCalls: [{ name: 'bash', arguments: { command: 'sleep 0.3; echo 41' } }],
+        toolCalls: [
+          { name: 'bash', arguments: { command: 'until [ -e seen ]; do sleep 0.1; done; sleep 0.3; echo 41' } },
+        ],
       },
       { text: 'Forty-one cars.' },
     ]);
-    const { conversation } = await live.create();
+    const { conversation, directory } = await live.create();
     const session = await live.runtime.activate(conversation.id);
     await session.send({ type: 'prompt', message: 'Count them' });
     await eventually('the tool runs', () => session.activeTools.size === 1);
@@ -46,6 +49,7 @@ describe('a run', () => {
     expect(joined).toMatchObject({ isStreaming: true, activeToolEvents: [{ type: 'tool_execution_start' }] });
     expect(messagesOf(joined.entries).map(({ role }) => role)).toEqual(['user', 'assistant']);
 
+    writeFileSync(join(directory, 'seen'), '');
     await settled(session);
     const heard = live.eventsOf(session).flatMap(({ type, message }) => (type === 'message_end' ? [message] : []));
     const shown = messagesOf(session.snapshot().entries);
@@ -92,7 +96,7 @@ describe('a run', () => {
 
 describe('an agent that ends badly', () => {
   it('closes its session when it is killed, and the conversation opens again with half a row in its history', async () => {
-    server.play([{ text: 'One.' }, { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 2' } }] }]);
+    server.play([{ text: 'One.' }, { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600' } }] }]);
     const { conversation, file } = await live.create();
     const session = await live.runtime.activate(conversation.id);
     await session.send({ type: 'prompt', message: 'First' });

@@ -198,12 +198,16 @@ export async function eventually<T>(
   }
 }
 
-/** The processes that were started by this test run's hosts and are still there. Linux only; elsewhere none is found. */
-export function processesLeft(): number[] {
+/**
+ * The processes that were started by this test run's hosts and are still there, or only those that run `program`. Linux only;
+ * elsewhere none is found.
+ */
+export function processesLeft(program = ''): number[] {
   if (process.platform !== 'linux') return [];
   return readdirSync('/proc')
     .map(Number)
-    .filter((pid) => pid > 0 && pid !== process.pid && environmentOf(pid).includes(`${MARKER}=${RUN_ID}\0`));
+    .filter((pid) => pid > 0 && pid !== process.pid && toldOf(pid, 'environ').includes(`${MARKER}=${RUN_ID}\0`))
+    .filter((pid) => toldOf(pid, 'cmdline').includes(program));
 }
 
 function endEverything(): void {
@@ -218,10 +222,11 @@ function endEverything(): void {
   homes.clear();
 }
 
-function environmentOf(pid: number): string {
+function toldOf(pid: number, file: 'environ' | 'cmdline'): string {
   try {
-    return readFileSync(`/proc/${pid}/environ`, 'latin1');
+    return readFileSync(`/proc/${pid}/${file}`, 'latin1');
   } catch {
+    // It has ended meanwhile.
     return '';
   }
 }

@@ -33,5 +33,5 @@ test('folders of an earlier version open, and one that the host was killed over 
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Count them' }).click();
   await page.getByText('Count them').nth(1).waitFor();
-  expect(await page.getByText('Migration needs attention').count()).toBe(0);
+  await expect.poll(() => page.getByText('Migration needs attention').count()).toBe(0);
 });
