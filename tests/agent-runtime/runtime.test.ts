@@ -25,7 +25,11 @@ beforeEach(() => {
 afterAll(() => server.close());
 
 const bash = (command: string, id?: string) => ({ ...(id ? { id } : {}), name: 'bash', arguments: { command } });
-const processNamedIn = (update: Line) => Number(/\d+/.exec(JSON.stringify(update.partialResult))?.[0]);
+/** The process whose id a command has printed; the first updates of a slow one are empty. */
+async function printedProcess(agent: ReturnType<typeof startAgent>): Promise<number> {
+  const idIn = ({ partialResult }: Line) => Number(/\d+/.exec(JSON.stringify(partialResult) ?? '')?.[0]);
+  return idIn(await agent.line('the id of a process', (line) => idIn(line) > 0));
+}
 const types = (lines: Line[]) => lines.map(({ type }) => type);
 const userTexts = (messages: TestMessage[]) =>
   messages.filter(({ role }) => role === 'user').map(({ content }) => content);
@@ -73,7 +77,7 @@ describe('start and end', () => {
       const agent = startAgent({ baseUrl: server.baseUrl });
       server.play([{ text: 'Working.', toolCalls: [bash('sleep 600 & echo $!; sleep 601')] }]);
       await agent.request({ type: 'prompt', message: 'first' });
-      const pid = processNamedIn(await agent.event('tool_execution_update'));
+      const pid = await printedProcess(agent);
       await agent.request({ type: 'follow_up', message: 'second' });
       expect(processExited(pid)).toBe(false);
 
@@ -93,7 +97,7 @@ describe('start and end', () => {
     const first = startAgent({ baseUrl: server.baseUrl });
     server.play([{ toolCalls: [bash('echo $$; sleep 600')] }]);
     await first.request({ type: 'prompt', message: 'one' });
-    const pid = processNamedIn(await first.event('tool_execution_update'));
+    const pid = await printedProcess(first);
     first.child.kill('SIGKILL');
     await first.exited;
     await eventually('the command ends too', () => processExited(pid));
@@ -192,7 +196,7 @@ describe('runs', () => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     server.play([{ toolCalls: [bash("bash -c 'trap : TERM; echo $$; sleep 600; sleep 600'"), bash('echo never')] }]);
     await agent.request({ type: 'prompt', message: 'a' });
-    const pid = processNamedIn(await agent.event('tool_execution_update'));
+    const pid = await printedProcess(agent);
     await agent.request({ type: 'follow_up', message: 'b' });
     await agent.request({ type: 'steer', message: 'c' });
     expect(await agent.request({ type: 'get_state' })).toMatchObject({
@@ -217,7 +221,7 @@ describe('runs', () => {
 
   it.each([
     { at: 'message_update', script: { text: 'More. ', isEndless: true, piecesPerSecond: 200 } },
-    { at: 'auto_retry_start', script: { status: 503 } },
+    { at: 'auto_retry_start', script: { status: 503, retryAfter: 60 } },
   ])('stops at $at', async ({ at, script }) => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     server.play([script]);

@@ -25,6 +25,8 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     const panel = page.getByRole('tabpanel');
     const sheet = panel.getByRole('img', { name: 'CAD drawing' });
     await panel.getByRole('button', { name: 'Box select' }).click();
+    // This waits until the panel stands still.
+    await sheet.hover();
     const { x = 0, y = 0, width = 0, height = 0 } = (await sheet.boundingBox()) ?? {};
     await page.mouse.move(x + 5, y + 5);
     await page.mouse.down();

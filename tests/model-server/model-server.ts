@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -22,6 +23,8 @@ export interface ScriptedAnswer {
   /** How the stream is cut into pieces and how fast they come; by default at once. */
   pieceLength?: number;
   piecesPerSecond?: number;
+  /** After so many pieces the rest waits for `hurry`. */
+  heldAfter?: number;
   finishReason?: string;
   /** Prompt and completion tokens; without them the server reports none. */
   usage?: [number, number];
@@ -129,6 +132,7 @@ async function play(
   let sent = 0;
   const deltas = answer.isEndless ? repeat(deltasOf(answer)) : deltasOf(answer);
   for (const delta of deltas) {
+    if (sent === answer.heldAfter && !pacing.aborted) await once(pacing, 'abort');
     const ahead =
       (sent / (answer.piecesPerSecond ?? Number.POSITIVE_INFINITY)) * 1_000 - (performance.now() - startedAt);
     if (ahead > 0) await delay(ahead, undefined, { signal: pacing }).catch(() => {});

@@ -7,6 +7,8 @@ let server: ViteDevServer;
 beforeAll(async () => {
   server = await createServer({ configFile: fileURLToPath(new URL('../web/trial/vite.config.ts', import.meta.url)) });
   await server.listen();
+  // After an update the libraries are prepared anew, which may take longer than a page waits.
+  await server.transformRequest('react');
 });
 afterAll(() => server?.close());
 

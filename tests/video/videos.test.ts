@@ -85,7 +85,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
     (video as unknown as { currentTime: number }).currentTime = 10;
   });
   await player.getByText('Now 08:00:10').waitFor();
-  expect(await player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
+  await expect.poll(() => player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
 
   // Another recording under the same name: the copy of the old one is nobody's any more, nor is what was cut from it.
   writeFileSync(join(asset, 'north.mp4'), Buffer.concat([bytes, Buffer.alloc(8)]));

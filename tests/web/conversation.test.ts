@@ -1,8 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { processExited } from '../../host/util/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
-import { createConversation, openConversation, useModel } from '../support/conversations.ts';
+import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
 /** Talking to the agent, in a browser in front of a real host. */
@@ -53,6 +54,7 @@ test('what the agent writes and does appears as it comes, once, also after a rel
       text: ['<img src=x onerror=alert(1)>', '[x](javascript:alert(1))', ...steps].join('\n\n'),
       pieceLength: 12,
       piecesPerSecond: 20,
+      heldAfter: 100,
     },
   ]);
   const page = await openPage('Counting');
@@ -84,14 +86,12 @@ test('a question of the agent waits in its own conversation, and takes an answer
   await createConversation(host, { name: 'Signals' });
   await createConversation(host, { name: 'Parking' });
   const question = { question: 'Which junction?', options: [{ label: 'North', description: 'by the school' }] };
-  model.play([
-    { toolCalls: [{ name: 'brelk_ask_user', arguments: question }], pieceLength: 4, piecesPerSecond: 20 },
-    { text: 'Done.' },
-  ]);
+  model.play([{ toolCalls: [{ name: 'brelk_ask_user', arguments: question }], heldAfter: 2 }, { text: 'Done.' }]);
   const page = await openPage('Signals');
   await say(page, 'Improve a junction');
   await page.locator('.tool-card').waitFor();
   await choose(page, 'Parking');
+  model.hurry();
   await page.getByTitle('Waiting for your response').waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
 
@@ -151,10 +151,14 @@ test('what the user says comes into view, and a second press on the button that 
   await eventually('the failure is in view again', () => isInView(failure));
   await page.setViewportSize({ width: 1280, height: 800 });
   const thread = page.locator('.thread-viewport');
+  const height = await thread.evaluate(({ scrollHeight }) => scrollHeight);
   await thread.hover();
   await page.mouse.wheel(0, -100_000);
   await page.getByText('Junction 1', { exact: true }).waitFor({ state: 'attached' });
-  await eventually('what is read keeps its place', () => thread.evaluate(({ scrollTop }) => scrollTop > 100));
+  // A slow page may have drawn the earlier messages already, when it opened.
+  const hasKeptPlace = ({ scrollTop, scrollHeight }: Element, before: number) =>
+    scrollTop >= (scrollHeight - before) / 2;
+  await eventually('what is read keeps its place', () => thread.evaluate(hasKeptPlace, height));
   await page.getByText('Junction 30', { exact: true }).scrollIntoViewIfNeeded();
 
   await messageField(page).fill('Count the cars');
@@ -176,19 +180,31 @@ test('a history that could not be fetched is not taken for an empty one', async 
   await page.goto(host.url);
   await choose(page, 'Counting');
   await page.getByText('Could not load the task snapshot').waitFor();
-  await page.unroute('**/snapshot*');
+  // The page also tries again by itself: that gets no answer before the user has asked.
+  let answer = () => {};
+  const isAsked = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/snapshot*', async (route) => {
+    await isAsked;
+    await route.continue();
+  });
   await page.getByRole('button', { name: 'Retry' }).click();
+  answer();
   await page.getByText('Twelve.').waitFor();
 });
 
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {
-  await createConversation(host, { name: 'Counting' });
+  const { id } = await createConversation(host, { name: 'Counting' });
   model.play([{ text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }, { text: 'Twelve.' }]);
   const page = await openPage('Counting');
   await say(page, 'Count the cars');
   await page.getByText('cars cars').waitFor();
+  const { runtime } = await succeed(host, 'GET', `/api/conversations/${id}/snapshot`);
   host.process.kill('SIGKILL');
   await page.getByText('Disconnected').waitFor();
+  // As long as it is there, the user is asked about it.
+  await eventually('its agent ends, too', () => processExited(runtime.pid));
 
   host = await startHost({ home: host.home, parameters: ['--port', String(host.port)] });
   await page.getByText('Connected', { exact: true }).waitFor();

@@ -123,6 +123,8 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   await reader.getByRole('button', { name: 'Contents' }).click();
   const outline = reader.getByRole('navigation');
   expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', '参考文献']);
+  // Parts that get their true height later on would move it.
+  await expect.poll(() => reader.locator('.report-part:not(.is-measured)').count()).toBe(0);
   await outline.getByRole('button', { name: '结论' }).click();
   const place = () => reader.locator('.reader-scroll').evaluate(({ scrollTop }) => Math.round(scrollTop));
   await expect.poll(place).toBeGreaterThan(1_000);
@@ -153,7 +155,7 @@ test('cited rows are shown where they are, until the file is another one', async
     .click();
   const reader = page.locator('.canvas-panel:not([hidden])').getByRole('region', { name: 'Hourly flows' });
   await reader.getByText('相关字段：flow').waitFor();
-  expect(await reader.locator('.is-cited td:last-child').allTextContents()).toEqual(['19990', '20000']);
+  await expect.poll(() => reader.locator('.is-cited td:last-child').allTextContents()).toEqual(['19990', '20000']);
   // The table holds 3,000 rows, and the page some of them.
   expect(await reader.locator('tr').count()).toBeLessThan(150);
 
@@ -204,7 +206,7 @@ function writeOfficeFile(name: string, parts: Readonly<Record<string, string>>, 
 
 async function search(reader: Locator, text: string): Promise<void> {
   await reader.getByRole('textbox', { name: 'Search' }).fill(text);
-  await reader.getByRole('textbox', { name: 'Search' }).press('Enter');
+  await reader.getByRole('button', { name: 'Search' }).click();
 }
 
 test('Office files are shown, searched and copied from, and lead nowhere', async () => {

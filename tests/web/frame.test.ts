@@ -165,6 +165,7 @@ test('what a killed host left running is stopped when the user agrees, and their
   const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
   const page = await openPage();
   await row(page, 'Counting').click();
+  await page.locator('.header-centre', { hasText: 'Ready' }).waitFor();
   // An agent that is stuck outlives the host that should have ended it.
   process.kill(talk.pid, 'SIGSTOP');
   host.process.kill('SIGKILL');

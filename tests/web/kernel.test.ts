@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ModelServer } from '../model-server/model-server.ts';
 import { createConversation, useModel } from '../support/conversations.ts';
@@ -14,12 +16,12 @@ beforeAll(async () => {
 
 /** A window with a new conversation whose agent runs. */
 async function startConversation(on = host) {
-  const { id } = await createConversation(on);
+  const { id, directory } = await createConversation(on);
   const page = openWorkbench(on);
   await page.show(id);
   await page.kernel.commands.session.activate(id);
   const say = (message: string) => page.kernel.commands.agent.sendPrompt({ sessionId: id, message });
-  return { id, page, say, read: () => page.read(id) };
+  return { id, directory, page, say, read: () => page.read(id) };
 }
 
 test('windows that open in the middle of a run show neither a gap nor a repeat', async () => {
@@ -80,8 +82,9 @@ test('a question that was answered or given up in one window is gone from the ot
 });
 
 test('a file that goes with a message shows in every window, also when the message guides a run', async () => {
-  server.play([{ toolCalls: [{ name: 'bash', arguments: { command: 'sleep 1' } }] }, { text: 'Good.' }]);
-  const { id, page, say } = await startConversation();
+  const command = 'until [ -e go ]; do sleep 0.05; done';
+  server.play([{ toolCalls: [{ name: 'bash', arguments: { command } }] }, { text: 'Good.' }]);
+  const { id, directory, page, say } = await startConversation();
   const other = openWorkbench(host);
   await other.show(id);
   await other.kernel.commands.session.listAttachments(id);
@@ -90,6 +93,7 @@ test('a file that goes with a message shows in every window, also when the messa
   const { id: attachment } = await session.uploadAttachment({ sessionId: id, file, source: 'picker' });
   await say('Wait');
   await agent.steer({ sessionId: id, message: 'Look at this', attachmentIds: [attachment] });
+  writeFileSync(join(directory, 'go'), '');
   for (const { kernel } of [page, other]) {
     const { conversation, session } = kernel.stores;
     const attached = () =>
@@ -126,7 +130,9 @@ test('a conversation that was deleted in one window closes in the other', async 
 });
 
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
-  server.play(() => ({ text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 }));
+  const answer = { text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 };
+  server.play([{ ...answer, heldAfter: 1 }, answer, answer, answer, answer]);
+  const asked = server.requests.length;
   const { id, page, say, read } = await startConversation();
   const queued = () => page.kernel.stores.conversation.find(id)?.live.queued ?? [];
   const cancel = (message: string) => {
@@ -137,9 +143,11 @@ test('prompts that wait for a busy agent reach it once each, in order, and witho
   await eventually('a run', () => page.kernel.stores.session.isStreaming(id));
   for (const message of ['again', 'again', 'cancelled', 'on its way', 'last']) await say(message);
   cancel('cancelled');
+  server.hurry();
   await new Promise((resolve) => {
     page.kernel.stores.session.subscribe(({ streamingBySession }) => {
-      if (!streamingBySession[id] && queued()[0]?.message === 'on its way') setImmediate(resolve);
+      const isDue = server.requests.length === asked + 3 && queued()[0]?.message === 'on its way';
+      if (isDue && !streamingBySession[id]) setImmediate(resolve);
     });
   });
   // Its request is under way: it can't be held back any more, and must not take the next one with it.
@@ -175,6 +183,7 @@ test('a window finds back to a host that was killed in the middle of a run, and 
   page.moveTo(restarted);
   const fresh = openWorkbench(restarted);
   await fresh.show(id);
+  await eventually('the prompt that waited', () => page.returned.length > 0);
   await eventually('the same in both windows', () => read().join() === fresh.read(id).join());
   expect(read()[0]).toBe('user: Tell me');
   expect(page.kernel.stores.session.isStreaming(id)).toBe(false);

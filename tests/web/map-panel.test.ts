@@ -4,6 +4,7 @@ import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoClientContext } from '../../contracts/geo-interaction.ts';
 import type { VisualValue } from '../../contracts/geo-layers.ts';
 import { newPage } from '../support/browser.ts';
+import { eventually } from '../support/host.ts';
 import { trialAddress } from '../support/trial.ts';
 
 async function openMap(scene: GeoScene | undefined, query: string): Promise<Page> {
@@ -105,24 +106,26 @@ test.each([
     const canvas = page.locator('.map-canvas canvas');
     const draft = async (): Promise<GeoClientContext | null> =>
       JSON.parse((await page.locator('[data-context]').getAttribute('data-context')) || 'null');
-    /** What the same place on the screen is on the map. */
-    async function pick(): Promise<GeoClientContext> {
-      await canvas.click({ position: { x: 400, y: 60 } });
-      await page.getByText('visible layers').waitFor();
-      return (await draft()) as GeoClientContext;
+    /** What the same place on the screen is on the map, once that shows the revision. */
+    function pick(revision: number): Promise<GeoClientContext> {
+      return eventually(`a pick on revision ${revision}`, async () => {
+        await canvas.click({ position: { x: 400, y: 60 } });
+        const context = await draft();
+        return context?.sceneRevision === revision ? context : undefined;
+      });
     }
 
     await page.getByRole('button', { name: 'Zoom in' }).click();
     await page.getByRole('checkbox', { name: '路口延误' }).uncheck();
     await page.getByRole('radio', { name: 'Point' }).check({ force: true });
-    const before = await pick();
+    const before = await pick(1);
     await page.locator('[data-next]').dispatchEvent('click');
     await page.getByRole('alert').getByText('no longer valid').waitFor();
     await page.getByText('rev 2').waitFor();
     expect(await draft()).toBeNull();
 
-    const after = await pick();
-    expect(after).toMatchObject({ sceneRevision: 2, visibleLayerIds: ['flow'] });
+    const after = await pick(2);
+    expect(after).toMatchObject({ visibleLayerIds: ['flow'] });
     expect(after.summary === before.summary).toBe(operation === 'patch');
   },
 );

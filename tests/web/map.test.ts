@@ -100,8 +100,9 @@ test('the user answers the agent on the map with exactly what they picked, and t
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await page.reload();
   await page.getByText('Data appears once the conversation runs').waitFor();
-  // The map is drawn anew, with the same data.
-  model.play([present, { text: 'Good morning.' }]);
+  // The map is drawn anew, with the same data; a picture of it comes only then.
+  const capture = using(['capture_geo_screenshot', { ...map, sceneRevision: 2 }]);
+  model.play([present, capture, { text: 'Good morning.' }]);
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello again');
   await page.keyboard.press('Enter');
   await page.getByText('Good morning.').waitFor();
