@@ -164,7 +164,8 @@ test('what the user says comes into view, and a second press on the button that 
   await messageField(page).fill('Count the cars');
   await page.getByRole('button', { name: 'Send message' }).press('Enter');
   await page.keyboard.press('Enter');
-  const answer = page.getByText(/^cars cars/);
+  // Its text is drawn anew with every piece.
+  const answer = page.locator('.assistant-message', { hasText: 'cars cars' });
   await eventually('the answer is in view', () => isInView(answer));
   const written = await answer.textContent();
   await eventually('the answer goes on', async () => (await answer.textContent()) !== written);
