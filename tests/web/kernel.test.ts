@@ -132,7 +132,6 @@ test('a conversation that was deleted in one window closes in the other', async 
 test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
   const answer = { text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 };
   server.play([{ ...answer, heldAfter: 1 }, answer, answer, answer, answer]);
-  const asked = server.requests.length;
   const { id, page, say, read } = await startConversation();
   const queued = () => page.kernel.stores.conversation.find(id)?.live.queued ?? [];
   const cancel = (message: string) => {
@@ -140,13 +139,13 @@ test('prompts that wait for a busy agent reach it once each, in order, and witho
     page.kernel.dispatch({ type: 'conversation/queueItemRemoved', sessionId: id, clientCommandId });
   };
   await say('first');
-  await eventually('a run', () => page.kernel.stores.session.isStreaming(id));
+  await eventually('the beginning of an answer', () => read().at(-1) === 'assistant: Y');
   for (const message of ['again', 'again', 'cancelled', 'on its way', 'last']) await say(message);
   cancel('cancelled');
   server.hurry();
   await new Promise((resolve) => {
     page.kernel.stores.session.subscribe(({ streamingBySession }) => {
-      const isDue = server.requests.length === asked + 3 && queued()[0]?.message === 'on its way';
+      const isDue = read().length === 6 && queued()[0]?.message === 'on its way';
       if (isDue && !streamingBySession[id]) setImmediate(resolve);
     });
   });
