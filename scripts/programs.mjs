@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 
 /**
  * The system programs that features and tests need beside Node.js. Each is looked for in its variable, on the path and
@@ -58,10 +58,10 @@ const PROGRAMS = {
   },
   openssl: {
     need: 'openssl: makes the certificate of a web site in the tests',
-    find: () => onPath('openssl'),
+    find: () => onPath('openssl') ?? besideGit('usr/bin/openssl.exe'),
     debian: ['openssl'],
     brew: 'openssl',
-    winget: 'ShiningLight.OpenSSL.Light',
+    winget: 'Git.Git',
   },
 };
 
@@ -123,6 +123,12 @@ function onPath(...commands) {
     }
   }
   return undefined;
+}
+
+/** Git for Windows brings programs along that it keeps off the path. */
+function besideGit(path) {
+  const file = join(dirname(onPath('git') ?? ''), '..', path);
+  return existsSync(file) ? file : undefined;
 }
 
 /** The one that the host is told to take, by its command or its path. */

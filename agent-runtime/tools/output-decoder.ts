@@ -5,6 +5,7 @@ import { encodingOf } from '../../contracts/text-encoding.ts';
 const FIRST_INNER_BYTE = 0x30;
 const LONGEST_WORD = 4_096;
 const LONGEST_CHARACTER = 4;
+const LINE_FEED = 0x0a;
 
 const gb18030 = new TextDecoder('gb18030', { fatal: true, ignoreBOM: true });
 
@@ -52,7 +53,9 @@ function decode(bytes: Buffer): string {
 
 function decodeLine(line: Buffer): string {
   if (isUtf8(line)) return line.toString('utf8');
-  return decodeOlder(line) ?? new TextDecoder(encodingOf(line) ?? 'utf-8', { ignoreBOM: true }).decode(line);
+  // UTF-8 that is cut in a character often reads as whole characters of the older kind.
+  const older = line.at(-1) === LINE_FEED ? decodeOlder(line) : undefined;
+  return older ?? new TextDecoder(encodingOf(line) ?? 'utf-8', { ignoreBOM: true }).decode(line);
 }
 
 /** Nothing for what isn't whole in it. */

@@ -128,6 +128,7 @@ describe('bash', () => {
       false,
       /^地{3001}$/,
     ],
+    ['a text that was cut in a character', { command: "printf '中文' | head -c 4" }, false, '中\ufffd'],
     ['a command that leaves work behind', { command: 'sleep 2 & yes | head -n 100000 >&2' }, false, /y$/],
   ])('gives %s', async (_what, input, isError, expected) => {
     const result = await call('bash', input);

@@ -4,6 +4,7 @@ import { createServer, request } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { programFile } from '../../scripts/programs.mjs';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { CitationService } from './citation-service.ts';
 import type { Internet } from './web-evidence.ts';
@@ -51,9 +52,13 @@ const internet: Internet = {
 beforeAll(async () => {
   const subject = ['-subj', '/CN=roads.test', '-addext', 'subjectAltName=DNS:roads.test'];
   const keys = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
-  execFileSync('openssl', ['req', '-x509', ...keys, '-out', certificate, '-days', '2', ...subject], {
-    stdio: 'ignore',
-  });
+  execFileSync(
+    programFile('openssl') ?? 'openssl',
+    ['req', '-x509', ...keys, '-out', certificate, '-days', '2', ...subject],
+    {
+      stdio: 'ignore',
+    },
+  );
   server.setSecureContext({ key: readFileSync(key), cert: readFileSync(certificate) });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
 });

@@ -65,11 +65,12 @@ export function hasSuccessor(pid: number, startedAt: number): boolean {
   const { command, args = [] } = hostPlatform.processInspection;
   if (command === undefined) return false;
   const key = `${pid} ${startedAt}`;
-  let isLater = successors.get(key);
-  if (isLater === undefined) {
-    isLater = startOf(pid, command, args) > startedAt + START_TOLERANCE_MS;
-    successors.set(key, isLater);
-  }
+  const known = successors.get(key);
+  if (known !== undefined) return known;
+  const start = startOf(pid, command, args);
+  const isLater = start > startedAt + START_TOLERANCE_MS;
+  // Who got no answer asks again the next time.
+  if (!Number.isNaN(start)) successors.set(key, isLater);
   return isLater;
 }
 
