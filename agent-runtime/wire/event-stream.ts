@@ -126,6 +126,7 @@ async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const reason = response.statusMessage || STATUS_CODES[status];
   const text = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, detail?.slice(0, LONGEST_ERROR_TEXT)];
   return new ModelFailure(text.filter(Boolean).join(': '), {
+    status,
     isTemporary: isTemporaryStatus(status),
     retryAfterMs: retryAfter(response.headers['retry-after']),
   });

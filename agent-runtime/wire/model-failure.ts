@@ -4,15 +4,18 @@ export class ModelFailure extends Error {
   readonly isTemporary: boolean;
   /** How long the server asks to wait. */
   readonly retryAfterMs: number | undefined;
+  /** The HTTP status with which the server refused the request. */
+  readonly status: number | undefined;
 
   constructor(
     message: string,
-    options: { isTemporary?: boolean; retryAfterMs?: number | undefined; cause?: unknown } = {},
+    options: { isTemporary?: boolean; retryAfterMs?: number | undefined; status?: number; cause?: unknown } = {},
   ) {
     super(message, { cause: options.cause });
     this.name = 'ModelFailure';
     this.isTemporary = options.isTemporary ?? false;
     this.retryAfterMs = options.retryAfterMs;
+    this.status = options.status;
   }
 
   static cutOff(): ModelFailure {
