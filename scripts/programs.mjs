@@ -8,12 +8,20 @@ import { delimiter, dirname, join } from 'node:path';
  * in the usual places; root on a Debian system gets what is missing, everybody else the exact command to install it.
  */
 
+/** The first Python that all libraries in `modules/requirements.txt` support. */
+const LOWEST_PYTHON = '3.11';
+const IS_RECENT_PYTHON = `sys.version_info >= (${LOWEST_PYTHON.replace('.', ', ')})`;
+const PYTHON_NAMES = ['python3', 'python', 'py', 'python3.14', 'python3.13', 'python3.12', 'python3.11'];
+
 const PROGRAMS = {
   python: {
-    need: 'Python 3: runs the agent scripts and identifies processes',
-    find: () =>
-      fromVariable('BRELK_PYTHON_COMMAND') ?? ['python3', 'python', 'py'].map((name) => onPath(name)).find(isPython),
-    debian: ['python3', 'python3-venv'],
+    need: `Python ${LOWEST_PYTHON} or later with its module venv: runs the agent scripts and identifies processes`,
+    find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? PYTHON_NAMES.map((name) => onPath(name)).find(isUsablePython),
+    // Where the system's own is too old, the lowest that will do stands beside it under its full name.
+    get debian() {
+      const name = isOldPython(onPath('python3')) ? `python${LOWEST_PYTHON}` : 'python3';
+      return [name, `${name}-venv`];
+    },
     brew: 'python@3',
     winget: 'Python.Python.3.13',
   },
@@ -157,9 +165,20 @@ function installedBrowser() {
   return folders.flatMap((folder) => names.map((name) => join(folder, name))).find((file) => existsSync(file));
 }
 
-/** Windows and macOS have programs of these names that only offer to install Python. */
-function isPython(file) {
-  return file !== undefined && run(file, ['-c', 'import sys; print(sys.version_info[0])']) === '3';
+/**
+ * Windows and macOS have programs of these names that only offer to install Python, and Debian keeps what makes an
+ * environment in a package of its own.
+ */
+function isUsablePython(file) {
+  return isPythonThat(file, `import ensurepip, venv, sys; print(${IS_RECENT_PYTHON})`, 'True');
+}
+
+function isOldPython(file) {
+  return isPythonThat(file, `import sys; print(${IS_RECENT_PYTHON})`, 'False');
+}
+
+function isPythonThat(file, question, answer) {
+  return file !== undefined && run(file, ['-c', question]) === answer;
 }
 
 function run(command, parameters) {

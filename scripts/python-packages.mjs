@@ -53,7 +53,9 @@ function findsLibraries(interpreter) {
 
 /** What went wrong, or nothing. */
 function attempt(command, parameters) {
-  const { status, stderr, error } = spawnSync(command, parameters, { encoding: 'utf8' });
+  const { status, stdout, stderr, error } = spawnSync(command, parameters, { encoding: 'utf8' });
   if (status === 0) return undefined;
-  return error?.message ?? (stderr.trim().split('\n').slice(-3).join('\n') || `${command} ended with ${status}`);
+  // Some of Python's own tools explain themselves on standard output.
+  const explanation = (stderr.trim() || stdout.trim()).split('\n').slice(-3).join('\n');
+  return error?.message ?? (explanation || `${command} ended with ${status}`);
 }

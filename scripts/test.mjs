@@ -1,33 +1,58 @@
+import { execFileSync, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from './build.mjs';
-import { ROOT, runTool, setup } from './setup.mjs';
+import { ROOT, setup } from './setup.mjs';
 
-/** Everything that must hold before a change lands: `npm test`, or `npm test -- <filter>` for some of the tests. */
+/**
+ * Everything that must hold before a change lands: `npm test`, or `npm test -- <filter>` for some of the tests. After
+ * `npm test -- --newest-node` the unit tests have also run on the newest Node.js with long-term support, which is what
+ * somebody who installs it today gets.
+ */
 
-const REPORT = join('dist', 'test-report.json');
+/** The npm package that brings the program. */
+const NEWEST_NODE = `node-${process.platform}-${process.arch}@26.15.1`;
+const UNIT_TESTS_ONLY = ['--exclude', 'tests/**', '--exclude', 'modules/**'];
+
+const filters = process.argv.slice(2);
+const withNewestNode = filters[0] === '--newest-node';
+if (withNewestNode) filters.shift();
 
 setup(['python', 'browser', 'ffmpeg', 'font', 'pdftotext', 'openssl']);
-let isGood = attempt(() => runTool('@biomejs/biome/bin/biome', 'check', '--error-on-warnings'));
+const isTidy = succeeds(process.execPath, tool('@biomejs/biome/bin/biome'), 'check', '--error-on-warnings');
 await build();
-isGood =
-  attempt(() =>
-    runTool(
-      'vitest/vitest.mjs',
-      'run',
-      '--reporter=default',
-      '--reporter=json',
-      `--outputFile.json=${REPORT}`,
-      ...process.argv.slice(2),
-    ),
-  ) && isGood;
-const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(join(ROOT, REPORT), 'utf8'));
-console.log(`\n${numPassedTests} passed, ${numFailedTests} failed`);
-if (!isGood) process.exit(1);
+const runs = [runTests(process.execPath, 'test-report.json', filters)];
+if (withNewestNode) {
+  const node = newestNode();
+  if (node) runs.push(runTests(node, 'newest-node-report.json', [...UNIT_TESTS_ONLY, ...filters]));
+}
+const total = (member) => runs.reduce((sum, run) => sum + run[member], 0);
+console.log(`\n${total('numPassedTests')} passed, ${total('numFailedTests')} failed`);
+if (!isTidy || runs.some(({ isGood }) => !isGood)) process.exit(1);
 
-function attempt(step) {
+function runTests(node, reportName, parameters) {
+  const report = join('dist', reportName);
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+  const isGood = succeeds(node, tool('vitest/vitest.mjs'), 'run', ...reporters, ...parameters);
+  return { isGood, ...JSON.parse(readFileSync(join(ROOT, report), 'utf8')) };
+}
+
+/** Where npm put it, or nothing: a registry that doesn't answer now is no fault of the change. */
+function newestNode() {
+  const question = ['exec', '--yes', `--package=${NEWEST_NODE}`, '--', 'node', '-p', 'process.execPath'];
+  const { status, stdout, stderr } = spawnSync('npm', question, { cwd: ROOT, encoding: 'utf8' });
+  if (status === 0) return stdout.trim();
+  console.error(`\nNot tested on the newest Node.js, which npm could not bring:\n${stderr}`);
+  return undefined;
+}
+
+function tool(script) {
+  return join(ROOT, 'node_modules', script);
+}
+
+function succeeds(program, ...parameters) {
   try {
-    step();
+    execFileSync(program, parameters, { cwd: ROOT, stdio: 'inherit' });
     return true;
   } catch {
     return false;

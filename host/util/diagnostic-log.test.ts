@@ -64,7 +64,8 @@ test('a log that can not be written says so once and never fails', async () => {
   );
   expect(await program.heard()).toBe('done');
   await program.exited;
-  expect(readFileSync(join(folder, 'errors'), 'utf8')).toBe(
+  // Node 22 and later call a file in the place of a folder EEXIST.
+  expect(readFileSync(join(folder, 'errors'), 'utf8').replace('EEXIST', 'ENOTDIR')).toBe(
     `[Orbanquel] Cannot write diagnostic log (ENOTDIR): ${join(folder, 'file', 'x.log')}\n`,
   );
 });

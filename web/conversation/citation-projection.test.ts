@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CitationEnvelope, Evidence, SourceVersion } from '../../contracts/citation.ts';
+import { i18n } from '../i18n/i18n.ts';
 import type { TranscriptEntry } from '../runtime/transcript.ts';
 import { citationProjectionsByEntry, copyTextWithReferences } from './citation-projection.ts';
 
@@ -27,6 +28,7 @@ const envelope = (sources: SourceVersion[], items: Evidence[]): CitationEnvelope
 });
 
 test('a message counts its sources from 1, with what was registered before it, and takes them along when copied', () => {
+  i18n.changeLanguage('zh-CN');
   const flows = envelope([source('flows')], [evidence('e1', 'flows', 1), evidence('e2', 'flows', 2)]);
   const delays = envelope([source('delays')], [evidence('e3', 'delays', 3)]);
   const details = { citations: delays, deliverableEvidenceIds: ['e3'] };

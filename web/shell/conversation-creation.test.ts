@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { i18n } from '../i18n/i18n.ts';
 import { createConversationCreation } from './conversation-creation.ts';
 
 const workspace = { id: 'w' } as WorkspaceIndexEntry;
@@ -17,6 +18,7 @@ function open() {
 }
 
 test('whoever waits for a confirmation hears how it ends, also when another form takes its place', async () => {
+  i18n.changeLanguage('zh-CN');
   const { page, creation } = open();
   const outcome = (id: string) =>
     creation.confirm(id, workspace).then(
