@@ -55,8 +55,7 @@ export class InventoryRun {
     if (!existsSync(store.catalogFile)) await beginCatalog(this.owner, previous !== undefined);
     const catalog = store.readCatalog();
 
-    const scopes = previous?.scopes ?? [];
-    this.scopes = scopes.some((stored) => isSameScope(stored, scope)) ? scopes : [...scopes, scope];
+    this.scopes = withScope(previous?.scopes ?? [], scope);
     let inventory = this.owner.writer.save({
       schemaVersion: 1,
       targetWorkspaceSchema: 1,
@@ -294,6 +293,22 @@ export class InventoryRun {
       }
     }
   }
+}
+
+function withScope(stored: readonly MigrationScope[], scope: MigrationScope): MigrationScope[] {
+  // Where a directory is a link to another drive, a start without that drive took the link itself for the directory.
+  const isPassing = (other: MigrationScope) => !isSameScope(other, scope) && isSameScope(located(other), scope);
+  const scopes = stored.filter((other) => !isPassing(other));
+  return scopes.some((other) => isSameScope(other, scope)) ? scopes : [...scopes, scope];
+}
+
+function located({ userData, agentDir, sessionsDirectory, workspaceRoots }: MigrationScope): MigrationScope {
+  return {
+    userData: locationOrPath(userData),
+    agentDir: locationOrPath(agentDir),
+    sessionsDirectory: locationOrPath(sessionsDirectory),
+    workspaceRoots: [...new Set(workspaceRoots.map(locationOrPath))].sort(),
+  };
 }
 
 function historyPlace(sessionsDirectory: string, key: string): string {

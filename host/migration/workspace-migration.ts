@@ -151,8 +151,10 @@ export class WorkspaceMigration {
    * would start it anew.
    */
   private assertHistoriesInPlace({ directory, manifest }: WorkspaceView, scopes: readonly MigrationScope[]): void {
-    const others = new Set(scopes.map(({ sessionsDirectory }) => sessionsDirectory));
-    others.delete(this.scope.sessionsDirectory);
+    if (scopes.length === 1) return;
+    // A drive may have come back since the start, so that two of them are the same directory.
+    const others = new Set(scopes.map(({ sessionsDirectory }) => locationOrPath(sessionsDirectory)));
+    others.delete(locationOrPath(this.scope.sessionsDirectory));
     for (const sessionsDirectory of others) {
       for (const { state, history } of manifest.conversations) {
         if (state === 'deleted') continue;
