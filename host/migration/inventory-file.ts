@@ -84,6 +84,11 @@ export function isScoped({ kind, path, protectedPaths }: MigrationItem, scopes: 
   return protectedPaths.length === 0 || protectedPaths.some((candidate) => isInWorkspaceRoots(candidate, scopes));
 }
 
+/** Whether nobody else may use what the item protects: a directory to convert keeps its place, all else is noted for review. */
+export function protectsPlace(item: MigrationItem): boolean {
+  return item.kind === 'workspace' || !isSettled(item);
+}
+
 /** How far the work on all items has come. */
 export function migrationPhase(items: readonly MigrationItem[]): MigrationPhase {
   if (items.every(isSettled)) return 'complete';

@@ -31,9 +31,14 @@ export class InventoryItems {
     return [...this.found.values()];
   }
 
-  /** Keeps what earlier runs found and this one didn't: that it is gone may be the very thing to review. */
-  keepVanished(): void {
-    for (const [key, item] of this.committed) if (!this.found.has(key)) this.found.set(key, item);
+  /**
+   * Keeps what earlier runs found and this one didn't: that it is gone may be the very thing to review. Only what is over
+   * goes.
+   */
+  keepVanished(isOver: (item: MigrationItem) => boolean): void {
+    for (const [key, item] of this.committed) {
+      if (!this.found.has(key) && !isOver(item)) this.found.set(key, item);
+    }
   }
 
   /** The item of an object: as this run or an earlier one has it, else a new one. */
@@ -63,7 +68,10 @@ export class InventoryItems {
   }
 }
 
-/** Sets an item aside for the user's review; one that the user has isolated stays so. */
+/**
+ * Sets an item aside for the user's review; one that the user has isolated stays so. A published one is no source any more:
+ * whoever opens its workspace reads that, and is told what is wrong with it as long as it is.
+ */
 export function raiseIssue(
   item: MigrationItem,
   code: string,
@@ -71,7 +79,7 @@ export function raiseIssue(
   protectedPaths: readonly string[] = [],
 ): void {
   item.protectedPaths = [...new Set([...item.protectedPaths, ...protectedPaths])];
-  if (item.state === 'isolated') return;
+  if (item.state === 'isolated' || item.stage === 'published') return;
   item.state = 'needs-review';
   // An error may come without a message, but an inventory with an empty text is none.
   const message = messageOf(reason) || failureCode(reason) || code;

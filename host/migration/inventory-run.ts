@@ -1,8 +1,13 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isWorkspaceHistoryKey, type WorkspaceCatalog, type WorkspaceEntry } from '../../contracts/workspace.ts';
-import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
+import {
+  isSettled,
+  type MigrationInventory,
+  type MigrationItem,
+  type MigrationScope,
+} from '../../contracts/workspace-migration.ts';
 import { conflict } from '../util/failure.ts';
 import {
   type HistoryHeader,
@@ -16,7 +21,14 @@ import { location, locationOrPath } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
-import { childrenOf, type InventoryFile, isInWorkspaceRoots, isSameScope, migrationPhase } from './inventory-file.ts';
+import {
+  childrenOf,
+  type InventoryFile,
+  isInWorkspaceRoots,
+  isSameScope,
+  migrationPhase,
+  protectsPlace,
+} from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
 import { beginCatalog, previousInventory } from './inventory-start.ts';
 import type { InventoryWriter } from './inventory-writer.ts';
@@ -24,8 +36,11 @@ import type { InventoryWriter } from './inventory-writer.ts';
 /**
  * One search for everything that an earlier layout left and that nobody may touch before it is converted or set aside.
  * A source that can't be taken over safely becomes an issue of its own item; only damage to the shared records ends the
- * run. Nothing is ever deleted, and an item keeps its identity and the user's decisions from run to run. However much there
- * is to read, the host keeps answering in between.
+ * run. Nothing on the disk is ever deleted, and an item keeps its identity and the user's decisions from run to run. However
+ * much there is to read, the host keeps answering in between.
+ *
+ * A registered workspace is no source. A run may note that it can't be read, so that nobody takes its place, but what closes
+ * it is only ever what reading it tells at that moment, or a source that is still there and unresolved.
  */
 
 export interface InventoryOwner {
@@ -44,6 +59,9 @@ export class InventoryRun {
   private readonly registeredHistories = new Set<string>();
   /** Registered workspaces whose metadata is damaged, or out of reach for now. */
   private readonly unreadable = new Set<string>();
+  /** The directories of those that were read, and the files of the histories that they name. */
+  private readonly readDirectories = new Set<string>();
+  private readonly namedHistories = new Set<string>();
 
   constructor(owner: InventoryOwner) {
     this.owner = owner;
@@ -75,8 +93,8 @@ export class InventoryRun {
       this.discoverDirectories(discovered);
       await nextTurn();
     }
-    this.items.keepVanished();
-    await this.checkPlaces(catalog);
+    this.items.keepVanished((item) => this.isOver(item));
+    await this.checkPlaces();
 
     const items = this.items.all;
     this.owner.writer.assertHeld();
@@ -135,6 +153,7 @@ export class InventoryRun {
         this.unreadable.add(workspaceId);
         continue;
       }
+      this.readDirectories.add(path);
       for (const { id, history } of conversations) {
         const isReused =
           known.has(id) ||
@@ -148,6 +167,7 @@ export class InventoryRun {
           );
         }
         known.add(id).add(history.key);
+        for (const { sessionsDirectory } of this.scopes) this.namedHistories.add(`${sessionsDirectory}/${history.key}`);
         this.registerHistories([history.key]);
       }
     }
@@ -176,10 +196,10 @@ export class InventoryRun {
       await nextTurn();
       const path = toPosixPath(source.file);
       if (this.registeredHistories.has(historyPlace(sessionsDirectory, source.key))) continue;
-      const isSetAside = (['history', 'path'] as const).some(
+      const isIsolated = (['history', 'path'] as const).some(
         (kind) => this.items.find(kind, path, sessionsDirectory)?.state === 'isolated',
       );
-      if (isSetAside) continue;
+      if (isIsolated) continue;
       let header: HistoryHeader;
       try {
         header = historyHeader(sessionsDirectory, source.key);
@@ -229,7 +249,7 @@ export class InventoryRun {
       }
     }
     const item = this.items.candidate('workspace', header.cwd, sessionsDirectory);
-    if (item.state === 'isolated') return;
+    if (isSettled(item)) return;
     observe(item, key, header);
     if (!existsSync(header.cwd)) {
       raiseIssue(item, 'workspace_missing', 'History points to a missing workspace directory.');
@@ -264,8 +284,7 @@ export class InventoryRun {
   private takeDirectory(directory: string, sessionsDirectory: string): void {
     if (this.registered.has(directory)) return;
     // A folder without any trace of the application is the user's own: they may still open it as a workspace.
-    const isKnown = this.items.find('workspace', directory, sessionsDirectory) !== undefined;
-    if (!isKnown && !existsSync(join(directory, '.brelk'))) return;
+    if (!existsSync(join(directory, '.brelk'))) return;
     const item = this.items.candidate('workspace', directory, sessionsDirectory);
     if (existsSync(join(directory, WORKSPACE_MANIFEST))) {
       const message =
@@ -274,19 +293,37 @@ export class InventoryRun {
     }
   }
 
-  /** Every workspace found must exist and have its place for itself. */
-  private async checkPlaces({ entries }: WorkspaceCatalog): Promise<void> {
-    const deleted = new Set(entries.flatMap(({ workspaceId, deletion }) => (deletion ? [workspaceId] : [])));
-    const places = new Map(this.items.all.map((item) => [item, item.protectedPaths.map(comparablePath)] as const));
-    for (const item of places.keys()) {
+  /** Whether an item that this run didn't come across has nothing left to say. */
+  private isOver(item: MigrationItem): boolean {
+    const { kind, path, sessionsDirectory, stage, histories } = item;
+    // The workspace there is in order, so no other is to be made of its directory.
+    if (kind !== 'history' && stage !== 'published' && this.readDirectories.has(path)) return true;
+    // What the user has decided outlasts a drive that is away.
+    if (isSettled(item)) return false;
+    // Every run that still finds such a thing notes it anew.
+    if (kind === 'path') return existsSync(dirname(path));
+    if (!existsSync(sessionsDirectory)) return false;
+    if (kind === 'history') return !existsSync(path) || this.namedHistories.has(path);
+    // Nothing leads to the directory any more, or it is the user's own by now.
+    const isUnmarked = existsSync(path) ? !existsSync(join(path, '.brelk')) : histories.length > 0;
+    return (
+      stage === 'inventory' && isUnmarked && histories.every(({ key }) => !existsSync(join(sessionsDirectory, key)))
+    );
+  }
+
+  /** Every workspace that is still to be converted must exist and have its place for itself. */
+  private async checkPlaces(): Promise<void> {
+    const protecting = this.items.all.filter((item) => protectsPlace(item) && item.state !== 'isolated');
+    const places = new Map(protecting.map((item) => [item, item.protectedPaths.map(comparablePath)] as const));
+    for (const item of this.items.all) {
       await nextTurn();
-      if (item.kind !== 'workspace') continue;
-      if (!existsSync(item.path) && !deleted.has(item.workspaceId ?? '')) {
+      if (item.kind !== 'workspace' || item.stage === 'published') continue;
+      if (!existsSync(item.path)) {
         raiseIssue(item, 'workspace_missing', 'Inventory workspace is no longer available.');
       }
       const own = comparablePath(item.path);
       const isShared = [...places].some(
-        ([other, paths]) => other !== item && other.state !== 'isolated' && paths.some((path) => areNested(path, own)),
+        ([other, paths]) => other !== item && paths.some((path) => areNested(path, own)),
       );
       if (isShared) {
         raiseIssue(item, 'workspace_path_conflict', 'Inventory paths overlap or alias another protected object.');

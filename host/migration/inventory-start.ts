@@ -29,7 +29,12 @@ export function previousInventory({ scope, inventoryFile }: InventoryOwner): Mig
   const scopes = [...stored.scopes, scope];
   const excluded = stored.items.filter((item) => !isScoped(item, scopes));
   if (excluded.length > 0) auditExcluded(inventoryFile.directory, excluded);
-  return { ...stored, items: stored.items.filter((item) => !excluded.includes(item)) };
+  return { ...stored, items: stored.items.filter((item) => !excluded.includes(item)).map(healed) };
+}
+
+/** Earlier versions set workspaces aside that were converted long ago, and nothing could open those again. */
+function healed(item: MigrationItem): MigrationItem {
+  return item.stage === 'published' ? { ...item, state: 'ready', error: null } : item;
 }
 
 function auditExcluded(directory: string, excluded: readonly MigrationItem[]): void {

@@ -114,9 +114,11 @@ async function followUp(context: MigrationContext, id: string, convert: Convert)
   const item = await current();
   if (isSettled(item)) return item;
   if (item.stage === 'restoring') await gate.serialize(item.path, () => restorePrepared(context, id));
-  await migration.initialize();
-  for (const workspace of affectedWorkspaces(context, await current())) await convert(workspace);
-  return current();
+  const { items } = await migration.initialize();
+  // A search drops what is over, and the workspace that it stood in the way of can be converted.
+  const isKept = items.some((found) => found.id === id);
+  for (const workspace of affectedWorkspaces(context, isKept ? await current() : item)) await convert(workspace);
+  return isKept ? current() : item;
 }
 
 /** Which conversation one private record belongs to, or that it belongs to none. */

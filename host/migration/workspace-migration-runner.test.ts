@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -215,6 +215,18 @@ test('a conversion that cannot go on is taken back to the byte and prepared anew
   publish.mockRestore();
   expect((await decide('retry')).state).toBe('ready');
   expect(seen).toEqual([original, 'false']);
+});
+
+test('the user may try again what is over by then', async () => {
+  const { workspaceId, directory } = await data.addWorkspace('tasks/Roads');
+  renameSync(directory, place('away'));
+  const { id } = await inventoried(directory);
+  renameSync(place('away'), directory);
+  const { item, reportDigest } = await runner.report(id);
+  const retry = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'retry' };
+  expect(await runner.resolveSource(id, retry)).toMatchObject({ id, error: null });
+  expect(current(id)).toBeUndefined();
+  migration.assertWorkspaceReady(workspaceId);
 });
 
 test('only a folder of our own that nobody else needs is deleted, with its histories', async () => {

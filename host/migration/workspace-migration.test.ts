@@ -100,6 +100,42 @@ test('a workspace that was out of reach at a start is itself again when it is ba
   migration.assertWorkspaceReady(workspaceId);
 });
 
+test.each<[string, (directory: string) => () => void]>([
+  [
+    'a list of workspaces from before it was made',
+    () => {
+      const current = readJsonObject(data.store.catalogFile);
+      writeJsonAtomic(data.store.catalogFile, { ...current, entries: [] });
+      return () => writeJsonAtomic(data.store.catalogFile, current);
+    },
+  ],
+  [
+    'records from before its last conversation',
+    (directory) => {
+      const file = join(directory, '.brelk/workspace.json');
+      const current = readJsonObject(file);
+      writeJsonAtomic(file, { ...current, conversations: [] });
+      return () => writeJsonAtomic(file, current);
+    },
+  ],
+  [
+    'a history of a folder in it',
+    () => {
+      writeSession('inner.jsonl', header('tasks/w/inner'));
+      return () => rmSync(join(data.store.sessionsDirectory, 'inner.jsonl'));
+    },
+  ],
+])('a workspace that %s closed is itself again once that is over', async (_, begin) => {
+  const { workspaceId, directory, manifest } = await data.addWorkspace('tasks/w');
+  for (const conversation of manifest.conversations) data.writeHistory(conversation, directory);
+  const end = begin(directory);
+  await migration.initialize();
+  expect(() => migration.assertWorkspaceReady(workspaceId)).toThrow();
+  end();
+  expect((await newHost().initialize()).items).toEqual([]);
+  migration.assertWorkspaceReady(workspaceId);
+});
+
 test('an interrupted creation may still be completed in its place', async () => {
   const directory = join(data.root, 'tasks/w');
   await data.store.reserveWorkspace('request', 'a'.repeat(64), () => directory);

@@ -14,7 +14,7 @@ import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
 import type { WorkspaceStore, WorkspaceView } from '../workspaces/workspace-store.ts';
-import { InventoryFile, isInWorkspaceRoots } from './inventory-file.ts';
+import { InventoryFile, isInWorkspaceRoots, protectsPlace } from './inventory-file.ts';
 import { InventoryRun } from './inventory-run.ts';
 import { InventoryWriter } from './inventory-writer.ts';
 
@@ -184,7 +184,9 @@ export class WorkspaceMigration {
   assertAllocationAllowed(directory: string): void {
     this.assertSystemReady();
     const canonical = location(directory);
-    const source = this.inventoryFile.committed().items.find((item) => protects(item, canonical));
+    const source = this.inventoryFile
+      .committed()
+      .items.find((item) => protectsPlace(item) && protects(item, canonical));
     if (source) throw this.migrationRequired('New workspace allocation overlaps an inventoried source.', source);
   }
 

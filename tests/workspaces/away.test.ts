@@ -1,0 +1,110 @@
+import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { readJsonObject, writeJsonAtomic } from '../../host/util/json-storage.ts';
+import { call, createConversation, succeed, useModel } from '../support/conversations.ts';
+import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
+
+type Inventory = { items: object[] };
+
+async function allConverted(host: TestHost): Promise<void> {
+  await host.isReady();
+  await eventually('the end of the conversions', async () => {
+    const { phase } = await succeed(host, 'GET', '/api/migration');
+    return phase === 'complete';
+  });
+}
+
+test('whatever is away or in the way at a start, everything opens again once that is over', async () => {
+  const home = createHome();
+  const inHome = (path: string) => join(home, path);
+  // As people do who keep their data on another drive.
+  const places = { tasks: inHome('drive/tasks'), sessions: inHome('drive/sessions') };
+  for (const folder of Object.values(places)) mkdirSync(folder, { recursive: true });
+  symlinkSync(places.tasks, inHome('data/scenario'));
+  symlinkSync(places.sessions, inHome('agent/sessions'));
+  const north = writeLegacyFolder(places, 'North', [[asked('Count them', 5)]]);
+  writeLegacyFolder(places, 'South', [[asked('Count them', 5)]]);
+
+  const converting = await startHost({ home });
+  await allConverted(converting);
+  useModel(converting, 'http://127.0.0.1:9');
+  await createConversation(converting);
+  const { workspaces } = await succeed(converting, 'GET', '/api/workspaces');
+  const conversations = new Map<string, string>(
+    workspaces.map(
+      ({ name, conversations: [first] }: { name: string; conversations: [{ record: { id: string } }] }) => [
+        name,
+        first.record.id,
+      ],
+    ),
+  );
+  await converting.stop();
+
+  const withheld = (path: string) => () => {
+    renameSync(inHome(path), inHome('away'));
+    return () => {
+      // What the host made in its place meanwhile lies below a drive that comes back.
+      rmSync(inHome(path), { recursive: true, force: true });
+      renameSync(inHome('away'), inHome(path));
+    };
+  };
+  const added = (path: string, add: (file: string) => void) => () => {
+    add(inHome(path));
+    return () => rmSync(inHome(path));
+  };
+  const header = { type: 'session', id: 'stray', cwd: north };
+  const inventory = inHome('data/migrations/workspace-v1/state.json');
+  const starts: [string, () => () => void, string[]][] = [
+    ['a folder is away', withheld('drive/tasks/North'), ['Roads', 'South']],
+    ['all folders are away', withheld('drive/tasks'), []],
+    ['the histories are away', withheld('drive/sessions'), ['Roads']],
+    ['the drive is away', withheld('drive'), []],
+    ['a history is away', withheld('drive/sessions/North-0.jsonl'), ['Roads', 'South']],
+    ['the records of a folder are away', withheld('drive/tasks/North/.brelk'), ['Roads', 'South']],
+    ['the inventory is away', withheld('data/migrations/workspace-v1/state.json'), []],
+    ['the list of workspaces is away', withheld('data/workspaces.json'), []],
+    ['a link', added('drive/tasks/link', (file) => symlinkSync(north, file)), ['Roads', 'South']],
+    [
+      'a strange history',
+      added('drive/sessions/stray.jsonl', (file) => writeFile(file, `${JSON.stringify(header)}\n`)),
+      ['Roads', 'South'],
+    ],
+    [
+      'an inventory of a version that closed what it had converted',
+      () => {
+        const { items, ...others } = readJsonObject(inventory) as unknown as Inventory;
+        const error = { code: 'workspace_missing', message: 'Inventory workspace is no longer available.' };
+        writeJsonAtomic(inventory, {
+          ...others,
+          items: items.map((item) => ({ ...item, state: 'needs-review', error })),
+        });
+        return () => {};
+      },
+      ['Roads', 'North', 'South'],
+    ],
+  ];
+  const seen: typeof starts = [];
+  for (const [trouble, begin] of starts) {
+    const end = begin();
+    const host = await startHost({ home });
+    await eventually('the data is looked through', async () => {
+      const { dataState } = await (await host.request('/api/health')).json();
+      return dataState !== 'initializing';
+    });
+    const open: string[] = [];
+    for (const [name, id] of conversations) {
+      const { status } = await call(host, 'GET', `/api/conversations/${id}/snapshot`);
+      if (status === 200) open.push(name);
+    }
+    seen.push([trouble, begin, open.sort()]);
+    await host.stop();
+    end();
+  }
+  expect(seen).toEqual(starts.map(([trouble, begin, open]) => [trouble, begin, open.sort()]));
+
+  // Nothing of all that stands in the way of a folder that is brought along later.
+  writeLegacyFolder(places, 'West', [[asked('Count them', 5)]]);
+  await allConverted(await startHost({ home }));
+});
