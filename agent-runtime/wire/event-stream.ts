@@ -1,6 +1,6 @@
 import { request as httpRequest, type IncomingMessage, STATUS_CODES } from 'node:http';
 import { request as httpsRequest } from 'node:https';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { failureCode } from '../../host/util/failure.ts';
 import { ModelFailure } from './model-failure.ts';
 
@@ -14,6 +14,8 @@ const PROBE_AFTER_MS = 30_000;
 const LONGEST_ERROR_BODY = 64 * 1024;
 const LONGEST_ERROR_TEXT = 2_000;
 const END = '[DONE]';
+/** How long the rest of an answer may take to come in before its connection is given up. */
+const LONGEST_REST_MS = 1_000;
 
 export interface EventStreamRequest {
   url: string;
@@ -26,23 +28,30 @@ export interface EventStreamRequest {
 
 export async function* postForEvents(request: EventStreamRequest): AsyncGenerator<JsonRecord> {
   let response: IncomingMessage | undefined;
-  let isComplete = false;
+  let hasFailed = false;
   try {
     response = await post(request);
     const status = response.statusCode ?? 0;
     if (status < 200 || status > 299) throw await refusal(response);
     for await (const data of eventData(response)) {
-      isComplete = data === END;
-      if (isComplete) return;
+      if (data === END) return;
       yield parseEvent(data);
     }
   } catch (error) {
+    hasFailed = true;
     throw withoutKey(error, request.apiKey);
   } finally {
-    // Read to its end, the connection serves the next request too.
-    if (isComplete) response?.resume();
-    else response?.destroy();
+    if (hasFailed) response?.destroy();
+    else if (response) readRest(response);
   }
+}
+
+/** Read to its end, a connection serves the next request too. The reader of the events doesn't wait for that. */
+function readRest(response: IncomingMessage): void {
+  if (response.readableEnded) return;
+  const timer = setTimeout(() => response.destroy(), LONGEST_REST_MS);
+  response.on('error', () => {});
+  response.once('close', () => clearTimeout(timer)).resume();
 }
 
 function post(options: EventStreamRequest): Promise<IncomingMessage> {
@@ -75,19 +84,39 @@ export function bearer(apiKey: string | undefined): Record<string, string> {
   return apiKey === undefined ? {} : { authorization: `Bearer ${apiKey}` };
 }
 
-/** The `data` of each event. */
+/** The `data` of each event. A body without any is no answer, and says what is wrong. */
 async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let held = '';
+  let otherText: string | undefined = '';
   for await (const chunk of response.iterator({ destroyOnReturn: false })) {
     held += decoder.decode(chunk as Buffer, { stream: true });
     const lines = held.split('\n');
     held = lines.pop() ?? '';
     for (const line of lines) {
-      if (line.startsWith('data:')) yield line.slice('data:'.length).trim();
+      if (line.startsWith('data:')) {
+        otherText = undefined;
+        yield line.slice('data:'.length).trim();
+      } else if (otherText !== undefined && otherText.length < LONGEST_ERROR_BODY) {
+        otherText += `${line}\n`;
+      }
     }
   }
   if (held.startsWith('data:')) yield held.slice('data:'.length).trim();
+  else if (otherText !== undefined) throw noEvents(otherText + held);
+}
+
+function noEvents(text: string): ModelFailure {
+  const body = text.trim();
+  const lines = body.split('\n');
+  // A server that only said that it is at work, and then went away.
+  if (body !== '' && lines.every((line) => /^(?::|event:|id:|retry:|\s*$)/.test(line))) return ModelFailure.cutOff();
+  const answer = parseJsonRecord(body);
+  if (answer) return streamFailure(answer.error ?? answer);
+  if (body !== '' && !body.startsWith('<')) return streamFailure(body);
+  return new ModelFailure(
+    `The address answers with ${body === '' ? 'nothing' : 'a web page'} where a model's answer should be. Check the base URL: it may need "/v1" at its end`,
+  );
 }
 
 function parseEvent(data: string): JsonRecord {
@@ -102,32 +131,38 @@ function parseEvent(data: string): JsonRecord {
   return event ?? {};
 }
 
-/** A failure that the server tells in the middle of its answer; some name it by a number and some by a word. */
+/** A failure that the server tells in place of an answer or in its middle. */
 export function streamFailure(error: unknown): ModelFailure {
-  const { code, type, status } = asRecord(error) ?? {};
-  const kinds = [code, type, status].filter((kind) => kind !== undefined && kind !== null && kind !== 'error');
-  const text = errorText({ error }) ?? JSON.stringify(error);
+  const kinds = kindsOf(error);
+  const text = (errorText({ error }) ?? JSON.stringify(error)).slice(0, LONGEST_ERROR_TEXT);
   const isPassing = /overloaded|rate.?limit|server.?error|api_error|unavailable|timeout/i.test(kinds.join(' '));
   return new ModelFailure(kinds.length === 0 ? text : `${kinds[0]}: ${text}`, {
-    isTemporary: isPassing || isTemporaryStatus(Number(code)),
+    isTemporary: (isPassing || kinds.some((kind) => isTemporaryStatus(Number(kind)))) && !isUsedUp(kinds),
   });
+}
+
+/** Some servers name an error by a number and some by a word. */
+function kindsOf(error: unknown): unknown[] {
+  const { code, type, status } = asRecord(error) ?? {};
+  return [code, type, status].filter((kind) => kind !== undefined && kind !== null && kind !== 'error');
+}
+
+/** Servers refuse with the same status who asks too fast and who has nothing left to pay with. */
+function isUsedUp(kinds: readonly unknown[]): boolean {
+  return /insufficient_(quota|balance|credit)|exceeded_current_quota|billing/i.test(kinds.join(' '));
 }
 
 async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const status = response.statusCode ?? 0;
-  const body = await startOfBody(response);
-  let detail: string | undefined;
-  try {
-    detail = errorText(asRecord(JSON.parse(body)));
-  } catch {
-    // Proxies answer with pages of their own.
-    detail = body.trimStart().startsWith('<') ? undefined : body.trim();
-  }
+  const text = await startOfBody(response);
+  const body = parseJsonRecord(text);
+  // Proxies answer with pages of their own.
+  const detail = body ? errorText(body) : text.trimStart().startsWith('<') ? undefined : text.trim();
   const reason = response.statusMessage || STATUS_CODES[status];
-  const text = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, detail?.slice(0, LONGEST_ERROR_TEXT)];
-  return new ModelFailure(text.filter(Boolean).join(': '), {
+  const parts = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, detail?.slice(0, LONGEST_ERROR_TEXT)];
+  return new ModelFailure(parts.filter(Boolean).join(': '), {
     status,
-    isTemporary: isTemporaryStatus(status),
+    isTemporary: isTemporaryStatus(status) && !isUsedUp(kindsOf(body?.error)),
     retryAfterMs: retryAfter(response.headers['retry-after']),
   });
 }
@@ -147,7 +182,7 @@ async function startOfBody(response: IncomingMessage): Promise<string> {
 
 function errorText(body: JsonRecord | undefined): string | undefined {
   const error = asRecord(body?.error);
-  return [error?.message, body?.error, body?.message, body?.detail].find(
+  return [error?.message, error?.msg, body?.error, body?.message, body?.msg, body?.detail].find(
     (value): value is string => typeof value === 'string' && value !== '',
   );
 }

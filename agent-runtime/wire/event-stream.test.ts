@@ -1,0 +1,48 @@
+import { createServer, globalAgent, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, it } from 'vitest';
+import { postForEvents } from './event-stream.ts';
+
+let server: Server;
+afterEach(
+  () =>
+    new Promise<void>((resolve) => {
+      server.close(() => resolve());
+      server.closeAllConnections();
+    }),
+);
+
+async function serve(listener: RequestListener): Promise<() => ReturnType<typeof postForEvents>> {
+  server = createServer(listener);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  return () => postForEvents({ url, headers: {}, apiKey: undefined, body: {}, signal: new AbortController().signal });
+}
+
+it.each([
+  [200, '<!doctype html><title>Gateway</title>', /a web page .* "\/v1"/, false],
+  [200, '', /nothing .* "\/v1"/, false],
+  [200, '{"error":{"message":"Your balance is used up","type":"billing_error"}}', /balance is used up/, false],
+  [200, '{\n "code": 1113,\n "msg": "余额不足"\n}', /1113: 余额不足/, false],
+  [200, '{"error":{"code":503,"message":"Busy"}}', /Busy/, true],
+  [200, ': at work\n\n', /closed/, true],
+  [429, '{"error":{"code":"insufficient_quota","message":"Check your plan"}}', /429.*Check your plan/, false],
+  [429, '{"error":{"code":"rate_limit_exceeded","message":"Slow down"}}', /429.*Slow down/, true],
+])('says what a server without an answer says: %i %j', async (status, body, message, isTemporary) => {
+  const ask = await serve((_request, response) => response.writeHead(status).end(body));
+  await expect(ask().next()).rejects.toMatchObject({ message: expect.stringMatching(message), isTemporary });
+});
+
+it('keeps the connection for the next request when the reader is content with the last event', async () => {
+  const connections = new Set<unknown>();
+  const ask = await serve((request, response) => {
+    connections.add(request.socket);
+    response.write('data: {"isLast":true}\n\n', () => setImmediate(() => response.end('event: trailer\n\n')));
+  });
+  for (let round = 0; round < 3; round += 1) {
+    for await (const event of ask()) if (event.isLast) break;
+    // The server's end has come in when the connection stands ready again.
+    await expect.poll(() => Object.keys(globalAgent.freeSockets)).toHaveLength(1);
+  }
+  expect(connections.size).toBe(1);
+});
