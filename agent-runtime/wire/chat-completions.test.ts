@@ -62,6 +62,12 @@ it('tells tool calls apart, however the server numbers them', async () => {
   });
 });
 
+it('shows why the model refuses', async () => {
+  server.play([{ deltas: [{ refusal: 'I can’t ' }, { refusal: 'do that.' }] }]);
+  const { content } = await ask([{ role: 'user', content: 'Go', timestamp: 1 }]);
+  expect(content).toEqual([{ type: 'text', text: 'I can’t do that.' }]);
+});
+
 it('sends a conversation in the order that servers insist on', async () => {
   const picture = { type: 'image' as const, data: 'AAAA', mimeType: 'image/png' };
   const thinking = { type: 'thinking' as const, thinking: 'Hm.', field: 'reasoning' };

@@ -48,7 +48,9 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
       break;
     }
   }
-  if (typeof delta.content === 'string' && delta.content !== '') answer.text(delta.content);
+  for (const text of [delta.content, delta.refusal]) {
+    if (typeof text === 'string' && text !== '') answer.text(text);
+  }
   for (const item of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) {
     const call = asRecord(item);
     const parts = asRecord(call?.function);
