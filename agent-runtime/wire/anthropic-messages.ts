@@ -53,7 +53,9 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
       readDelta(index, asRecord(event.delta) ?? {}, answer);
     } else if (event.type === 'message_delta') {
       stopReason = asRecord(event.delta)?.stop_reason ?? stopReason;
-      usage = { ...usage, ...asRecord(event.usage) };
+      const counts = Object.entries(asRecord(event.usage) ?? {});
+      // What it has counted before may come as null now.
+      usage = { ...usage, ...Object.fromEntries(counts.filter(([, count]) => count !== null)) };
     } else if (event.type === 'message_stop') {
       return answerEnd(stopReason, usage);
     }

@@ -4,11 +4,19 @@ import type { AssistantMessage, Usage } from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
-import { answersInProgress, partsWithPictures, resultText, toolName, turnsOf, type UserTurn } from './turns.ts';
+import {
+  answersInProgress,
+  callIdsFor,
+  partsWithPictures,
+  resultText,
+  toolName,
+  turnsOf,
+  type UserTurn,
+} from './turns.ts';
 
 /**
  * "google-generative-ai": POST `<baseUrl>/models/<id>:streamGenerateContent`, with the version in the path also where the
- * address leaves it out. Calls have no ids here: results stand in the order of their calls.
+ * address leaves it out.
  */
 export const generativeAi: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
@@ -51,6 +59,7 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
       if (call) {
         const signature = part?.thoughtSignature;
         answer.toolCall(callCount, {
+          ...(typeof call.id === 'string' ? { id: call.id } : {}),
           name: String(call.name),
           argumentText: JSON.stringify(call.args ?? {}),
           ...(typeof signature === 'string' ? { signature } : {}),
@@ -85,14 +94,15 @@ function readUsage(value: unknown): Usage | undefined {
 }
 
 function requestBody({ model, messages, outputLimit, thinkingLevel, system, tools }: ModelRequest): JsonRecord {
+  const callId = callIdsFor(model, messages);
   const inProgress = answersInProgress(model, messages);
   const thinkingBudget = THINKING_BUDGETS.get(thinkingLevel);
   return {
     systemInstruction: { parts: [{ text: system }] },
     contents: turnsOf(messages).map((turn) =>
       turn.role === 'assistant'
-        ? { role: 'model', parts: answerParts(turn, inProgress.has(turn)) }
-        : { role: 'user', parts: userParts(turn) },
+        ? { role: 'model', parts: answerParts(turn, callId, inProgress.has(turn)) }
+        : { role: 'user', parts: userParts(turn, callId) },
     ),
     ...(tools.length === 0
       ? {}
@@ -114,10 +124,11 @@ function requestBody({ model, messages, outputLimit, thinkingLevel, system, tool
   };
 }
 
-function userParts(turn: UserTurn): JsonRecord[] {
+function userParts(turn: UserTurn, callId: (callId: string) => string): JsonRecord[] {
   return [
     ...turn.results.map((result) => ({
       functionResponse: {
+        id: callId(result.toolCallId),
         name: toolName(result.toolName),
         response: { [result.isError ? 'error' : 'output']: resultText(result) },
       },
@@ -130,13 +141,17 @@ function contentPart(part: TextPart | ImagePart): JsonRecord {
   return part.type === 'text' ? { text: part.text } : { inlineData: { mimeType: part.mimeType, data: part.data } };
 }
 
-function answerParts(message: AssistantMessage, withSignatures: boolean): JsonRecord[] {
+function answerParts(
+  message: AssistantMessage,
+  callId: (callId: string) => string,
+  withSignatures: boolean,
+): JsonRecord[] {
   return message.content.flatMap((part): JsonRecord[] => {
     if (part.type === 'text') return [contentPart(part)];
     if (part.type === 'thinking') return [];
     return [
       {
-        functionCall: { name: toolName(part.name), args: part.arguments },
+        functionCall: { id: callId(part.id), name: toolName(part.name), args: part.arguments },
         ...(withSignatures && part.signature !== undefined ? { thoughtSignature: part.signature } : {}),
       },
     ];

@@ -111,7 +111,7 @@ it('openai-responses: a whole exchange', async () => {
       role: 'user',
       content: [
         { type: 'input_text', text: 'Pictures from read:' },
-        { type: 'input_image', image_url: 'data:image/png;base64,AAAA' },
+        { type: 'input_image', image_url: 'data:image/png;base64,AAAA', detail: 'auto' },
       ],
     },
   ]);
@@ -126,7 +126,11 @@ it('anthropic-messages: a whole exchange', async () => {
     { type: 'content_block_start', index: 1, content_block: { type: 'redacted_thinking', data: 'y' } },
     { type: 'content_block_start', index: 2, content_block: { type: 'tool_use', id: 'c', name: 'read', input: {} } },
     { type: 'content_block_delta', index: 2, delta: { type: 'input_json_delta', partial_json: '{"path":"b"}' } },
-    { type: 'message_delta', delta: { stop_reason: 'tool_use' }, usage: { output_tokens: 2 } },
+    {
+      type: 'message_delta',
+      delta: { stop_reason: 'tool_use' },
+      usage: { input_tokens: null, cache_read_input_tokens: null, output_tokens: 2 },
+    },
     { type: 'message_stop' },
   ]);
   expect(content).toMatchObject([
@@ -187,7 +191,7 @@ it('google-generative-ai: a whole exchange', async () => {
           content: {
             parts: [
               { text: 'One more.' },
-              { functionCall: { name: 'read', args: { path: 'b' } }, thoughtSignature: 'x' },
+              { functionCall: { id: 'c', name: 'read', args: { path: 'b' } }, thoughtSignature: 'x' },
             ],
           },
           finishReason: 'STOP',
@@ -204,7 +208,7 @@ it('google-generative-ai: a whole exchange', async () => {
   expect(content).toMatchObject([
     { thinking: 'Again.' },
     { text: 'One more.' },
-    { name: 'read', arguments: { path: 'b' }, signature: 'x' },
+    { serverId: 'c', name: 'read', arguments: { path: 'b' }, signature: 'x' },
   ]);
   expect(end).toEqual({ stopReason: 'tool_use', usage: { input: 9, cachedInput: 4, output: 2, total: 11 } });
   expect(request).toMatchObject({
@@ -217,12 +221,15 @@ it('google-generative-ai: a whole exchange', async () => {
     { role: 'user', parts: [{ text: 'Go' }] },
     {
       role: 'model',
-      parts: [{ text: 'I read.' }, { functionCall: { name: 'read', args: { path: 'a' } }, thoughtSignature: 'sealed' }],
+      parts: [
+        { text: 'I read.' },
+        { functionCall: { id: 'call_0', name: 'read', args: { path: 'a' } }, thoughtSignature: 'sealed' },
+      ],
     },
     {
       role: 'user',
       parts: [
-        { functionResponse: { name: 'read', response: { output: 'a.png' } } },
+        { functionResponse: { id: 'call_0', name: 'read', response: { output: 'a.png' } } },
         { text: 'Pictures from read:' },
         { inlineData: { mimeType: 'image/png', data: 'AAAA' } },
       ],

@@ -120,7 +120,7 @@ function inputItems({ model, messages }: ModelRequest): JsonRecord[] {
 function inputPart(part: TextPart | ImagePart): JsonRecord {
   return part.type === 'text'
     ? { type: 'input_text', text: part.text }
-    : { type: 'input_image', image_url: dataUrl(part) };
+    : { type: 'input_image', image_url: dataUrl(part), detail: 'auto' };
 }
 
 function answerItems(
