@@ -20,6 +20,10 @@ export interface ModelRecord {
   reasoning: boolean;
   /** "text", and "image" when the model sees pictures. */
   input: string[];
+  /** The kinds of thinking that its server accepts, in the words of the wire protocol, as far as they are known. */
+  thinkingKinds?: string[] | undefined;
+  /** What its server is told for "off", in the same words. Without it nothing, and the model thinks as it is used to. */
+  lowestThinking?: string | undefined;
 }
 
 /** What the library file exports. */

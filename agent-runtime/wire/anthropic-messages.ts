@@ -1,9 +1,11 @@
 import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
-import { type AssistantMessage, toolCallsOf } from '../messages.ts';
+import type { ModelRecord } from '../../contracts/model-library.ts';
+import type { AssistantMessage, Message } from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { askInForms } from './thinking-forms.ts';
 import { answersInProgress, callIdsFor, toolName, turnsOf, type UserTurn } from './turns.ts';
 
 /** "anthropic-messages": POST `<baseUrl>/messages`, with the version in the path also where the address leaves it out. */
@@ -22,7 +24,10 @@ const THINKING_BUDGETS = new Map([
   ['high', 32_768],
 ]);
 
-/** What stands before it is read from the server's memory the next time. */
+/**
+ * What stands before it is read from the server's memory the next time. The server looks for an earlier mark no further
+ * than some twenty parts back, which a few calls at once fill.
+ */
 const CACHED = { cache_control: { type: 'ephemeral' } };
 
 function headers(apiKey: string | undefined): Record<string, string> {
@@ -33,14 +38,22 @@ function withVersion(baseUrl: string): string {
   return /\/v\d+$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
 
-async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const outputLimit = request.outputLimit ?? request.model.maxTokens;
+  const body = requestBody(request, outputLimit);
+  return askInForms(request.model, thinkingForms(request, outputLimit), (form) =>
+    readAnswer(request, { ...body, ...form }, answer),
+  );
+}
+
+async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   let usage: JsonRecord = {};
   let stopReason: unknown;
   const events = postForEvents({
     url: `${withVersion(request.model.baseUrl)}/messages`,
     headers: headers(request.apiKey),
     apiKey: request.apiKey,
-    body: requestBody(request),
+    body,
     signal: request.signal,
   });
   for await (const event of events) {
@@ -90,51 +103,68 @@ function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
   };
 }
 
-function requestBody(request: ModelRequest): JsonRecord {
-  const { model, outputLimit = model.maxTokens, system, tools } = request;
-  const budget = thinkingBudget(request, outputLimit);
+function requestBody(request: ModelRequest, outputLimit: number): JsonRecord {
+  const { model, system, tools } = request;
   return {
     model: model.id,
     max_tokens: outputLimit,
     system: [{ type: 'text', text: system, ...CACHED }],
-    messages: requestMessages(request, budget !== undefined),
+    messages: requestMessages(request),
     ...(tools.length === 0
       ? {}
       : {
           tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
         }),
-    ...(budget === undefined ? {} : { thinking: { type: 'enabled', budget_tokens: budget } }),
     stream: true,
   };
 }
 
-/** The server only thinks on when it gets back what it thought since the user's last message. */
-function thinkingBudget({ model, messages, thinkingLevel }: ModelRequest, outputLimit: number): number | undefined {
+/** Older models think within a budget, newer ones as much as they see fit. */
+function thinkingForms({ model, messages, thinkingLevel }: ModelRequest, outputLimit: number): JsonRecord[] {
+  const { thinkingKinds: kinds, lowestThinking } = model;
+  const adaptive = (effort: string) => ({
+    thinking: { type: 'adaptive', display: 'summarized' },
+    output_config: { effort },
+  });
   const wanted = THINKING_BUDGETS.get(thinkingLevel);
-  const budget = Math.min(wanted ?? 0, outputLimit - SHORTEST_THINKING);
-  const lastQuestion = messages.findLastIndex((message) => message.role === 'user');
-  const own = answersInProgress(model, messages);
-  const canGoOn = messages
-    .slice(lastQuestion + 1)
-    .every((message) => message.role !== 'assistant' || (own.has(message) && hasSealedThinking(message)));
-  return budget >= SHORTEST_THINKING && canGoOn ? budget : undefined;
+  if (wanted === undefined) {
+    if (lowestThinking === undefined) return [];
+    return kinds?.includes(lowestThinking) === false ? [adaptive('low')] : [{ thinking: { type: lowestThinking } }];
+  }
+  const budget = Math.min(wanted, outputLimit - SHORTEST_THINKING);
+  const canBeEnabled = kinds?.includes('enabled') !== false && budget >= SHORTEST_THINKING;
+  const enabled =
+    canBeEnabled && canThinkOn(model, messages) ? [{ thinking: { type: 'enabled', budget_tokens: budget } }] : [];
+  if (kinds === undefined) return [...enabled, adaptive(thinkingLevel)];
+  return kinds.includes('adaptive') ? [adaptive(thinkingLevel), ...enabled] : enabled;
 }
 
-function hasSealedThinking({ content: [first] }: AssistantMessage): boolean {
-  return first?.type === 'thinking' && first.signature !== undefined;
-}
-
-function requestMessages({ model, messages }: ModelRequest, withThinking: boolean): JsonRecord[] {
-  const callId = callIdsFor(model, messages);
-  const inProgress = withThinking ? answersInProgress(model, messages) : new Set<AssistantMessage>();
+/** Within a budget the server only thinks on when it gets back what it has thought since the last question. */
+function canThinkOn(model: ModelRecord, messages: readonly Message[]): boolean {
   const turns = turnsOf(messages);
-  return turns.map((turn, index) => {
+  const lastQuestion = turns.findLastIndex((turn) => turn.role === 'user' && turn.results.length === 0);
+  const own = answersInProgress(model, messages);
+  return turns
+    .slice(lastQuestion + 1)
+    .every((turn) => turn.role === 'user' || (own.has(turn) && isSealed(turn.content[0])));
+}
+
+function isSealed(part: AssistantMessage['content'][number] | undefined): boolean {
+  return part?.type === 'thinking' && part.signature !== undefined;
+}
+
+function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
+  const callId = callIdsFor(model, messages);
+  const inProgress = answersInProgress(model, messages);
+  const turns = turnsOf(messages);
+  const marked = turns.filter((turn) => turn.role === 'user').slice(-2);
+  return turns.map((turn) => {
     if (turn.role === 'assistant') {
       return { role: 'assistant', content: answerBlocks(turn, callId, inProgress.has(turn)) };
     }
     const blocks = userBlocks(turn, callId);
     const last = blocks.at(-1);
-    if (index === turns.length - 1 && last) Object.assign(last, CACHED);
+    if (marked.includes(turn) && last) Object.assign(last, CACHED);
     return { role: 'user', content: blocks };
   });
 }
@@ -160,18 +190,19 @@ function contentBlocks(parts: readonly (TextPart | ImagePart)[]): JsonRecord[] {
 }
 
 function answerBlocks(
-  message: AssistantMessage,
+  { content }: AssistantMessage,
   callId: (callId: string) => string,
   withThinking: boolean,
 ): JsonRecord[] {
-  const calls = toolCallsOf(message);
-  return message.content.flatMap((part): JsonRecord[] => {
+  // Thinking that led to nothing is refused at the end of an answer.
+  const end = content.findLastIndex((part) => part.type !== 'thinking') + 1;
+  return content.slice(0, end).flatMap((part): JsonRecord[] => {
     if (part.type === 'text') return contentBlocks([part]);
     if (part.type === 'toolCall') {
       return [{ type: 'tool_use', id: callId(part.id), name: toolName(part.name), input: part.arguments }];
     }
     const { thinking, field, signature } = part;
-    if (!withThinking || calls.length === 0 || signature === undefined) return [];
+    if (!withThinking || signature === undefined) return [];
     return field === 'redacted_thinking'
       ? [{ type: 'redacted_thinking', data: signature }]
       : [{ type: 'thinking', thinking, signature }];

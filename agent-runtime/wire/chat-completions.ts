@@ -4,6 +4,7 @@ import { type AssistantMessage, toolCallsOf, type Usage } from '../messages.ts';
 import { bearer, postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { askInForms } from './thinking-forms.ts';
 import { answersInProgress, callIdsFor, dataUrl, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
 /** "openai-completions": POST `<baseUrl>/chat/completions`, which nearly every model server speaks, local ones too. */
@@ -17,7 +18,16 @@ export const chatCompletions: WireProtocol = {
 /** Servers give their reasoning one of these names. */
 const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
 
-async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const { model, thinkingLevel } = request;
+  const effort = thinkingLevel === 'off' ? model.lowestThinking : thinkingLevel;
+  const body = requestBody(request);
+  return askInForms(model, effort === undefined ? [] : [{ reasoning_effort: effort }], (form) =>
+    readAnswer(request, { ...body, ...form }, answer),
+  );
+}
+
+async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   const calls = new CallIndex();
   let finish: string | undefined;
   let usage: Usage | undefined;
@@ -25,7 +35,7 @@ async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd
     url: `${request.model.baseUrl}/chat/completions`,
     headers: bearer(request.apiKey),
     apiKey: request.apiKey,
-    body: requestBody(request),
+    body,
     signal: request.signal,
   });
   for await (const event of events) {
@@ -92,7 +102,7 @@ function readUsage(value: unknown): Usage | undefined {
 }
 
 function requestBody(request: ModelRequest): JsonRecord {
-  const { model, outputLimit, thinkingLevel, system, tools } = request;
+  const { model, outputLimit, system, tools } = request;
   // The protocol's inventor renamed this member, and refuses the name that all others know.
   const limitName = model.baseUrl.startsWith('https://api.openai.com/') ? 'max_completion_tokens' : 'max_tokens';
   return {
@@ -100,7 +110,6 @@ function requestBody(request: ModelRequest): JsonRecord {
     messages: [{ role: 'system', content: system }, ...requestMessages(request)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     ...(outputLimit === undefined ? {} : { [limitName]: outputLimit }),
-    ...(thinkingLevel === 'off' ? {} : { reasoning_effort: thinkingLevel }),
     stream: true,
     stream_options: { include_usage: true },
   };

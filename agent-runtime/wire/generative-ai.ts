@@ -4,6 +4,7 @@ import type { AssistantMessage, Usage } from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { askInForms } from './thinking-forms.ts';
 import {
   answersInProgress,
   callIdsFor,
@@ -40,13 +41,20 @@ function withVersion(baseUrl: string): string {
   return /\/v\d+(?:alpha|beta)?$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1beta`;
 }
 
-async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const { generationConfig, ...body } = requestBody(request);
+  return askInForms(request.model, thinkingForms(request), (form) =>
+    readAnswer(request, { ...body, generationConfig: { ...generationConfig, ...form } }, answer),
+  );
+}
+
+async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   let callCount = 0;
   let finish: unknown;
   let usage: Usage | undefined;
   const { model, apiKey, signal } = request;
   const url = `${withVersion(model.baseUrl)}/models/${encodeURIComponent(model.id)}:streamGenerateContent?alt=sse`;
-  const events = postForEvents({ url, headers: headers(apiKey), apiKey, body: requestBody(request), signal });
+  const events = postForEvents({ url, headers: headers(apiKey), apiKey, body, signal });
   for await (const event of events) {
     const blocked = asRecord(event.promptFeedback)?.blockReason;
     if (blocked !== undefined) throw new ModelFailure(`The server refused the message: ${blocked}`);
@@ -93,10 +101,9 @@ function readUsage(value: unknown): Usage | undefined {
   };
 }
 
-function requestBody({ model, messages, outputLimit, thinkingLevel, system, tools }: ModelRequest): JsonRecord {
+function requestBody({ model, messages, outputLimit, system, tools }: ModelRequest) {
   const callId = callIdsFor(model, messages);
   const inProgress = answersInProgress(model, messages);
-  const thinkingBudget = THINKING_BUDGETS.get(thinkingLevel);
   return {
     systemInstruction: { parts: [{ text: system }] },
     contents: turnsOf(messages).map((turn) =>
@@ -117,11 +124,21 @@ function requestBody({ model, messages, outputLimit, thinkingLevel, system, tool
             },
           ],
         }),
-    generationConfig: {
-      ...(outputLimit === undefined ? {} : { maxOutputTokens: outputLimit }),
-      ...(thinkingBudget === undefined ? {} : { thinkingConfig: { includeThoughts: true, thinkingBudget } }),
-    },
+    generationConfig: outputLimit === undefined ? {} : { maxOutputTokens: outputLimit },
   };
+}
+
+/** The second generation thinks within a budget, and later ones on a level. */
+function thinkingForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
+  const budget = THINKING_BUDGETS.get(thinkingLevel);
+  if (budget === undefined) {
+    const lowest = model.lowestThinking;
+    if (lowest === undefined) return [];
+    return [{ thinkingConfig: /^\d+$/.test(lowest) ? { thinkingBudget: Number(lowest) } : { thinkingLevel: lowest } }];
+  }
+  const withinBudget = { thinkingConfig: { includeThoughts: true, thinkingBudget: budget } };
+  const onLevel = { thinkingConfig: { includeThoughts: true, thinkingLevel: thinkingLevel.toUpperCase() } };
+  return /^gemini-([3-9]|\d\d)/.test(model.id) ? [onLevel, withinBudget] : [withinBudget, onLevel];
 }
 
 function userParts(turn: UserTurn, callId: (callId: string) => string): JsonRecord[] {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type ModelServer, startModelServer } from '../../tests/model-server/model-server.ts';
+import type { ModelRecord, ThinkingLevel } from '../../contracts/model-library.ts';
+import { type ModelServer, type Script, startModelServer } from '../../tests/model-server/model-server.ts';
 import { AnswerBuilder } from '../answer-builder.ts';
 import type { AssistantMessage, Message } from '../messages.ts';
 import { wireProtocol } from './protocol.ts';
@@ -11,20 +12,26 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 const limits = { contextWindow: 100_000, maxTokens: 9_000, reasoning: true, input: ['text', 'image'] };
+const question: Message = { role: 'user', content: 'Go', timestamp: 1 };
 const tool = { name: 'read', description: 'Reads', parameters: { type: 'object' } };
 
-async function ask(api: string, messages: Message[], events: object[]) {
+async function ask(
+  api: string,
+  messages: Message[],
+  script: object[] | Script,
+  { level = 'low', ...known }: Partial<ModelRecord> & { level?: ThinkingLevel } = {},
+) {
   const protocol = wireProtocol(api);
   if (!protocol) throw new Error(api);
-  server.play([{ events }]);
-  const model = { provider: 'p', id: 'm', name: 'm', api, baseUrl: server.baseUrl, ...limits };
+  server.play(typeof script === 'function' ? script : [{ events: script }]);
+  const model = { provider: 'p', id: 'm', name: 'm', api, baseUrl: server.baseUrl, ...limits, ...known };
   const builder = new AnswerBuilder(assistant([]), () => {});
   const end = await protocol.ask(
     {
       model,
       apiKey: 'key',
       outputLimit: undefined,
-      thinkingLevel: 'low',
+      thinkingLevel: level,
       system: 'Be brief.',
       messages,
       tools: [tool],
@@ -147,7 +154,7 @@ it('anthropic-messages: a whole exchange', async () => {
     tools: [{ name: 'read', input_schema: { type: 'object' } }],
   });
   expect(request?.messages).toEqual([
-    { role: 'user', content: [{ type: 'text', text: 'Go' }] },
+    { role: 'user', content: [{ type: 'text', text: 'Go', cache_control: { type: 'ephemeral' } }] },
     {
       role: 'assistant',
       content: [
@@ -174,9 +181,9 @@ it('anthropic-messages: a whole exchange', async () => {
   ]);
 });
 
-it('anthropic-messages: does without thinking where the reasoning so far can not be given back', async () => {
+it('anthropic-messages: does without a budget where the reasoning so far can not be given back', async () => {
   const events = [{ type: 'message_delta', delta: { stop_reason: 'max_tokens' } }, { type: 'message_stop' }];
-  const { end, request } = await ask('anthropic-messages', conversation({}), events);
+  const { end, request } = await ask('anthropic-messages', conversation({}), events, { thinkingKinds: ['enabled'] });
   expect(end.stopReason).toBe('length');
   expect(request).not.toHaveProperty('thinking');
   expect(request?.messages[1]?.content).toMatchObject([{ type: 'text' }, { type: 'tool_use' }]);
@@ -247,6 +254,70 @@ it.each([
   ['google-generative-ai', [{ candidates: [{ finishReason: 'SAFETY' }] }], false],
   ['anthropic-messages', [{ type: 'message_start' }], true],
 ])('%s: tells a failure in the middle of an answer, and whether it passes: %j', async (api, events, isTemporary) => {
-  const question: Message = { role: 'user', content: 'Go', timestamp: 1 };
   await expect(ask(api, [question], events)).rejects.toMatchObject({ name: 'ModelFailure', isTemporary });
+});
+
+const ends = {
+  'openai-completions': [{ choices: [{ finish_reason: 'stop' }] }],
+  'openai-responses': [{ type: 'response.completed' }],
+  'anthropic-messages': [{ type: 'message_stop' }],
+  'google-generative-ai': [{ candidates: [{ finishReason: 'STOP' }] }],
+};
+const adaptive = (effort: string) => ({
+  thinking: { type: 'adaptive', display: 'summarized' },
+  output_config: { effort },
+});
+
+it.each<[keyof typeof ends, ThinkingLevel, Partial<ModelRecord>, object]>([
+  ['anthropic-messages', 'high', { thinkingKinds: ['adaptive', 'disabled'] }, adaptive('high')],
+  ['anthropic-messages', 'off', { thinkingKinds: ['adaptive'], lowestThinking: 'disabled' }, adaptive('low')],
+  ['anthropic-messages', 'off', { lowestThinking: 'disabled' }, { thinking: { type: 'disabled' } }],
+  ['openai-responses', 'off', { lowestThinking: 'none' }, { reasoning: { effort: 'none' } }],
+  ['openai-completions', 'off', { lowestThinking: 'minimal' }, { reasoning_effort: 'minimal' }],
+  [
+    'google-generative-ai',
+    'off',
+    { lowestThinking: '0' },
+    { generationConfig: { thinkingConfig: { thinkingBudget: 0 } } },
+  ],
+  [
+    'google-generative-ai',
+    'high',
+    { id: 'gemini-4-argon' },
+    { generationConfig: { thinkingConfig: { includeThoughts: true, thinkingLevel: 'HIGH' } } },
+  ],
+])('%s: asks for thinking "%s" as the model wants it: %j', async (api, level, known, expected) => {
+  expect((await ask(api, [question], ends[api], { ...known, level })).request).toMatchObject(expected);
+});
+
+it.each(['openai-completions', 'openai-responses', 'anthropic-messages', 'google-generative-ai'] as const)(
+  '%s: says nothing about thinking that is off to a server of which nothing is known',
+  async (api) => {
+    const { request } = await ask(api, [question], ends[api], { level: 'off' });
+    expect(JSON.stringify(request)).not.toMatch(/thinking|effort/i);
+  },
+);
+
+it('asks in another form at once when the server refuses the one for thinking, and remembers that', async () => {
+  const kinds: unknown[] = [];
+  const script: Script = (request) => {
+    const { type } = request.thinking as { type: string };
+    kinds.push(type);
+    return type === 'enabled'
+      ? { status: 400, error: '"thinking.type.enabled" is not supported for this model. Use "thinking.type.adaptive"' }
+      : { events: ends['anthropic-messages'] };
+  };
+  const model = { id: 'strict' };
+  await ask('anthropic-messages', [question], script, model);
+  await ask('anthropic-messages', [question], script, model);
+  expect(kinds).toEqual(['enabled', 'adaptive', 'adaptive']);
+});
+
+it('leaves a refusal of what the history holds to those who write it', async () => {
+  const error = 'messages.1.content.0: `thinking` blocks in the latest assistant message cannot be modified';
+  const before = server.requests.length;
+  await expect(ask('anthropic-messages', [question], () => ({ status: 400, error }))).rejects.toMatchObject({
+    status: 400,
+  });
+  expect(server.requests.length - before).toBe(1);
 });

@@ -4,6 +4,7 @@ import type { AssistantMessage, Usage } from '../messages.ts';
 import { bearer, postForEvents, streamFailure } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
+import { askInForms } from './thinking-forms.ts';
 import { answersInProgress, callIdsFor, dataUrl, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
 /**
@@ -17,13 +18,20 @@ export const responses: WireProtocol = {
   ask,
 };
 
-async function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
+  const body = requestBody(request);
+  return askInForms(request.model, reasoningForms(request), (form) =>
+    readAnswer(request, { ...body, ...form }, answer),
+  );
+}
+
+async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   const calls = new Map<number, { hasArguments: boolean }>();
   const events = postForEvents({
     url: `${request.model.baseUrl}/responses`,
     headers: bearer(request.apiKey),
     apiKey: request.apiKey,
-    body: requestBody(request),
+    body,
     signal: request.signal,
   });
   for await (const event of events) {
@@ -88,18 +96,27 @@ function readUsage(value: unknown): Usage | undefined {
 }
 
 function requestBody(request: ModelRequest): JsonRecord {
-  const { model, outputLimit, thinkingLevel, system, tools } = request;
+  const { model, outputLimit, system, tools } = request;
   return {
     model: model.id,
     instructions: system,
     input: inputItems(request),
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', ...tool, strict: false })) }),
     ...(outputLimit === undefined ? {} : { max_output_tokens: outputLimit }),
-    ...(thinkingLevel === 'off' ? {} : { reasoning: { effort: thinkingLevel, summary: 'auto' } }),
-    ...(model.reasoning ? { include: ['reasoning.encrypted_content'] } : {}),
     store: false,
     stream: true,
   };
+}
+
+/** Summaries are for organisations that have proved who they are. */
+function reasoningForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
+  const sealed = { include: ['reasoning.encrypted_content'] };
+  const withEffort = (effort: string) => ({ reasoning: { effort }, ...sealed });
+  if (thinkingLevel !== 'off') {
+    return [{ reasoning: { effort: thinkingLevel, summary: 'auto' }, ...sealed }, withEffort(thinkingLevel), sealed];
+  }
+  if (model.lowestThinking !== undefined) return [withEffort(model.lowestThinking), sealed];
+  return model.reasoning ? [sealed] : [];
 }
 
 function inputItems({ model, messages }: ModelRequest): JsonRecord[] {
@@ -124,11 +141,13 @@ function inputPart(part: TextPart | ImagePart): JsonRecord {
 }
 
 function answerItems(
-  message: AssistantMessage,
+  { content }: AssistantMessage,
   callId: (callId: string) => string,
   withReasoning: boolean,
 ): JsonRecord[] {
-  return message.content.flatMap((part): JsonRecord[] => {
+  // Reasoning that led to nothing is refused at the end of an answer.
+  const end = content.findLastIndex((part) => part.type !== 'thinking') + 1;
+  return content.slice(0, end).flatMap((part): JsonRecord[] => {
     if (part.type === 'text') return [{ role: 'assistant', content: part.text }];
     if (part.type === 'toolCall') {
       const { id, name } = part;
