@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { asPositiveInteger, asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ModelRecord, ProviderAuthStatus, ThinkingLevel } from '../contracts/model-library.ts';
+import { present } from '../contracts/parser-kit.ts';
 import { readJsonObject } from '../host/util/json-storage.ts';
 import { BUILTIN_PROVIDERS, type BuiltinProvider } from './builtin-providers.ts';
 import { type WireProtocol, wireProtocol } from './wire/protocol.ts';
@@ -52,7 +53,10 @@ export function catalogueFiles(agentDirectory: string): CatalogueFiles {
   };
 }
 
-/** The model ids that each built-in provider named when it was last asked. The file can be made again at any time. */
+/**
+ * The models that each built-in provider named when it was last asked, with what it said of them; earlier versions kept
+ * their ids alone. The file can be made again at any time.
+ */
 export function readFetchedModels(files: CatalogueFiles): JsonRecord {
   try {
     return readJsonObject(files.fetched);
@@ -151,23 +155,34 @@ export function outputLimitOf({ record, outputLimit }: UsableModel, requestToken
 
 function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {
   const known = new Map(builtin.models.map((model) => [model.id, model]));
-  const ids = Array.isArray(fetched) ? fetched.filter((id) => typeof id === 'string') : [...known.keys()];
+  const named = Array.isArray(fetched) ? fetched.flatMap(fetchedModel) : [...known.values()];
   const provider = { id: builtin.id, name: builtin.name, api: builtin.api, baseUrl: builtin.baseUrl };
   return {
     ...provider,
     builtin,
     configuredKey: undefined,
-    models: ids.map((id) => describe(provider, { ...(known.get(id) ?? builtin.newer), id })),
+    models: named.map((model) =>
+      describe(provider, { ...builtin.abilities(model.id), ...known.get(model.id), ...model }),
+    ),
   };
+}
+
+function fetchedModel(entry: unknown): (JsonRecord & { id: string })[] {
+  const model = typeof entry === 'string' ? { id: entry } : asRecord(entry);
+  const id = textOf(model?.id);
+  return id === undefined ? [] : [{ ...model, id }];
 }
 
 /** The user's entry laid over the built-in provider of the same id, if there is one. */
 function configure(id: string, entry: JsonRecord, base: Provider | undefined): Provider {
+  const baseUrl = textOf(entry.baseUrl)?.replace(/\/+$/, '') ?? base?.baseUrl ?? '';
+  const isElsewhere = baseUrl !== base?.baseUrl;
   const provider = {
     id,
     name: textOf(entry.name) ?? base?.name ?? id,
-    api: textOf(entry.api) ?? base?.api ?? 'openai-completions',
-    baseUrl: textOf(entry.baseUrl)?.replace(/\/+$/, '') ?? base?.baseUrl ?? '',
+    api:
+      textOf(entry.api) ?? (isElsewhere ? base?.builtin?.apiElsewhere : undefined) ?? base?.api ?? 'openai-completions',
+    baseUrl,
   };
   const overrides = asRecord(entry.modelOverrides) ?? {};
   const definitions = (Array.isArray(entry.models) ? entry.models : []).flatMap((item) => {
@@ -181,6 +196,8 @@ function configure(id: string, entry: JsonRecord, base: Provider | undefined): P
     .map(({ record, outputLimit }) => ({
       ...record,
       maxTokens: outputLimit,
+      assumedMaxTokens: record.maxTokens,
+      lowestThinking: isElsewhere ? undefined : record.lowestThinking,
       ...(Object.hasOwn(overrides, record.id) ? asRecord(overrides[record.id]) : undefined),
       id: record.id,
     }));
@@ -197,9 +214,6 @@ function describe(
   definition: JsonRecord & { id: string },
 ): ProvidedModel {
   const outputLimit = asPositiveInteger(definition.maxTokens);
-  const input = Array.isArray(definition.input)
-    ? definition.input.filter((kind) => typeof kind === 'string')
-    : ['text'];
   return {
     outputLimit,
     record: {
@@ -209,11 +223,19 @@ function describe(
       api: provider.api,
       baseUrl: provider.baseUrl,
       contextWindow: asPositiveInteger(definition.contextWindow) ?? DEFAULT_CONTEXT_WINDOW,
-      maxTokens: outputLimit ?? DEFAULT_MAX_TOKENS,
+      maxTokens: outputLimit ?? asPositiveInteger(definition.assumedMaxTokens) ?? DEFAULT_MAX_TOKENS,
       reasoning: definition.reasoning === true,
-      input,
+      input: textsOf(definition.input) ?? ['text'],
+      ...present({
+        thinkingKinds: textsOf(definition.thinkingKinds),
+        lowestThinking: textOf(definition.lowestThinking),
+      }),
     },
   };
+}
+
+function textsOf(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : undefined;
 }
 
 function textOf(value: unknown): string | undefined {

@@ -101,3 +101,62 @@ it('fetches the lists of built-in providers, and keeps the old one when that fai
     await server.close();
   }
 });
+
+it('keeps what the providers’ lists say of their models, and reads lists that hold ids alone', async () => {
+  const kind = (supported: boolean) => ({ supported });
+  const types = { adaptive: kind(true), enabled: kind(false), disabled: kind(true) };
+  const server = await startModelServer([], {
+    models: [
+      {
+        id: 'claude-9',
+        display_name: 'Claude 9',
+        max_input_tokens: 1_000_000,
+        max_tokens: 128_000,
+        capabilities: { image_input: kind(true), thinking: { supported: true, types } },
+      },
+      {
+        name: 'models/gemini-9-pro',
+        displayName: 'Gemini 9 Pro',
+        inputTokenLimit: 2_000_000,
+        outputTokenLimit: 99_000,
+      },
+    ],
+  });
+  try {
+    writeFileSync(join(folder, 'fetched-models.json'), JSON.stringify({ openai: ['gpt-5', 'gpt-9', 'gpt-4.2'] }));
+    configure({ anthropic: { baseUrl: server.baseUrl }, google: { baseUrl: server.baseUrl } });
+    const runtime = await ModelRuntime.create(files);
+    for (const provider of ['anthropic', 'google']) await login(runtime, provider, 'key');
+    expect((await runtime.refresh({ allowNetwork: true })).errors).toEqual(new Map());
+    expect([...runtime.getModels('anthropic'), ...runtime.getModels('google')]).toMatchObject([
+      {
+        id: 'claude-9',
+        name: 'Claude 9',
+        contextWindow: 1_000_000,
+        maxTokens: 128_000,
+        thinkingKinds: ['adaptive', 'disabled'],
+      },
+      { id: 'gemini-9-pro', name: 'Gemini 9 Pro', contextWindow: 2_000_000, maxTokens: 99_000, reasoning: true },
+    ]);
+    expect(runtime.getModels('openai')).toMatchObject([
+      { id: 'gpt-5', name: 'GPT-5', reasoning: true, lowestThinking: 'minimal' },
+      { id: 'gpt-9', name: 'gpt-9', reasoning: true, lowestThinking: 'none' },
+      { id: 'gpt-4.2', reasoning: false },
+    ]);
+  } finally {
+    await server.close();
+  }
+});
+
+it('speaks the newer protocol with OpenAI alone, and not with who takes its place', async () => {
+  const apiOf = async (openai: object) => {
+    configure({ openai });
+    const [model] = (await ModelRuntime.create(files)).getModels('openai');
+    return { api: model?.api, lowestThinking: model?.lowestThinking };
+  };
+  expect(await apiOf({ modelOverrides: {} })).toEqual({ api: 'openai-responses', lowestThinking: 'none' });
+  expect(await apiOf({ baseUrl: 'http://localhost:1/v1' })).toEqual({ api: 'openai-completions' });
+  expect(await apiOf({ baseUrl: 'http://localhost:1/v1', api: 'openai-responses' })).toEqual({
+    api: 'openai-responses',
+  });
+});

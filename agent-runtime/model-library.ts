@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { asRecord } from '../contracts/common.ts';
+import { asPositiveInteger, asRecord, asString, type JsonRecord } from '../contracts/common.ts';
 import type {
   LoginInteraction,
   ModelProvider,
@@ -8,10 +8,13 @@ import type {
   ModelRuntime as ModelRuntimeContract,
   ProviderAuthStatus,
 } from '../contracts/model-library.ts';
+import { present } from '../contracts/parser-kit.ts';
 import { messageOf } from '../host/util/failure.ts';
 import { readJsonObject, replaceFileAtomic } from '../host/util/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
 import { wireProtocol } from './wire/protocol.ts';
+
+const LONGEST_NAME = 200;
 
 /**
  * The model library that the host loads. A key is written to `auth.json` and to no other file, a backup included: a key
@@ -86,7 +89,7 @@ export class ModelRuntime implements ModelRuntimeContract {
       await Promise.all(
         asked.map(async (provider) => {
           try {
-            fetched[provider.id] = await fetchModelIds(provider, this.catalogue.key(provider), options.signal);
+            fetched[provider.id] = await fetchModels(provider, this.catalogue.key(provider), options.signal);
           } catch (error) {
             if (!options.signal?.aborted) errors.set(provider.id, new Error(reasonOf(error)));
           }
@@ -121,11 +124,11 @@ function describe(provider: Provider): ModelProvider {
   return { id: provider.id, name: provider.name, auth: { apiKey: { login: true } } };
 }
 
-async function fetchModelIds(
+async function fetchModels(
   { api, builtin, baseUrl }: Provider,
   key: string | undefined,
   signal: AbortSignal | undefined,
-): Promise<string[]> {
+): Promise<JsonRecord[]> {
   const protocol = wireProtocol(api);
   if (!protocol) throw new Error(`Unknown wire protocol: ${api}`);
   const response = await fetch(protocol.modelList(baseUrl), {
@@ -136,13 +139,32 @@ async function fetchModelIds(
   if (!response.ok) throw new Error(`HTTP ${response.status} ${response.statusText}`);
   const body = asRecord(await response.json());
   const list = body?.data ?? body?.models;
-  const ids = (Array.isArray(list) ? list : []).flatMap((item) => {
-    const model = asRecord(item);
-    const id = String(model?.id ?? model?.name).replace(/^models\//, '');
-    return builtin?.isChatModel(id) ? id : [];
+  const models = (Array.isArray(list) ? list : []).flatMap((item) => {
+    const model = listedModel(asRecord(item) ?? {});
+    return builtin?.isChatModel(model.id) ? model : [];
   });
-  if (ids.length === 0) throw new Error('The provider named no model');
-  return ids.sort();
+  if (models.length === 0) throw new Error('The provider named no model');
+  return models.sort((one, other) => (one.id < other.id ? -1 : 1));
+}
+
+/** What a provider says of a model, each in its own words. */
+function listedModel(model: JsonRecord): JsonRecord & { id: string } {
+  const capabilities = asRecord(model.capabilities);
+  const isSupported = (capability: unknown) => asRecord(capability)?.supported;
+  const thinking = asRecord(capabilities?.thinking);
+  const kinds = asRecord(thinking?.types);
+  const reasoning = isSupported(thinking) ?? model.thinking;
+  return {
+    id: String(model.id ?? model.name).replace(/^models\//, ''),
+    ...present({
+      name: asString(model.display_name ?? model.displayName, LONGEST_NAME),
+      contextWindow: asPositiveInteger(model.max_input_tokens ?? model.inputTokenLimit),
+      maxTokens: asPositiveInteger(model.max_tokens ?? model.outputTokenLimit),
+      reasoning: typeof reasoning === 'boolean' ? reasoning : undefined,
+      input: isSupported(capabilities?.image_input) === false ? ['text'] : undefined,
+      thinkingKinds: kinds && Object.keys(kinds).filter((kind) => isSupported(kinds[kind]) === true),
+    }),
+  };
 }
 
 /** Only the cause of a failed request says what is wrong. */

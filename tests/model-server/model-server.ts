@@ -64,7 +64,7 @@ export interface ModelServer {
 
 export async function startModelServer(
   script: Script,
-  { port = 0, apiKey, models = ['scripted'] }: { port?: number; apiKey?: string; models?: string[] } = {},
+  { port = 0, apiKey, models = ['scripted'] }: { port?: number; apiKey?: string; models?: (string | object)[] } = {},
 ): Promise<ModelServer> {
   const requests: ChatRequest[] = [];
   let current = script;
@@ -82,7 +82,10 @@ export async function startModelServer(
       if (next.events) playEvents(next.events, response);
       else await play(next, body.model, response, pacing.signal);
     } else if (path.startsWith('/models')) {
-      sendJson(response, 200, { object: 'list', data: models.map((id) => ({ id, object: 'model' })) });
+      sendJson(response, 200, {
+        object: 'list',
+        data: models.map((model) => (typeof model === 'object' ? model : { id: model, object: 'model' })),
+      });
     } else {
       refuse(response, { status: 404, error: `No such route: ${request.url}` });
     }
