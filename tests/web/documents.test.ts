@@ -75,7 +75,7 @@ const report = (flow: string) => `# 路口报告
 
 ## 延误 $d$
 
-$$ d = \\frac{C}{2} \\href{javascript:window.hacked=1}{x} $$
+$$ d = \\left( \\frac{C}{2} \\right) \\href{javascript:window.hacked=1}{x} $$
 
 \`\`\` Mermaid
 %%{init: {"securityLevel": "loose", "themeCSS": "g { background: url(https://example.com/theme) }"}}%%
@@ -135,7 +135,14 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
 
   // A browser is started to print it.
   const download = page.waitForEvent('download', { timeout: 60_000 });
+  const request = page.waitForRequest(/reports\/pdf/);
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
+  // The build keeps some fonts as files and writes others into its style, such as the one of the tall parentheses.
+  const sent = (await request).postData() ?? '';
+  const fonts = [...sent.matchAll(/font-family: (\w+)[^}]+base64,(.{6})/g)].map(([, name, start]) => [name, start]);
+  expect(fonts.map(([name]) => name)).toContain('KaTeX_Size3');
+  // So begins every font of this kind.
+  for (const [, start] of fonts) expect(start).toBe('d09GMg');
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', [pdf, '-'], { encoding: 'utf8' });
   for (const text of ['路口报告', '标定', '参考文献', 'Hourly flows']) expect(printed).toContain(text);

@@ -17,6 +17,9 @@ export async function printStyles(): Promise<string> {
 }
 
 const PRINT_RULES = `
+.markdown-chunk > ol:has(+ ul) { margin-bottom: 0; }
+.markdown-chunk > ol + ul { margin: 0 0 0 1.6em; }
+.markdown-chunk > ol + ul + ol { margin-top: 0; }
 .code-block-wrapper { break-inside: avoid; }
 .code-block-header { margin: 0 0 -1em; color: #6b7280; font-size: 7.5pt; }
 .task-list { padding-left: 1.2em; }
@@ -40,7 +43,8 @@ function keyOf({ family, weight, style }: { family: string; weight: string; styl
 
 async function withFont(rule: CSSFontFaceRule): Promise<string> {
   const source = rule.style.getPropertyValue('src');
-  const [, address = ''] = /url\("?([^")]+\.woff2[^")]*)"?\)/.exec(source) ?? [];
+  // The build writes small fonts into the style itself.
+  const [, address = ''] = /url\("?(data:font\/woff2[^")]+|[^")]+\.woff2[^")]*)"?\)/.exec(source) ?? [];
   const response = await fetch(new URL(address, rule.parentStyleSheet?.href ?? location.href));
   const bytes = new Uint8Array(await response.arrayBuffer());
   const data = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
