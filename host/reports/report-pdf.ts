@@ -1,5 +1,5 @@
 import { askDesktopShell, type DesktopMessageChannel, desktopMessageChannel } from '../desktop-messages.ts';
-import { PRINT_TIMEOUT_MS, printInBrowser } from '../util/print-in-browser.ts';
+import { printInBrowser, printTimeoutMs } from '../util/print-in-browser.ts';
 import { documentHtml } from './print-document.ts';
 
 /** Prints a report to an A4 PDF: in the desktop shell when it started this host, else in an installed browser. */
@@ -11,7 +11,7 @@ export async function renderReportPdf(title: string, reportHtml: string): Promis
 
 async function printInDesktopShell(channel: DesktopMessageChannel, title: string, html: string): Promise<Uint8Array> {
   const request = { type: 'orbanquel-pdf-request', title, html };
-  const reply = await askDesktopShell(channel, request, 'orbanquel-pdf-response', PRINT_TIMEOUT_MS);
+  const reply = await askDesktopShell(channel, request, 'orbanquel-pdf-response', printTimeoutMs(html));
   if (!reply) throw new Error('Desktop PDF rendering timed out');
   if (reply.ok === true && typeof reply.data === 'string' && reply.data) return Buffer.from(reply.data, 'base64');
   throw new Error(typeof reply.error === 'string' && reply.error ? reply.error : 'Desktop PDF rendering failed');

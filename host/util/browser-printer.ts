@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser } from 'playwright-core';
 import { messageOf } from './failure.ts';
 import { installedBrowser } from './installed-browser.ts';
-import { PRINT_TIMEOUT_MS, type PrintingAnswer } from './print-in-browser.ts';
+import { type PrintingAnswer, printTimeoutMs } from './print-in-browser.ts';
 
 /** The program behind `printInBrowser`: prints the one document that it is sent, answers and ends. */
 
@@ -22,14 +22,15 @@ process.once('message', async (html: string) => {
 });
 
 async function printed(html: string): Promise<Uint8Array> {
-  const browser = await startBrowser();
-  const timeout = delay(PRINT_TIMEOUT_MS).then(() => {
+  const timeoutMs = printTimeoutMs(html);
+  const browser = await startBrowser(timeoutMs);
+  const timeout = delay(timeoutMs).then(() => {
     throw new Error('PDF rendering timed out');
   });
   return Promise.race([print(browser, html), timeout]);
 }
 
-async function startBrowser(): Promise<Browser> {
+async function startBrowser(timeout: number): Promise<Browser> {
   const { chromium } = await import('playwright-core');
   const executablePath = installedBrowser();
   // What is no command may be a release channel, which the library knows the places of.
@@ -40,7 +41,7 @@ async function startBrowser(): Promise<Browser> {
       chromiumSandbox,
       // What a browser fetches or connects to ahead of a need passes the page's routes by.
       args: ['--host-resolver-rules=MAP * ~NOTFOUND'],
-      timeout: PRINT_TIMEOUT_MS,
+      timeout,
     });
   // Root and many containers can't have the sandbox, and a browser without one still prints.
   return launch(process.getuid?.() !== 0)
@@ -58,7 +59,8 @@ async function print(browser: Browser, html: string): Promise<Uint8Array> {
     /^(about|data):/.test(route.request().url()) ? route.continue() : route.abort(),
   );
   const page = await context.newPage();
-  await page.setContent(html, { waitUntil: 'load' });
+  // The whole printing has a time limit already.
+  await page.setContent(html, { waitUntil: 'load', timeout: 0 });
   await page.emulateMedia({ media: 'print' });
   return page.pdf({
     format: 'A4',

@@ -2,8 +2,14 @@ import { fork } from 'node:child_process';
 import { childEnvironment } from './child-environment.ts';
 import { hostPlatform } from './host-platform.ts';
 
-/** Printing takes longer only when something hangs. */
-export const PRINT_TIMEOUT_MS = 30_000;
+const USUAL_TIMEOUT_MS = 30_000;
+const TIMEOUT_PER_CHARACTER_MS = 0.06;
+const LONGEST_TIMEOUT_MS = 5 * 60_000;
+
+/** Printing takes longer only when something hangs: a minute more for each million characters, on a busy machine. */
+export function printTimeoutMs(html: string): number {
+  return Math.min(USUAL_TIMEOUT_MS + html.length * TIMEOUT_PER_CHARACTER_MS, LONGEST_TIMEOUT_MS);
+}
 
 export type PrintingAnswer = { pdf: Uint8Array } | { error: string };
 
