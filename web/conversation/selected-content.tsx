@@ -1,3 +1,4 @@
+import { DOCUMENT_CANVAS_ADAPTER_ID, parseDocumentCanvasTarget } from '../../contracts/canvas-document.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import {
@@ -44,20 +45,33 @@ export function SelectedContent({
       )}
       {canvases.length > 0 && (
         <fieldset aria-label={t('conversation.canvasContexts')}>
-          {canvases.map(({ contextId, displayTitle, viewId, revision }) => (
+          {canvases.map((context) => (
             <ContextCard
-              key={contextId}
+              key={context.contextId}
               icon="file"
-              title={displayTitle || viewId}
-              about={[t('canvas.title'), t('conversation.contextRevision', { revision })]}
+              title={context.displayTitle || context.viewId}
+              about={[t('canvas.title'), ...aboutCanvas(context, t)]}
               removeLabel={t('conversation.removeCanvasContext')}
-              onRemove={() => canvasContextStore.remove(sessionId, contextId)}
+              onRemove={() => canvasContextStore.remove(sessionId, context.contextId)}
             />
           ))}
         </fieldset>
       )}
     </section>
   );
+}
+
+/** Which revision is meant, or of a document, whose revisions are the times of its file, which place in it. */
+function aboutCanvas(
+  { adapterId, revision, target }: AttachedCanvasContext,
+  t: ReturnType<typeof useTranslation>['t'],
+): string[] {
+  if (adapterId !== DOCUMENT_CANVAS_ADAPTER_ID) return [t('conversation.contextRevision', { revision })];
+  const place = parseDocumentCanvasTarget(target);
+  if (place?.kind === 'sheet') return [place.name];
+  if (place?.kind === 'sheet-cell') return [`${place.sheet} ${place.cell}`];
+  if (place?.kind === 'slide') return [t('conversation.contextSlide', { number: place.number })];
+  return place?.kind === 'page' ? [t('conversation.contextPage', { number: place.number })] : [];
 }
 
 function ContextCard({

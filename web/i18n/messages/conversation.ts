@@ -152,6 +152,8 @@ export const conversationMessages = {
   'conversation.selectedContent': ['本次内容', 'In this message'],
   'conversation.attachmentExcluded': ['上传失败 · 未包含在本次消息', 'Upload failed · Not included in this message'],
   'conversation.contextRevision': ['版本 {{revision}}', 'Revision {{revision}}'],
+  'conversation.contextPage': ['第 {{number}} 页', 'Page {{number}}'],
+  'conversation.contextSlide': ['第 {{number}} 张', 'Slide {{number}}'],
   'conversation.openArtifact': ['打开', 'Open'],
   'conversation.sourceDetails': ['来源详情', 'Source details'],
   'conversation.issuedAt': ['发布日期', 'Issue date'],
