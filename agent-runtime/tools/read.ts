@@ -7,6 +7,9 @@ import { resolvePath } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';
 
 const SAMPLE_BYTES = 256 * 1024;
+/** Nearly every text of other Asian encodings can be read as one of this, too. */
+const GUESS =
+  'Not in UTF-8: read as GB18030, which is a guess. If it makes no sense, read the file with a script that names another encoding, such as Big5, Shift-JIS or EUC-KR.';
 const LARGEST_PICTURE = 20 * 1024 * 1024;
 
 const PICTURES: { mimeType: string; isStart: (bytes: Buffer) => boolean }[] = [
@@ -40,6 +43,9 @@ export function readTool(cwd: string, seesPictures: () => boolean): ToolDefiniti
       const picture = start.length < 12 ? undefined : PICTURES.find(({ isStart }) => isStart(start));
       if (picture) return readPicture(path, size, picture.mimeType, seesPictures());
       const encoding = encodingOf(start);
+      if (!encoding && isPrintable(start)) {
+        return failedOutput(`${path} is a text in an unknown encoding. Read it with a script that names one.`);
+      }
       if (!encoding) return failedOutput(`${path} is a binary file of ${size} bytes. Read it with a script.`);
       return readLines(path, encoding, Number(input.offset ?? 1), Number(input.limit ?? Number.POSITIVE_INFINITY));
     },
@@ -62,6 +68,11 @@ async function startOf(path: string): Promise<Buffer> {
   } finally {
     await file.close();
   }
+}
+
+/** Whether there is nothing but line ends and the like among the signs that no text has. */
+function isPrintable(bytes: Buffer): boolean {
+  return !/[^\t\n\f\r\x1b\x20-\xff]/.test(bytes.toString('latin1'));
 }
 
 async function readPicture(path: string, size: number, mimeType: string, isSeen: boolean): Promise<ToolOutput> {
@@ -98,7 +109,7 @@ async function readLines(path: string, encoding: TextEncoding, first: number, co
     return line === 1 && !hasMore ? textOutput('[Empty file]') : failedOutput(`${path} ends before line ${first}`);
   }
 
-  const notes = encoding === 'gb18030' ? ['Written in GB18030, not in UTF-8.'] : [];
+  const notes = encoding === 'gb18030' ? [GUESS] : [];
   if (text.length > LONGEST_TEXT) {
     const lastLineEnd = text.lastIndexOf('\n', LONGEST_TEXT - 1) + 1;
     if (lastLineEnd === 0) notes.push(`Line ${first} is longer than this and cut. Read it with a script.`);

@@ -36,7 +36,8 @@ describe('read', () => {
     ['a text as it stands', '\ufeffa\r\n  b\n', {}, 'a\r\n  b\n'],
     ['some lines', 'a\nb\nc\nd', { offset: 2, limit: 2 }, 'b\nc\n\n[The file goes on. Continue with offset 4.]'],
     ['the last lines', 'a\nb\nc', { offset: 2, limit: 2 }, 'b\nc'],
-    ['an older Chinese encoding', Buffer.from('b5d8ccfa2c31', 'hex'), {}, /^地铁,1\n\n\[Written in GB18030/],
+    ['an older Chinese encoding', Buffer.from('b5d8ccfa2c31', 'hex'), {}, /^地铁,1\n\n\[.*GB18030, which is a guess/],
+    ['big-endian characters', Buffer.from('feff57300031', 'hex'), {}, '地1'],
     [
       'whole lines of a long text',
       `${'x'.repeat(999)}\n`.repeat(60),
@@ -64,7 +65,11 @@ describe('read', () => {
     ['.', 'is a folder'],
     ['/dev/zero', 'not a regular file'],
     ['missing', 'ENOENT'],
+    ['café.txt', 'a text in an unknown encoding'],
+    ['small.zip', 'a binary file'],
   ])('says why it can not read %s', async (path, reason) => {
+    writeFileSync(join(folder, 'café.txt'), 'caf\xe9\n', 'latin1');
+    writeFileSync(join(folder, 'small.zip'), 'PK\x03\x04\xe9\n', 'latin1');
     expect(await call('read', { path })).toEqual({ isError: true, text: expect.stringContaining(reason) });
   });
 });
