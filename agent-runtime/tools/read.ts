@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
 import { encodingOf, type TextEncoding } from '../../contracts/text-encoding.ts';
+import { LARGEST_PICTURE, oversizeOf, pictureType } from '../../host/util/picture.ts';
 import { failedOutput, textOutput } from '../toolbox.ts';
 import { resolvePath } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';
@@ -10,17 +11,6 @@ const SAMPLE_BYTES = 256 * 1024;
 /** Nearly every text of other Asian encodings can be read as one of this, too. */
 const GUESS =
   'Not in UTF-8: read as GB18030, which is a guess. If it makes no sense, read the file with a script that names another encoding, such as Big5, Shift-JIS or EUC-KR.';
-const LARGEST_PICTURE = 20 * 1024 * 1024;
-
-const PICTURES: { mimeType: string; isStart: (bytes: Buffer) => boolean }[] = [
-  { mimeType: 'image/png', isStart: (bytes) => bytes.subarray(1, 4).equals(Buffer.from('PNG')) },
-  { mimeType: 'image/jpeg', isStart: (bytes) => bytes.readUIntBE(0, 3) === 0xffd8ff },
-  { mimeType: 'image/gif', isStart: (bytes) => bytes.toString('latin1', 0, 4) === 'GIF8' },
-  {
-    mimeType: 'image/webp',
-    isStart: (bytes) => bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WEBP',
-  },
-];
 
 export function readTool(cwd: string, seesPictures: () => boolean): ToolDefinition {
   return {
@@ -40,8 +30,8 @@ export function readTool(cwd: string, seesPictures: () => boolean): ToolDefiniti
       const path = resolvePath(cwd, input.path);
       const { size } = await regularFile(path);
       const start = await startOf(path);
-      const picture = start.length < 12 ? undefined : PICTURES.find(({ isStart }) => isStart(start));
-      if (picture) return readPicture(path, size, picture.mimeType, seesPictures());
+      const mimeType = pictureType(start);
+      if (mimeType) return readPicture(path, size, mimeType, seesPictures());
       const encoding = encodingOf(start);
       if (!encoding && isPrintable(start)) {
         return failedOutput(`${path} is a text in an unknown encoding. Read it with a script that names one.`);
@@ -77,12 +67,15 @@ function isPrintable(bytes: Buffer): boolean {
 
 async function readPicture(path: string, size: number, mimeType: string, isSeen: boolean): Promise<ToolOutput> {
   if (!isSeen) return failedOutput(`${path} is a picture, and this model reads text only.`);
-  if (size > LARGEST_PICTURE) return failedOutput(`${path} has ${size} bytes. Make a smaller copy and read that.`);
-  const data = (await readFile(path)).toString('base64');
+  const refuse = (reason: string) => failedOutput(`${path} ${reason}. Make a smaller copy and read that.`);
+  if (size > LARGEST_PICTURE) return refuse(`has ${size} bytes`);
+  const picture = await readFile(path);
+  const oversize = oversizeOf(picture);
+  if (oversize) return refuse(oversize);
   return {
     content: [
       { type: 'text', text: path },
-      { type: 'image', data, mimeType },
+      { type: 'image', data: picture.toString('base64'), mimeType },
     ],
   };
 }

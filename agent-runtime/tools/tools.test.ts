@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ToolDefinition } from '../../contracts/extension.ts';
+import { pngOf } from '../../tests/support/png.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { Toolbox } from '../toolbox.ts';
 import { bashTool } from './bash.ts';
@@ -67,9 +68,13 @@ describe('read', () => {
     ['missing', 'ENOENT'],
     ['café.txt', 'a text in an unknown encoding'],
     ['small.zip', 'a binary file'],
+    ['wide.png', 'has 9000 × 1 pixels. Make a smaller copy'],
+    ['heavy.png', 'has 4000000 bytes. Make a smaller copy'],
   ])('says why it can not read %s', async (path, reason) => {
     writeFileSync(join(folder, 'café.txt'), 'caf\xe9\n', 'latin1');
     writeFileSync(join(folder, 'small.zip'), 'PK\x03\x04\xe9\n', 'latin1');
+    writeFileSync(join(folder, 'wide.png'), pngOf(9_000, 1));
+    writeFileSync(join(folder, 'heavy.png'), pngOf(1, 1, 4_000_000));
     expect(await call('read', { path })).toEqual({ isError: true, text: expect.stringContaining(reason) });
   });
 });

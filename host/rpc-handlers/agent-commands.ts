@@ -8,6 +8,7 @@ import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { PendingMessage, PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { oversizeOf, pictureType } from '../util/picture.ts';
 import type { RpcHandlerTable, RpcReply } from './rpc-command.ts';
 
 /**
@@ -155,7 +156,10 @@ function acceptsImages(model: unknown): boolean {
   return images === true || (Array.isArray(input) && input.includes('image'));
 }
 
-/** As many pictures as fit, in their order. The agent can open the others as files. */
+/**
+ * As many pictures as fit, in their order. The agent can open the others as files, and those that a service would refuse:
+ * browsers call drawings and photos of every kind an image.
+ */
 async function inlineImages(
   directory: string,
   attachments: readonly AttachmentRecord[],
@@ -166,9 +170,11 @@ async function inlineImages(
   for (const attachment of attachments) {
     const length = Math.ceil(attachment.size / 3) * 4;
     if (attachment.kind !== 'image' || length > room) continue;
-    const data = (await readFile(attachmentFilePath(directory, attachment))).toString('base64');
-    images.push({ type: 'image' as const, data, mimeType: attachment.mimeType });
-    room -= data.length;
+    const picture = await readFile(attachmentFilePath(directory, attachment));
+    const mimeType = pictureType(picture);
+    if (!mimeType || oversizeOf(picture)) continue;
+    images.push({ type: 'image' as const, data: picture.toString('base64'), mimeType });
+    room -= length;
   }
   return images;
 }

@@ -14,6 +14,7 @@ import {
   useModel,
 } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { pngOf } from '../support/png.ts';
 
 let server: ModelServer;
 let host: TestHost;
@@ -157,14 +158,18 @@ test('a model that is added meanwhile serves the same agent', async () => {
   expect((await talk.snapshot()).runtime).toMatchObject({ pid: talk.pid, modelSpec: data.model.reference });
 });
 
-test('a message shows the agent as many photos as fit, and names them all', async () => {
+test('a message shows the agent as many photos as fit and no other kind of picture, and names them all', async () => {
   server.play([{ text: 'A junction.' }]);
   const talk = await openConversation(host);
-  const photo = 'x'.repeat(3_000_000);
-  const attachmentIds = [await talk.attach('day.png', photo), await talk.attach('night.png', photo)];
+  const photo = pngOf(9, 9, 3_000_000);
+  const attachmentIds = [
+    await talk.attach('plan.dxf', '0\nSECTION\n2\nHEADER\n', 'image/vnd.dxf'),
+    await talk.attach('day.jpg', photo, 'image/jpeg'),
+    await talk.attach('night.png', photo, 'image/png'),
+  ];
   await talk.say('What is this?', { attachmentIds });
   await talk.settled();
-  const sent = server.requests.at(-1)?.messages.at(-1)?.content as { type: string; text?: string }[];
-  expect(sent.map(({ type }) => type).sort()).toEqual(['image_url', 'text']);
-  expect(JSON.stringify(sent.map(({ text }) => text))).toMatch(/day\.png.*night\.png/);
+  const sent = JSON.stringify(server.requests.at(-1)?.messages.at(-1)?.content);
+  expect(sent.match(/data:[^;]*/g)).toEqual(['data:image/png']);
+  expect(sent).toMatch(/plan\.dxf.*day\.jpg.*night\.png/);
 });

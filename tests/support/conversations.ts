@@ -110,9 +110,9 @@ export async function openConversation(
     say: (message: string, more: JsonRecord = {}) =>
       rpc({ type: 'prompt', message, clientCommandId: randomUUID(), ...more }),
     /** Uploads a file for a message and gives its id. */
-    async attach(name: string, content = name): Promise<string> {
+    async attach(name: string, content: string | Buffer = name, type = ''): Promise<string> {
       const form = new FormData();
-      form.append('file', new File([content], name));
+      form.append('file', new File([Buffer.from(content)], name, { type }));
       const response = await fetch(`${host.url}${path}/attachments?source=picker`, {
         method: 'POST',
         headers: { 'X-Orbanquel-Protocol': '2' },
