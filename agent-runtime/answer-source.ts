@@ -3,46 +3,43 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../contracts/common.ts';
 import { AnswerBuilder } from './answer-builder.ts';
 import { planCompaction, summarise } from './compaction.ts';
-import type { History } from './history.ts';
-import type { MessageLog } from './message-log.ts';
 import type { AssistantMessage, StopReason, Usage } from './messages.ts';
-import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
-import { type Compaction, contextMessages, contextTokens, estimateTokens } from './model-context.ts';
-import type { ModelSelection } from './model-selection.ts';
+import type { UsableModel } from './model-catalogue.ts';
+import type { Compaction } from './model-context.ts';
+import { type RequestParts, RequestWriter } from './request-writer.ts';
 import type { Answer, ToolRunner } from './tool-runner.ts';
-import type { Toolbox } from './toolbox.ts';
 import { ModelFailure } from './wire/model-failure.ts';
-import type { ModelRequest } from './wire/protocol.ts';
 
 const MAX_RETRIES = 3;
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
 const COMPACT_AT_SHARE = 0.8;
+/** How often a request that is too long is made shorter. */
+const MAX_SHORTENINGS = 4;
+const CONTENT_REFUSALS = [400, 413, 415, 422];
+const TOO_OFTEN = 429;
 
-export interface AnswerParts {
-  history: History;
-  models: ModelSelection;
-  toolbox: Toolbox;
-  log: MessageLog;
+export interface AnswerParts extends RequestParts {
   tools: ToolRunner;
-  systemPrompt: () => string;
   announce: (event: JsonRecord) => void;
 }
 
 /**
- * Gets answers from the model: tries again after failures that pass, and makes the context shorter when it has grown too
- * long. An answer that was announced is in the history, whole or broken off.
+ * Gets answers from the model: tries again after failures that pass, makes the context shorter when it has grown too long,
+ * and leaves out what the service refuses. An answer that was announced is in the history, whole or broken off.
  */
 export class AnswerSource {
   isCompacting = false;
   autoCompaction = true;
   private readonly parts: AnswerParts;
+  private readonly requests: RequestWriter;
   /** The answer that is coming in, and the model that gives it or gave the last one. */
   private answering: AnswerBuilder | undefined;
   private model: UsableModel | undefined;
 
   constructor(parts: AnswerParts) {
     this.parts = parts;
+    this.requests = new RequestWriter(parts);
   }
 
   /** Throws with the reason when there is no model to ask. */
@@ -52,13 +49,17 @@ export class AnswerSource {
 
   /** One answer of the model, stored and announced, however many attempts it takes. */
   async answer(signal: AbortSignal): Promise<Answer> {
-    let hasCompacted = await this.compactWhenFull(signal);
+    await this.compactWhenFull(signal);
+    this.requests.begin();
+    let retries = 0;
+    let shortenings = 0;
+    let refusal: ModelFailure | undefined;
     let isRetrying = false;
     const endRetry = (outcome: { success: boolean; finalError?: string }) => {
       if (isRetrying) this.parts.announce({ type: 'auto_retry_end', ...outcome });
       isRetrying = false;
     };
-    for (let attempt = 1; ; attempt += 1) {
+    for (;;) {
       const model = this.nextModel();
       const builder = this.newAnswer(() => endRetry({ success: true }));
       const failure = await this.ask(model, builder, signal);
@@ -67,22 +68,27 @@ export class AnswerSource {
         endRetry({ success: false, finalError: 'Retry cancelled' });
         return this.storeAnswer(builder, 'aborted');
       }
-      if (failure.isContextOverflow && !hasCompacted && !builder.isBegun) {
-        hasCompacted = true;
-        // The window may be smaller than anybody has said.
-        const window = Math.min(model.record.contextWindow, this.contextTokens());
-        if ((await this.tryToCompact(signal, window)) || signal.aborted) continue;
+      if (isTooLong(failure) && !builder.isBegun && shortenings < MAX_SHORTENINGS) {
+        shortenings += 1;
+        if (await this.shorten(model, signal)) continue;
       }
-      if (!failure.isTemporary || attempt > MAX_RETRIES) {
-        endRetry({ success: false, finalError: failure.message });
-        return this.storeAnswer(builder, 'error', { errorMessage: failure.message });
+      if (isContentRefused(failure)) {
+        refusal ??= failure;
+        if (this.requests.leaveOutMore(model)) continue;
+      }
+      if (!failure.isTemporary || retries === MAX_RETRIES) {
+        // What the service said to the whole request tells best what is wrong.
+        const { message: errorMessage } = isContentRefused(failure) && refusal ? refusal : failure;
+        endRetry({ success: false, finalError: errorMessage });
+        return this.storeAnswer(builder, 'error', { errorMessage });
       }
       if (builder.isBegun) {
         const broken = this.storeAnswer(builder, 'error', { errorMessage: failure.message });
         await this.parts.tools.runAll(broken, signal);
       }
       isRetrying = true;
-      await this.waitForRetry(attempt, failure, signal);
+      retries += 1;
+      await this.waitForRetry(retries, failure, signal);
     }
   }
 
@@ -90,7 +96,11 @@ export class AnswerSource {
   private async ask(model: UsableModel, builder: AnswerBuilder, signal: AbortSignal): Promise<Answer | ModelFailure> {
     this.answering = builder;
     try {
-      const { stopReason, usage } = await model.protocol.ask(this.request(model, signal), builder);
+      const { request, askedWith } = this.requests.write(model, signal);
+      if (askedWith !== undefined) builder.message.askedWith = askedWith;
+      const { stopReason, usage } = await model.protocol.ask(request, builder);
+      // Behind the answer, what was left out would no longer count as refused.
+      this.requests.keep(model);
       return this.storeAnswer(builder, stopReason, { usage });
     } catch (error) {
       if (error instanceof ModelFailure) return error;
@@ -156,43 +166,27 @@ export class AnswerSource {
     if (this.answering?.isBegun) this.storeAnswer(this.answering, 'aborted');
   }
 
-  private request(model: UsableModel, signal: AbortSignal): ModelRequest {
-    const seesPictures = model.record.input.includes('image');
-    return {
-      model: model.record,
-      apiKey: model.apiKey,
-      outputLimit: outputLimitOf(model, this.contextTokens()),
-      thinkingLevel: this.parts.models.level,
-      system: this.parts.systemPrompt(),
-      messages: contextMessages(this.parts.history.entries, (part) => this.parts.log.pictureData(part), seesPictures),
-      tools: this.activeTools(),
-      signal,
-    };
-  }
-
-  private activeTools(): ModelRequest['tools'] {
-    return this.parts.toolbox
-      .list()
-      .filter((tool) => tool.active)
-      .map(({ name, description, parameters }) => ({ name, description, parameters }));
-  }
-
   /** How many tokens the next request would take. */
   contextTokens(): number {
-    const overhead = estimateTokens(this.parts.systemPrompt() + JSON.stringify(this.activeTools()));
-    return contextTokens(this.parts.history.entries, overhead);
+    return this.requests.tokens(this.parts.models.model ?? this.model);
   }
 
-  private async compactWhenFull(signal: AbortSignal): Promise<boolean> {
-    const window = this.nextModel().record.contextWindow;
-    if (signal.aborted || !this.autoCompaction || this.contextTokens() < window * COMPACT_AT_SHARE) return false;
-    return this.tryToCompact(signal, window);
+  private async compactWhenFull(signal: AbortSignal): Promise<void> {
+    const isFull = this.contextTokens() >= this.requests.window(this.nextModel()) * COMPACT_AT_SHARE;
+    if (isFull && this.autoCompaction && !signal.aborted) await this.tryToCompact(signal);
+  }
+
+  /** After a refusal: the window may be smaller than anybody has said, or the text denser than others. */
+  private async shorten(model: UsableModel, signal: AbortSignal): Promise<boolean> {
+    const tokensBefore = this.contextTokens();
+    this.requests.shrinkWindow(model);
+    return (await this.tryToCompact(signal)) || this.contextTokens() < tokensBefore || signal.aborted;
   }
 
   /** A context that can't be made shorter is sent as it is: the server's own answer says best what is wrong. */
-  private async tryToCompact(signal: AbortSignal, window: number): Promise<boolean> {
+  private async tryToCompact(signal: AbortSignal): Promise<boolean> {
     try {
-      await this.compact(signal, window);
+      await this.compact(signal);
       return true;
     } catch (error) {
       console.error('Compaction failed:', error);
@@ -201,9 +195,9 @@ export class AnswerSource {
   }
 
   /** Replaces the older part of the context by a summary, or throws with the reason why not. */
-  async compact(signal: AbortSignal, window = this.nextModel().record.contextWindow): Promise<void> {
+  async compact(signal: AbortSignal): Promise<void> {
     const { history, announce } = this.parts;
-    const plan = planCompaction(history.entries, window);
+    const plan = planCompaction(history.entries, this.requests.window(this.nextModel()));
     if (!plan) throw new Error('Nothing to compact');
     const tokensBefore = this.contextTokens();
     let result: { estimatedTokensAfter: number } | undefined;
@@ -219,4 +213,14 @@ export class AnswerSource {
       announce({ type: 'compaction_end', ...(result ? { result } : {}) });
     }
   }
+}
+
+function isTooLong({ isContextOverflow, status }: ModelFailure): boolean {
+  // Who may send so many tokens a minute is told so in much the same words.
+  return isContextOverflow && status !== TOO_OFTEN;
+}
+
+/** Whether the service takes exception to something that the request holds. */
+function isContentRefused(failure: ModelFailure): boolean {
+  return !isTooLong(failure) && CONTENT_REFUSALS.includes(failure.status ?? 0);
 }

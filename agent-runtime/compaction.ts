@@ -1,7 +1,8 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { entryMessage, type Message, partsOf } from './messages.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
-import { entryTokens, estimateTokens, sinceCompaction } from './model-context.ts';
+import { estimateTokens, messageTokens, sinceCompaction } from './model-context.ts';
+import { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 
 /** Decides what a summary replaces, and has the model write it. */
@@ -18,6 +19,11 @@ export interface CompactionPlan {
 const KEPT_SHARE = 0.2;
 /** The part of the window that the transcript may take. */
 const TRANSCRIPT_SHARE = 0.6;
+/** A transcript that is still too long at this length will never fit. */
+const SHORTEST_TRANSCRIPT = 2_000;
+/** In characters a token of the window; a summary longer than that leaves too little room for the work. */
+const SUMMARY_SHARE = 0.3;
+const SHORTEST_SUMMARY = 1_000;
 const LONGEST_RESULT = 2_000;
 const LONGEST_MESSAGE = 20_000;
 
@@ -58,7 +64,10 @@ function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): numbe
     const role = entryMessage(entry)?.role;
     return role === 'user' || role === 'assistant' ? [index] : [];
   });
-  const tokens = entries.map(entryTokens);
+  const tokens = entries.map((entry) => {
+    const message = entryMessage(entry);
+    return message ? messageTokens(message) : 0;
+  });
   let chosen = starts.pop() ?? 0;
   let size = tokens.slice(chosen).reduce((sum, count) => sum + count, 0);
   while (starts.length > 0) {
@@ -75,6 +84,21 @@ export async function summarise(
   model: UsableModel,
   signal: AbortSignal,
 ): Promise<string> {
+  let summary = '';
+  for (let length = transcript.length; summary === ''; length /= 2) {
+    try {
+      summary = (await askForSummary(shorten(transcript, length), model, signal)).trim();
+      if (summary === '') throw new Error('The model gave no summary');
+    } catch (error) {
+      const isTooLong = error instanceof ModelFailure && error.isContextOverflow;
+      if (!isTooLong || length < SHORTEST_TRANSCRIPT) throw error;
+    }
+  }
+  const short = shorten(summary, Math.max(SHORTEST_SUMMARY, model.record.contextWindow * SUMMARY_SHARE));
+  return task === undefined ? short : `${short}\n\nThe user's latest message, word for word:\n\n${task}`;
+}
+
+async function askForSummary(transcript: string, model: UsableModel, signal: AbortSignal): Promise<string> {
   let summary = '';
   const request: ModelRequest = {
     model: model.record,
@@ -93,8 +117,7 @@ export async function summarise(
     thinking: () => {},
     toolCall: () => {},
   });
-  if (summary.trim() === '') throw new Error('The model gave no summary');
-  return task === undefined ? summary : `${summary}\n\nThe user's latest message, word for word:\n\n${task}`;
+  return summary;
 }
 
 function transcriptLine(message: Message): string {

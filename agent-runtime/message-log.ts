@@ -2,7 +2,7 @@ import type { JsonRecord } from '../contracts/common.ts';
 import type { ImagePart, TextPart, ToolOutput } from '../contracts/extension.ts';
 import type { History } from './history.ts';
 import type { AssistantMessage, Message, ToolCallPart, ToolResultMessage, UserMessage } from './messages.ts';
-import { INTERRUPTED, openToolCalls } from './model-context.ts';
+import { interruptedText, openToolCalls } from './model-context.ts';
 import { failedOutput } from './toolbox.ts';
 import { limitOutput } from './tools/output-limit.ts';
 
@@ -67,7 +67,9 @@ export class MessageLog {
    * shown as running for ever, and model servers would refuse it.
    */
   storeMissingResults(): void {
-    for (const call of openToolCalls(this.history.entries)) this.storeResult(call, failedOutput(INTERRUPTED));
+    for (const call of openToolCalls(this.history.entries)) {
+      this.storeResult(call, failedOutput(interruptedText(call)));
+    }
   }
 
   /** The output in the form in which it can be stored and sent. */

@@ -22,6 +22,8 @@ export interface AssistantMessage {
   stopReason?: StopReason;
   errorMessage?: string;
   usage?: Usage;
+  /** A hash of all that it was asked with, for models that take their thinking back only behind the same. */
+  askedWith?: string;
   timestamp: number;
 }
 

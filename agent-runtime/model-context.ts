@@ -1,4 +1,4 @@
-import type { HistoryEntry, ImagePart, TextPart } from '../contracts/extension.ts';
+import type { HistoryEntry, TextPart } from '../contracts/extension.ts';
 import {
   type AssistantMessage,
   entryMessage,
@@ -8,10 +8,9 @@ import {
   type ToolResultMessage,
   toolCallsOf,
 } from './messages.ts';
+import { shortenResults } from './shortened-results.ts';
 
-/** What the model is sent of a conversation's history. */
-
-export const INTERRUPTED = 'Interrupted, the result is unknown';
+/** What of a conversation's history the model is sent, and how much that is. */
 
 /** Stands in the history in place of everything before `firstKeptId`, which stays in the file. */
 export interface Compaction {
@@ -20,60 +19,60 @@ export interface Compaction {
   tokensBefore: number;
 }
 
-/**
- * The messages of a request: the newest summary and what follows it, every tool call with its result right behind it,
- * and nothing that failed or says nothing. `pictureData` finds the data of pictures that are too large for the history.
- */
-export function contextMessages(
-  entries: readonly HistoryEntry[],
-  pictureData: (part: ImagePart) => string | undefined,
-  seesPictures: boolean,
-): Message[] {
-  const { summary, kept } = sinceCompaction(entries);
-  const results = toolResults(entries);
-  const messages: Message[] = summary === undefined ? [] : [summaryMessage(summary)];
-  const withPictures = <Content extends string | (TextPart | ImagePart)[]>(content: Content): Content =>
-    typeof content === 'string'
-      ? content
-      : (content.map((part) =>
-          part.type === 'image' ? shownPicture(part, pictureData, seesPictures) : part,
-        ) as Content);
+/** A message as the model is sent it. */
+export interface ContextRow {
+  /** Its row in the history. The summary and the result of an interrupted call have none. */
+  id: string | undefined;
+  message: Message;
+  /** Everything up to its end, where the server has counted that. */
+  tokens: number | undefined;
+}
 
-  for (const message of kept.flatMap((entry) => entryMessage(entry) ?? [])) {
-    if (message.role === 'user') {
-      messages.push({ ...message, content: withPictures(message.content) });
-    } else if (message.role === 'assistant' && message.stopReason !== 'error' && saysSomething(message)) {
-      messages.push(message);
-      for (const call of toolCallsOf(message)) {
-        const result = results.get(call.id) ?? missingResult(call, message.timestamp);
-        messages.push({ ...result, content: withPictures(result.content) });
-      }
+/**
+ * The newest summary and what follows it, every tool call with its result right behind it, and nothing that failed or
+ * says nothing. The results of one answer have so many characters together at most.
+ */
+export function contextRows(entries: readonly HistoryEntry[], resultRoom: number): ContextRow[] {
+  const { summary, kept } = sinceCompaction(entries);
+  const results = new Map(entries.flatMap((entry) => resultRow(entry) ?? []));
+  // Before the summary was there, the server counted something else.
+  const compactedAt = kept.findLastIndex((entry) => entry.type === 'compaction');
+  const rows = summary === undefined ? [] : [summaryRow(summary)];
+  for (const [index, entry] of kept.entries()) {
+    const message = entryMessage(entry);
+    if (message?.role === 'user') {
+      rows.push({ id: entry.id, message, tokens: undefined });
+    } else if (message?.role === 'assistant' && message.stopReason !== 'error' && saysSomething(message)) {
+      const tokens = (index > compactedAt && message.usage?.total) || undefined;
+      rows.push({ id: entry.id, message, tokens });
+      const calls = toolCallsOf(message);
+      const found = calls.map((call) => results.get(call.id) ?? missingResult(call, message.timestamp));
+      rows.push(...shortenResults(calls, found, resultRoom));
     }
   }
-  return messages;
+  return rows;
 }
 
 /** The calls of the last answer that have no result yet. */
 export function openToolCalls(entries: readonly HistoryEntry[]): ToolCallPart[] {
   const answer = entries.map(entryMessage).findLast((message) => message?.role === 'assistant');
-  const results = toolResults(entries);
+  const results = new Map(entries.flatMap((entry) => resultRow(entry) ?? []));
   return answer ? toolCallsOf(answer).filter((call) => !results.has(call.id)) : [];
 }
 
+/** Some tools tell what became of a call when they are given its id. */
+export function interruptedText({ id }: ToolCallPart): string {
+  return `Interrupted, the result is unknown\ntoolCallId: ${id}`;
+}
+
 /**
- * How many tokens the context takes: what the server counted for the last answer, and an estimate for what came after
- * it. `overhead` is the estimate for the prompt and the tools, needed while no server has counted.
+ * What the server counted for the last answer, and an estimate for what came after it. `overhead` is the estimate for the
+ * prompt and the tools, needed while no server has counted.
  */
-export function contextTokens(entries: readonly HistoryEntry[], overhead: number): number {
-  const { summary, kept } = sinceCompaction(entries);
-  const compactedAt = entries.findLastIndex((entry) => entry.type === 'compaction');
-  const counted = entries.findLastIndex((entry, index) => index > compactedAt && usageOf(entry) !== undefined);
-  const last = entries[counted];
-  if (last) {
-    const later = entries.slice(counted + 1).reduce((sum, entry) => sum + entryTokens(entry), 0);
-    return (usageOf(last)?.total ?? 0) + later;
-  }
-  return overhead + estimateTokens(summary ?? '') + kept.reduce((sum, entry) => sum + entryTokens(entry), 0);
+export function contextTokens(rows: readonly ContextRow[], overhead: number): number {
+  const counted = rows.findLastIndex(({ tokens }) => tokens !== undefined);
+  const later = rows.slice(counted + 1);
+  return later.reduce((sum, { message }) => sum + messageTokens(message), rows[counted]?.tokens ?? overhead);
 }
 
 /** Four Latin letters make about one token; most other letters make one each. */
@@ -83,15 +82,17 @@ export function estimateTokens(text: string): number {
   return Math.ceil((text.length - others) / 4 + others);
 }
 
+/** Of a table full of numbers, the densest that agents read. */
+export const CHARACTERS_A_TOKEN = 1.7;
 const PICTURE_TOKENS = 1_200;
 
-export function entryTokens(entry: HistoryEntry): number {
-  const message = entryMessage(entry);
-  if (!message) return 0;
+export function messageTokens(message: Message): number {
   return partsOf<{ type: string }>(message).reduce((sum, part) => {
     if (part.type === 'image') return sum + PICTURE_TOKENS;
-    if ('text' in part) return sum + estimateTokens(part.text);
-    return part.type === 'toolCall' ? sum + estimateTokens(JSON.stringify(part)) : sum;
+    if ('thinking' in part) return sum + estimateTokens(String(part.thinking));
+    if (!('text' in part)) return part.type === 'toolCall' ? sum + estimateTokens(JSON.stringify(part)) : sum;
+    const tokens = estimateTokens(part.text);
+    return sum + (message.role === 'toolResult' ? Math.max(tokens, part.text.length / CHARACTERS_A_TOKEN) : tokens);
   }, 4);
 }
 
@@ -105,42 +106,27 @@ export function sinceCompaction(entries: readonly HistoryEntry[]): { summary?: s
   return { summary: compaction.summary, kept: entries.slice(firstKept) };
 }
 
-function usageOf(entry: HistoryEntry) {
+/** By the id of its call. */
+function resultRow(entry: HistoryEntry): [string, ContextRow & { message: ToolResultMessage }][] | undefined {
   const message = entryMessage(entry);
-  return message?.role === 'assistant' && message.stopReason !== 'error' && message.usage?.total
-    ? message.usage
-    : undefined;
+  if (message?.role !== 'toolResult') return undefined;
+  return [[message.toolCallId, { id: entry.id, message, tokens: undefined }]];
 }
 
-function toolResults(entries: readonly HistoryEntry[]): Map<string, ToolResultMessage> {
-  return new Map(
-    entries.flatMap((entry) => {
-      const message = entryMessage(entry);
-      return message?.role === 'toolResult' ? [[message.toolCallId, message]] : [];
-    }),
-  );
-}
-
-function missingResult(call: ToolCallPart, timestamp: number): ToolResultMessage {
-  const content: TextPart[] = [{ type: 'text', text: INTERRUPTED }];
-  return { role: 'toolResult', toolCallId: call.id, toolName: call.name, content, isError: true, timestamp };
+function missingResult(call: ToolCallPart, timestamp: number): ContextRow & { message: ToolResultMessage } {
+  const content: TextPart[] = [{ type: 'text', text: interruptedText(call) }];
+  return {
+    id: undefined,
+    message: { role: 'toolResult', toolCallId: call.id, toolName: call.name, content, isError: true, timestamp },
+    tokens: undefined,
+  };
 }
 
 function saysSomething(message: AssistantMessage): boolean {
   return message.content.some((part) => part.type === 'toolCall' || (part.type === 'text' && part.text.trim() !== ''));
 }
 
-function shownPicture(
-  part: ImagePart,
-  pictureData: (part: ImagePart) => string | undefined,
-  seesPictures: boolean,
-): TextPart | ImagePart {
-  if (!seesPictures) return { type: 'text', text: '[A picture; this model reads text only]' };
-  const data = part.data ?? pictureData(part);
-  if (data === undefined) return { type: 'text', text: '[A picture that is no longer at hand; read its file again]' };
-  return { ...part, data };
-}
-
-function summaryMessage(summary: string): Message {
-  return { role: 'user', content: `Summary of the conversation so far:\n\n${summary}`, timestamp: 0 };
+function summaryRow(summary: string): ContextRow {
+  const content = `Summary of the conversation so far:\n\n${summary}`;
+  return { id: undefined, message: { role: 'user', content, timestamp: 0 }, tokens: undefined };
 }

@@ -59,10 +59,9 @@ export function callIdsFor({ provider }: ModelRecord, messages: readonly Message
   return (callId) => serverIds.get(callId) ?? callId;
 }
 
-/** The answers whose reasoning the model wants back: its own ones since the user's last message. */
+/** The answers whose reasoning the model gets back, as far as it still stands in them: its own ones. */
 export function answersInProgress({ provider, id }: ModelRecord, messages: readonly Message[]): Set<AssistantMessage> {
-  const lastQuestion = messages.findLastIndex((message) => message.role === 'user');
-  const answers = messages.slice(lastQuestion + 1).filter((message) => message.role === 'assistant');
+  const answers = messages.filter((message) => message.role === 'assistant');
   return new Set(answers.filter((answer) => answer.provider === provider && answer.model === id));
 }
 

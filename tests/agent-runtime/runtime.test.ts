@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { processExited } from '../../host/util/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { eventually } from '../support/host.ts';
+import { pngOf } from '../support/png.ts';
 import {
   agentFolder,
   type Line,
@@ -293,6 +294,7 @@ describe('runs', () => {
     expect(messagesOf(agent.history()).at(-1)).toMatchObject({ content: [{ text: 'Line 4, of course.' }] });
 
     expect(await agent.request({ type: 'compact' })).toMatchObject({ success: false, error: 'Nothing to compact' });
+    await agent.request({ type: 'set_auto_compaction', enabled: false });
     server.play([{ text: 'Gladly.' }, { text: 'All about line 4.' }]);
     await agent.run('Thank you.');
     expect(await agent.request({ type: 'compact' })).toMatchObject({ success: true });
@@ -301,9 +303,10 @@ describe('runs', () => {
 
   it('keeps the task word for word when a long run outgrows the window', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 4_000, maxTokens: 3_000 } });
-    server.play([{ toolCalls: [bash('seq 3000')] }, { text: 'Many numbers.' }, { text: 'Done.' }]);
+    const count = { toolCalls: [bash('seq 3000')] };
+    server.play([count, count, { text: 'Many numbers.' }, { text: 'Done.' }]);
     await agent.run('Count, but never say 7.');
-    const [, summary, next] = server.requests;
+    const [, , summary, next] = server.requests;
     expect(summary?.max_tokens).toBeLessThan(3_000);
     expect(next?.messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool']);
     expect(next?.messages[1]?.content).toMatch(/Many numbers\..*word for word:\n\nCount, but never say 7\.$/s);
@@ -311,7 +314,11 @@ describe('runs', () => {
 
   it('shows large pictures to the model and keeps them out of the history', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl, model: { input: ['text', 'image'] } });
-    const images = ['A', 'B'].map((letter) => ({ type: 'image', data: letter.repeat(800_000), mimeType: 'image/png' }));
+    const images = [1, 2].map((side) => ({
+      type: 'image',
+      data: pngOf(side, side, 600_000).toString('base64'),
+      mimeType: 'image/png',
+    }));
     server.play([{ text: 'A and B.' }]);
     await agent.request({ type: 'prompt', message: 'What is this?', images });
     await agent.event('agent_settled');

@@ -1,0 +1,179 @@
+import type { ModelRecord } from '../contracts/model-library.ts';
+import type { History } from './history.ts';
+import type { MessageLog } from './message-log.ts';
+import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
+import { CHARACTERS_A_TOKEN, type ContextRow, contextRows, contextTokens, estimateTokens } from './model-context.ts';
+import type { ModelSelection } from './model-selection.ts';
+import { hasThinking, isAnswerOf, lastQuestion, returnThinking } from './returned-thinking.ts';
+import { picturesOf, showPictures } from './shown-pictures.ts';
+import type { Toolbox } from './toolbox.ts';
+import type { ModelRequest } from './wire/protocol.ts';
+
+export interface RequestParts {
+  history: History;
+  models: ModelSelection;
+  toolbox: Toolbox;
+  log: MessageLog;
+  systemPrompt: () => string;
+}
+
+/** The part of the window that is kept free for the answer, unless the answer's own limit is lower. */
+const ANSWER_SHARE = 0.25;
+/** What the results of one answer may take of the rest; a summary and the next results need their place too. */
+const RESULTS_SHARE = 0.6;
+/** Of the window, for the results of one answer, however long the prompt is. */
+const SMALLEST_RESULTS_SHARE = 0.1;
+/** How much smaller than a refused request the next one is. */
+const SHRINKAGE = 0.7;
+
+/** The row that keeps pictures out of the requests to the model whose service has refused them. */
+const REFUSED_PICTURES = 'refused_pictures';
+
+/** How the next request differs, because the service has refused the last one. Nobody knows yet whether it takes that. */
+interface Trial {
+  window?: number;
+  isShort?: true;
+  refusedRows: string[];
+}
+
+/**
+ * Writes the conversation as requests that the model's service takes. Each begins as the one before it, so that the service
+ * needs to read only what is new. What a service refuses is left out from then on.
+ */
+export class RequestWriter {
+  private readonly parts: RequestParts;
+  /** By model, where its window has shown to be smaller than anybody has said, or the text denser than others. */
+  private readonly knownWindows = new Map<string, number>();
+  /** The models whose servers refuse thoughts from before the last question. */
+  private readonly forgetful = new Set<string>();
+  /** The context of the last request. */
+  private written: readonly ContextRow[] = [];
+  private trial: Trial = { refusedRows: [] };
+
+  constructor(parts: RequestParts) {
+    this.parts = parts;
+  }
+
+  /** Forgets what the last answer was tried with in vain. */
+  begin(): void {
+    this.trial = { refusedRows: [] };
+  }
+
+  /** `askedWith` belongs into the answer, if there is one. */
+  write(model: UsableModel, signal: AbortSignal): { request: ModelRequest; askedWith: string | undefined } {
+    const { log, models, systemPrompt } = this.parts;
+    const { record } = model;
+    const system = systemPrompt();
+    const tools = this.activeTools();
+    const rows = showPictures(this.rows(model), {
+      isSeen: record.input.includes('image'),
+      dataOf: (part) => log.pictureData(part),
+      refusedRows: new Set([...this.refusedRows(record), ...this.trial.refusedRows]),
+    });
+    const { rows: written, askedWith } = returnThinking(rows, {
+      model: record,
+      isShort: this.trial.isShort ?? this.forgetful.has(keyOf(record)),
+      opening: record.api === 'anthropic-messages' ? JSON.stringify([system, tools]) : undefined,
+    });
+    this.written = written;
+    const request: ModelRequest = {
+      model: record,
+      apiKey: model.apiKey,
+      outputLimit: outputLimitOf(model, this.tokens(model)),
+      thinkingLevel: models.level,
+      system,
+      messages: written.map(({ message }) => message),
+      tools,
+      signal,
+    };
+    return { request, askedWith };
+  }
+
+  /** How many tokens the next request takes. */
+  tokens(model: UsableModel | undefined): number {
+    return contextTokens(this.rows(model), this.overhead());
+  }
+
+  /** How many tokens a request may take, as far as is known. */
+  window({ record }: UsableModel): number {
+    const known = this.trial.window ?? this.knownWindows.get(keyOf(record));
+    return Math.min(record.contextWindow, known ?? Number.POSITIVE_INFINITY);
+  }
+
+  /** After a request that was too long. */
+  shrinkWindow(model: UsableModel): void {
+    this.trial.window = Math.min(this.window(model), this.tokens(model)) * SHRINKAGE;
+  }
+
+  /**
+   * Has the next request do without one more thing that the service may have refused: older thoughts, then the pictures
+   * that no answer has followed yet, then all pictures. Gives false when there is nothing of the kind left.
+   */
+  leaveOutMore({ record }: UsableModel): boolean {
+    const question = lastQuestion(this.written);
+    const hasOldThinking = this.written
+      .slice(0, question)
+      .some(({ message }) => message.role === 'assistant' && hasThinking(message));
+    if (hasOldThinking && !this.trial.isShort) {
+      this.trial.isShort = true;
+      return true;
+    }
+    const answered = this.written.findLastIndex(
+      ({ message }) => isAnswerOf(record, message) && message.stopReason !== 'aborted',
+    );
+    const withPictures = (rows: readonly ContextRow[]) =>
+      rows.flatMap(({ id, message }) => (id !== undefined && picturesOf(message).length > 0 ? id : []));
+    const recent = withPictures(this.written.slice(answered + 1));
+    const refused = recent.length > 0 ? recent : withPictures(this.written);
+    this.trial.refusedRows.push(...refused);
+    return refused.length > 0;
+  }
+
+  /** Has the requests stay as the service has just taken one. */
+  keep({ record }: UsableModel): void {
+    const { window, isShort, refusedRows } = this.trial;
+    const { provider, id } = record;
+    if (window !== undefined) this.knownWindows.set(keyOf(record), window);
+    if (refusedRows.length > 0) {
+      this.parts.history.append(REFUSED_PICTURES, { provider, modelId: id, rowIds: refusedRows });
+    } else if (isShort) {
+      this.forgetful.add(keyOf(record));
+    }
+    this.begin();
+  }
+
+  private rows(model: UsableModel | undefined): ContextRow[] {
+    return contextRows(this.parts.history.entries, model ? this.resultRoom(model) : Number.POSITIVE_INFINITY);
+  }
+
+  /** In characters, for the results of one answer. */
+  private resultRoom(model: UsableModel): number {
+    const window = this.window(model);
+    const answer = Math.min(model.outputLimit ?? Number.POSITIVE_INFINITY, window * ANSWER_SHARE);
+    const room = (window - this.overhead() - answer) * RESULTS_SHARE;
+    return Math.max(room, window * SMALLEST_RESULTS_SHARE) * CHARACTERS_A_TOKEN;
+  }
+
+  private overhead(): number {
+    return estimateTokens(this.parts.systemPrompt() + JSON.stringify(this.activeTools()));
+  }
+
+  private activeTools(): ModelRequest['tools'] {
+    return this.parts.toolbox
+      .list()
+      .filter((tool) => tool.active)
+      .map(({ name, description, parameters }) => ({ name, description, parameters }));
+  }
+
+  private refusedRows({ provider, id }: ModelRecord): string[] {
+    return this.parts.history.entries.flatMap((entry) =>
+      entry.type === REFUSED_PICTURES && entry.provider === provider && entry.modelId === id
+        ? (entry.rowIds as string[])
+        : [],
+    );
+  }
+}
+
+function keyOf({ provider, id }: ModelRecord): string {
+  return JSON.stringify([provider, id]);
+}

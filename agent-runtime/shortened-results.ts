@@ -1,0 +1,58 @@
+import type { ToolCallPart, ToolResultMessage } from './messages.ts';
+import type { ContextRow } from './model-context.ts';
+
+/**
+ * Fits the results of one answer into the room that the model's window leaves for them. Nothing else decides on it, so a
+ * result reads the same in every request.
+ */
+
+type ResultRow = ContextRow & { message: ToolResultMessage };
+
+/** A shorter piece tells nothing beside the note that it is one. */
+const SHORTEST = 200;
+/** The part of a shortened output that shows how it begins; how it went out says more. */
+const HEAD_SHARE = 0.3;
+
+/** Short results stay as they are, and the long ones share what is left. */
+export function shortenResults(calls: readonly ToolCallPart[], rows: ResultRow[], room: number): ResultRow[] {
+  const longest = longestFor(
+    rows.map(({ message }) => textOf(message).length),
+    room,
+  );
+  return rows.map((row, index) => {
+    const text = textOf(row.message);
+    if (text.length <= longest) return row;
+    const shorter = calls[index]?.name === 'read' ? startOfFile(text, longest, calls[index]) : ends(text, longest);
+    const pictures = row.message.content.filter((part) => part.type === 'image');
+    return { ...row, message: { ...row.message, content: [{ type: 'text', text: shorter }, ...pictures] } };
+  });
+}
+
+function longestFor(lengths: readonly number[], room: number): number {
+  let left = room;
+  for (const [index, length] of [...lengths].sort((first, second) => first - second).entries()) {
+    const share = left / (lengths.length - index);
+    if (length > share) return Math.max(SHORTEST, Math.floor(share));
+    left -= length;
+  }
+  return Number.POSITIVE_INFINITY;
+}
+
+/** Whole lines, so that the agent can go on behind them. */
+function startOfFile(text: string, length: number, { arguments: { offset } }: ToolCallPart): string {
+  const end = text.lastIndexOf('\n', length - 1) + 1;
+  if (end === 0) return `${text.slice(0, length)}\n\n[The line goes on. Read the rest of it with a script.]`;
+  const start = text.slice(0, end);
+  const next = (Number(offset) || 1) + start.split('\n').length - 1;
+  return `${start}\n[The file goes on; there is no room for more at once. Continue with offset ${next}.]`;
+}
+
+function ends(text: string, length: number): string {
+  const head = Math.floor(length * HEAD_SHARE);
+  const omitted = text.length - length;
+  return `${text.slice(0, head)}\n\n[… ${omitted} characters omitted; there is no room for more at once. Ask for less, or write the output to a file and read that …]\n\n${text.slice(head - length)}`;
+}
+
+function textOf({ content }: ToolResultMessage): string {
+  return content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+}

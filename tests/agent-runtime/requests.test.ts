@@ -1,0 +1,112 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { type ChatRequest, type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { pngOf } from '../support/png.ts';
+import { agentFolder, messagesOf, startAgent } from './agent-process.ts';
+
+/** Conversations with services that refuse what real ones refuse. */
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await startModelServer([]);
+});
+beforeEach(() => {
+  server.requests.length = 0;
+});
+afterAll(() => server.close());
+
+const bash = (command: string) => ({ name: 'bash', arguments: { command } });
+const lastText = (agent: ReturnType<typeof startAgent>) => messagesOf(agent.history()).at(-1)?.content;
+
+it.each([
+  ['one after another', 1],
+  ['all at once', 10],
+])('reads ten tables of 50 KB with a small window, %s', async (_how, together) => {
+  const folder = agentFolder();
+  const names = Array.from({ length: 10 }, (_, index) => `${index}.csv`);
+  const table = Array.from({ length: 2_200 }, (_, row) => `${row},12.5,1${row % 7}.25,0.0${row % 9},881`).join('\n');
+  for (const name of names) writeFileSync(join(folder, 'workspace', name), table);
+  const calls = names.map((path) => ({ name: 'read', arguments: { path } }));
+  server.play(({ messages, tools }) => {
+    if (JSON.stringify([messages, tools]).length / 1.7 > 8_192) {
+      return { status: 400, error: 'The request exceeds the context window' };
+    }
+    if (!tools) return { text: 'The tables so far hold counts.' };
+    return calls.length > 0 ? { toolCalls: calls.splice(0, together) } : { text: 'All read.' };
+  });
+  const agent = startAgent({ baseUrl: server.baseUrl, folder, model: { contextWindow: 8_192 } });
+  await agent.run('Read all tables.');
+  expect(lastText(agent)).toMatchObject([{ text: 'All read.' }]);
+  expect(JSON.stringify(server.requests.at(-1))).toMatch(
+    /881\\n\\n\[The file goes on; .* Continue with offset \d+\.\]/,
+  );
+});
+
+it('begins every request as the one before it', async () => {
+  const first = startAgent({ baseUrl: server.baseUrl, model: { reasoning: true } });
+  server.play([
+    { reasoning: 'I look.', text: 'One moment.', toolCalls: [bash('until [ -e go ]; do sleep 0.05; done')] },
+    { reasoning: 'And there.', toolCalls: [bash('seq 9')] },
+    { reasoning: 'So it is.', text: 'Nine.' },
+    { reasoning: 'Once more.', toolCalls: [bash('seq 8')] },
+    { text: 'Eight.' },
+  ]);
+  await first.request({ type: 'prompt', message: 'Count.' });
+  await first.event('tool_execution_start');
+  await first.request({ type: 'steer', message: 'Loudly.' });
+  writeFileSync(join(first.folder, 'workspace', 'go'), '');
+  await first.event('agent_settled');
+  await first.run('Again.');
+  await first.stop();
+  server.play([{ text: 'Gladly.' }]);
+  await startAgent({ baseUrl: server.baseUrl, folder: first.folder }).run('Thank you.');
+
+  expect(server.requests).toHaveLength(6);
+  for (const [index, { messages, tools }] of server.requests.slice(0, -1).entries()) {
+    const next = server.requests[index + 1];
+    expect(next?.messages.slice(0, messages.length)).toEqual(messages);
+    expect(next?.tools).toEqual(tools);
+  }
+  expect(JSON.stringify(server.requests.at(-1))).toMatch(/I look.*And there.*Once more/);
+});
+
+it('gives older thoughts back only until a server refuses them', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  const answers = [
+    { reasoning: 'First thought.', toolCalls: [bash('true')] },
+    { text: 'Done.' },
+    { reasoning: 'Second thought.', toolCalls: [bash('true')] },
+    { text: 'Done.' },
+  ];
+  server.play(({ messages }) => {
+    const question = messages.findLastIndex(({ role }) => role === 'user');
+    const hasOldThoughts = messages.slice(0, question).some((message) => 'reasoning_content' in message);
+    return (hasOldThoughts ? undefined : answers.shift()) ?? { status: 400, error: 'reasoning_content is not allowed' };
+  });
+  await agent.run('One');
+  await agent.run('Two');
+  expect(lastText(agent)).toMatchObject([{ text: 'Done.' }]);
+  expect(server.requests).toHaveLength(5);
+  expect(JSON.stringify(server.requests.at(-1))).toContain('Second thought.');
+});
+
+it('goes on without the pictures that a service refuses, also after a reopening', async () => {
+  const seesPictures = { input: ['text', 'image'] };
+  const pictures = ({ messages }: ChatRequest) => JSON.stringify(messages).match(/data:[^;]*/g) ?? [];
+  server.play((request) => (pictures(request).length > 0 ? { status: 400, error: 'Bad image' } : { text: 'I see.' }));
+  const first = startAgent({ baseUrl: server.baseUrl, model: seesPictures });
+  const images = [pngOf(9, 9), Buffer.from('0\nSECTION\n2\nHEADER\n'), pngOf(9_000, 9)].map((picture) => ({
+    type: 'image',
+    mimeType: 'image/vnd.dxf',
+    data: picture.toString('base64'),
+  }));
+  await first.request({ type: 'prompt', message: 'What is this?', images });
+  await first.event('agent_settled');
+  await first.run('And now?');
+  await first.stop();
+  const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder, model: seesPictures });
+  await second.run('Still there?');
+  expect(messagesOf(second.history()).flatMap(({ stopReason }) => stopReason ?? [])).toEqual(['stop', 'stop', 'stop']);
+  expect(server.requests.map(pictures)).toEqual([['data:image/png'], [], [], []]);
+});
