@@ -32,19 +32,21 @@ export async function readHistoryRows(
       unfinished = next;
     }
   }
-  takeRow(unfinished + decoder.end(), take);
+  takeRow(unfinished + decoder.end(), take, true);
   if (!isSameVersion(before, statSync(file))) {
     throw conflict('migration_source_changed', 'History changed while parsing.');
   }
   return { bytes: before.size, sha256: digest.digest('hex') };
 }
 
-function takeRow(text: string, take: (row: JsonRecord) => void): void {
+/** An agent that was killed while writing leaves the beginning of a last row, which counts as never written. */
+function takeRow(text: string, take: (row: JsonRecord) => void, isLast = false): void {
   if (text.trim() === '') return;
   let value: unknown;
   try {
     value = JSON.parse(text);
   } catch {
+    if (isLast) return;
     const message = 'History contains malformed rows; preserve it for source repair or explicit isolation.';
     throw conflict('history_invalid', message);
   }

@@ -329,7 +329,7 @@ class Planning {
       schemaVersion: 1,
       id,
       revision,
-      name: basename(path).trim().slice(0, MAXIMUM_NAME) || UNNAMED,
+      name: nameOf(basename(path)) || UNNAMED,
       createdAt: began,
       updatedAt: began,
       defaultsRevision: 0,
@@ -382,6 +382,15 @@ function outlineOf({ type, id, parentId, name, explicit, provider, modelId, mess
   return { type, id, parentId, ...(role === 'user' && { message: { role, content: contentText(content) } }) };
 }
 
+/** In one line, as names are kept: pasted tables have tabs. */
+function nameOf(text: string): string {
+  return text
+    .replace(/[\0-\x1f]+/g, ' ')
+    .trim()
+    .slice(0, MAXIMUM_NAME)
+    .trim();
+}
+
 function conversationTime(written: unknown, { mtime }: Stats): string {
   const time = typeof written === 'string' ? new Date(written) : undefined;
   return time && Number.isFinite(time.getTime()) ? time.toISOString() : mtime.toISOString();
@@ -400,7 +409,7 @@ function conversationRecord(
     id: conversationId,
     creationRequestId: null,
     creationInputSha256: null,
-    name: (deriveSessionName(branch) ?? posix.basename(key, '.jsonl')).slice(0, MAXIMUM_NAME),
+    name: nameOf(deriveSessionName(branch) ?? '') || nameOf(posix.basename(key, '.jsonl')) || conversationId,
     createdAt: timestamp,
     updatedAt: timestamp,
     defaultsRevision: null,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -97,6 +97,20 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   expect(readFileSync(backup, 'utf8')).toBe(original);
   expect(readFileSync(join(directory, 'notes.txt'), 'utf8')).toBe('mine');
   expect(await runner.convertPending()).toEqual([]);
+});
+
+test('a pasted table, a name of several lines and a row that was cut off keep no folder from being converted', async () => {
+  const named = { type: 'session_info', id: 'n', parentId: null, name: 'North\tside\nat noon' };
+  const unnamed = { ...named, name: '\u0001', explicit: true };
+  const long = { ...named, name: `${'x'.repeat(119)} y` };
+  const directory = legacyFolder('Old', [[asked('A12\t400\nB7\t30', 5)], [named], [unnamed], [long]]);
+  appendFileSync(join(data.store.sessionsDirectory, 'Old-0.jsonl'), '{"type":"message","mess');
+  rmSync(join(directory, '.brelk/attachments.json'));
+  const { id, workspaceId } = await inventoried(directory);
+  expect((await runner.convert(id)).state).toBe('ready');
+  const { conversations } = data.store.readWorkspace(String(workspaceId)).manifest;
+  const names = conversations.map(({ name }) => name);
+  expect(names.sort()).toEqual(['A12 400', 'North side at noon', 'Old-2', 'x'.repeat(119)]);
 });
 
 test('what a conversion keeps of one conversation goes when that is deleted, and nothing else', async () => {
