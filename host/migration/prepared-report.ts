@@ -50,11 +50,8 @@ export function loadReport(userData: string, item: MigrationItem): PreparedRepor
   const archive = `${canonical}.${item.preparedDigest}.archived`;
   // A repair that was interrupted may have put the report away already.
   const file = item.stage === 'restoring' && !existsSync(canonical) ? archive : canonical;
-  const bytes =
-    item.report === toPosixPath(canonical) && item.preparedDigest && existsSync(file) ? readFileSync(file) : undefined;
-  if (!bytes || migrationBytesHash(bytes) !== item.preparedDigest) {
-    throw corrupt('Prepared migration report differs from the committed inventory digest.');
-  }
+  const bytes = item.report === toPosixPath(canonical) ? committedReport(file, item) : undefined;
+  if (!bytes) throw corrupt('Prepared migration report differs from the committed inventory digest.');
   const report = parseJsonRecord(bytes.toString('utf8')) as PreparedReport | undefined;
   const manifest = parseWorkspaceManifestStructured(report?.manifest).value;
   const isOwn =
@@ -76,13 +73,25 @@ export function loadReport(userData: string, item: MigrationItem): PreparedRepor
 }
 
 /**
+ * What the inventory knows as the item's report. An attempt that ended between a new report and its entry in the inventory
+ * has left the known one in the backup.
+ */
+export function committedReport(file: string, { preparedDigest }: MigrationItem): Buffer | undefined {
+  return [file, `${file}.bak`]
+    .filter((candidate) => existsSync(candidate))
+    .map((candidate) => readFileSync(candidate))
+    .find((bytes) => migrationBytesHash(bytes) === preparedDigest);
+}
+
+/**
  * Makes room for a new report where an attempt has left one that the inventory doesn't know. Nothing was ever written by it,
  * and what it was planned on may have changed since, so that no later attempt could take it over.
  */
 export function putUncommittedReportAway(userData: string, item: MigrationItem): void {
   const file = reportFile(userData, item);
-  if (item.preparedDigest || !existsSync(file)) return;
-  renameWhenFreeSync(file, `${file}.${migrationBytesHash(readFileSync(file))}.archived`);
+  if (item.stage !== 'inventory' || !existsSync(file)) return;
+  const digest = migrationBytesHash(readFileSync(file));
+  if (digest !== item.preparedDigest) renameWhenFreeSync(file, `${file}.${digest}.archived`);
 }
 
 function isWithinScope(write: StoredWrite, index: number, { histories }: MigrationItem): boolean {

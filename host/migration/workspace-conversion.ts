@@ -18,7 +18,14 @@ import {
 } from './migration-context.ts';
 import { digestOf, migrationBytesHash, migrationJsonForm } from './migration-files.ts';
 import { type MigrationPlan, planWorkspaceMigration } from './migration-plan.ts';
-import { loadReport, type PreparedReport, reportBytes, reportFile, storedReport } from './prepared-report.ts';
+import {
+  committedReport,
+  loadReport,
+  type PreparedReport,
+  reportBytes,
+  reportFile,
+  storedReport,
+} from './prepared-report.ts';
 import { preflight, verifySources } from './source-proof.ts';
 
 /**
@@ -91,7 +98,7 @@ async function prepare(context: MigrationContext, item: MigrationItem): Promise<
     return { report };
   }
   const file = reportFile(migration.scope.userData, item);
-  const earlier = existsSync(file) ? earlierReport(file, item) : undefined;
+  const earlier = earlierReport(file, item);
   const plan = await planAgain(context, item, earlier?.preparedAt ?? new Date().toISOString());
   const report = storedReport(plan);
   const bytes = reportBytes(report);
@@ -102,6 +109,8 @@ async function prepare(context: MigrationContext, item: MigrationItem): Promise<
   await preflight(context, item, report);
   const needsReview = report.issues.length > 0;
   await migration.updateItem(item.id, (stored) => {
+    // The backup must hold what the inventory knows until that is saved.
+    if (earlier) replaceFileAtomic(file, earlier.bytes);
     writeJsonAtomic(file, report);
     stored.sourceDigest = report.sourceDigest;
     stored.preparedDigest = migrationBytesHash(bytes);
@@ -119,8 +128,9 @@ async function prepare(context: MigrationContext, item: MigrationItem): Promise<
   return { report, plan };
 }
 
-function earlierReport(file: string, item: MigrationItem): { bytes: Buffer; preparedAt: string } {
-  const bytes = readFileSync(file);
+function earlierReport(file: string, item: MigrationItem): { bytes: Buffer; preparedAt: string } | undefined {
+  const bytes = committedReport(file, item) ?? (existsSync(file) ? readFileSync(file) : undefined);
+  if (!bytes) return undefined;
   const { itemId, workspaceId, preparedAt } = parseJsonRecord(bytes.toString('utf8')) ?? {};
   const isOwn =
     itemId === item.id &&

@@ -63,6 +63,13 @@ async function inventoried(directory: string) {
   if (!item) throw new Error('The folder was not found');
   return item;
 }
+/** What an update writes beside the inventory is written, the inventory isn't. */
+const endBeforeSaving: WorkspaceMigration['updateItem'] = async (id, update) => {
+  const inventory = migration.read();
+  const item = inventory.items.find((candidate) => candidate.id === id);
+  if (item) update(item, inventory);
+  throw new Error('ended');
+};
 const current = (id: string) => migration.read().items.find((item) => item.id === id);
 
 test('a folder becomes a workspace with its conversations, and its own files stay', async () => {
@@ -286,17 +293,39 @@ test('a host that ends leaves a conversion where the next one goes on by itself'
 test('a report that the inventory never learnt of is put away when the user tries again', async () => {
   const directory = legacyFolder('lost', [[asked('Count them', 5)]]);
   const { id } = await inventoried(directory);
-  const spy = vi.spyOn(migration, 'updateItem').mockImplementationOnce(async (_, update) => {
-    const inventory = migration.read();
-    update(inventory.items[0] as (typeof inventory.items)[0], inventory);
-    throw new Error('ended');
-  });
+  const spy = vi.spyOn(migration, 'updateItem').mockImplementationOnce(endBeforeSaving);
   await expect(runner.convert(id)).rejects.toThrow('ended');
   spy.mockRestore();
   writeFile(join(directory, '.brelk/canvas-contexts.json'), []);
   await expect(runner.convert(id)).rejects.toEqual(refusal('migration_target_exists'));
   const { item, reportDigest } = await runner.report(id);
   const retry = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'retry' };
+  expect((await runner.resolveSource(id, retry)).state).toBe('ready');
+});
+
+test('a decided conversion goes on whatever of its report a full disk has kept', async () => {
+  const row = asked('Count them', 5, { attachmentIds: [upload.id] });
+  const directory = legacyFolder('shared', [[row], [row]]);
+  const { id } = await inventoried(directory);
+  await runner.convert(id);
+  const { prepared, item } = await runner.report(id);
+  const decision = { requestId: 'd', expectedRevision: item.revision, reportDigest: prepared?.sourceDigest };
+  const { sourceId } = (prepared as PreparedReport).issues[0] ?? {};
+  const update = migration.updateItem.bind(migration);
+  const spy = vi.spyOn(migration, 'updateItem');
+  spy.mockImplementationOnce(update).mockImplementation(endBeforeSaving);
+  const isolate = { ...decision, sourceId, action: 'isolate', conversationId: null };
+  await expect(runner.resolvePrivate(id, isolate)).rejects.toThrow('ended');
+  await expect(runner.convert(id)).rejects.toThrow('ended');
+  spy.mockRestore();
+  expect((await runner.report(id)).reportError).toBeNull();
+
+  const reports = join(data.store.userDataDirectory, 'migrations/workspace-v1/reports');
+  const backup = join(reports, `${id}.json.bak`);
+  renameSync(backup, join(data.root, 'backup'));
+  await expect(runner.convert(id)).rejects.toEqual(refusal('metadata_corrupt'));
+  const { item: failed, reportDigest } = await runner.report(id);
+  const retry = { requestId: 'r', expectedRevision: failed.revision, reportDigest, action: 'retry' };
   expect((await runner.resolveSource(id, retry)).state).toBe('ready');
 });
 
