@@ -30,10 +30,11 @@ export function repairSnapshotFile({ migration }: MigrationContext, item: Migrat
   return `${reportFile(migration.scope.userData, item)}.repair-${inputSha256}`;
 }
 
-/** Called in the queue of the item's directory. */
+/** Called in the queue of the item's directory; does nothing when another call has done it. */
 export async function restorePrepared(context: MigrationContext, id: string): Promise<void> {
   const { migration, gate, pythonCommand } = context;
   const item = migrationItem(context, id);
+  if (item.stage !== 'restoring') return;
   const report = loadReport(migration.scope.userData, item);
   const snapshot = readSnapshot(context, item);
   const lease = gate.takeMaintenance(item.path, String(item.workspaceId));

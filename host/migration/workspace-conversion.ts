@@ -8,6 +8,7 @@ import { conflict } from '../util/failure.ts';
 import { replaceFileAtomic, writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { restorePrepared } from './conversion-repair.ts';
 import {
   covers,
   isRetriedWith,
@@ -39,8 +40,13 @@ export const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.j
 /** Converts the item; called in the queue of its directory. */
 export async function convertWorkspace(context: MigrationContext, id: string): Promise<MigrationItem> {
   const current = () => context.migration.betweenRuns(() => migrationItem(context, id));
-  const item = await current();
+  let item = await current();
   if (isSettled(item)) return item;
+  if (item.stage === 'restoring') {
+    // A repair that ended with its host is what the user has decided, and comes first.
+    await restorePrepared(context, id);
+    item = await current();
+  }
   assertConvertible(context, item);
   try {
     const lease = context.gate.takeMaintenance(item.path, String(item.workspaceId));
@@ -63,13 +69,10 @@ export async function convertWorkspace(context: MigrationContext, id: string): P
 }
 
 function assertConvertible({ migration }: MigrationContext, item: MigrationItem): void {
-  const { workspaceId, path, sessionsDirectory, stage } = item;
+  const { workspaceId, path, sessionsDirectory } = item;
   const isInPlace = workspaceId !== null && existsSync(path) && realpathSync(path) === resolve(path);
   if (!isInPlace || sessionsDirectory !== migration.scope.sessionsDirectory) {
     throw conflict('workspace_identity_conflict', 'Migration target path or sessions scope changed.');
-  }
-  if (stage === 'restoring') {
-    throw conflict('workspace_migration_required', 'Resume the recorded repair before conversion.');
   }
   const isProtected = migration.inventoryFile
     .committed()

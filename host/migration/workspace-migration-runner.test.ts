@@ -174,7 +174,7 @@ test('an attempt that ends anywhere is continued to the same workspace', async (
     if (!isEnded) break;
     startHost();
     await migration.initialize();
-    expect((await runner.convert(id)).state).toBe('ready');
+    expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
     expect(data.store.readWorkspace(String(workspaceId)).manifest.conversations).toHaveLength(1);
   }
   expect(steps).toBeGreaterThanOrEqual(4);
@@ -204,39 +204,54 @@ test('a record that two conversations claim waits for the user, whose answer is 
   await expect(runner.resolvePrivate(id, bind)).rejects.toEqual(refusal('workspace_revision_conflict'));
 });
 
-test('a conversion that cannot go on is taken back to the byte and prepared anew', async () => {
-  const directory = legacyFolder('stuck', [[asked('Count them', 5)]]);
-  const index = join(directory, '.brelk/attachments.json');
-  const original = readFileSync(index, 'utf8');
-  const { id } = await inventoried(directory);
-  const publish = vi.spyOn(data.store, 'reserveMigratedWorkspace').mockRejectedValue(new Error('no room'));
-  await expect(runner.convert(id)).rejects.toThrow('no room');
-  expect(current(id)).toMatchObject({ state: 'failed', stage: 'backed-up', error: { message: 'no room' } });
-  expect(readFileSync(index, 'utf8')).not.toBe(original);
+test.each([{ isRestarted: false }, { isRestarted: true }])(
+  'a conversion that cannot go on is taken back to the byte and prepared anew: %o',
+  async ({ isRestarted }) => {
+    const directory = legacyFolder('stuck', [[asked('Count them', 5)]]);
+    const index = join(directory, '.brelk/attachments.json');
+    const original = readFileSync(index, 'utf8');
+    const { id } = await inventoried(directory);
+    const publish = vi.spyOn(data.store, 'reserveMigratedWorkspace').mockRejectedValue(new Error('no room'));
+    await expect(runner.convert(id)).rejects.toThrow('no room');
+    expect(current(id)).toMatchObject({ state: 'failed', stage: 'backed-up', error: { message: 'no room' } });
+    expect(readFileSync(index, 'utf8')).not.toBe(original);
 
-  const decide = async (action: string) => {
-    const { item, reportDigest } = await runner.report(id);
-    return runner.resolveSource(id, { requestId: randomUUID(), expectedRevision: item.revision, reportDigest, action });
-  };
-  // Somebody's file among the outputs stops the repair before it changes anything.
-  const [conversation = ''] = readdirSync(join(directory, '.brelk/conversations'));
-  const stranger = join(directory, '.brelk/conversations', conversation, 'mine.txt');
-  writeFile(stranger, 'mine');
-  await expect(decide('reprepare')).rejects.toEqual(refusal('migration_target_exists'));
-  expect(readFileSync(index, 'utf8')).not.toBe(original);
-  expect(readFileSync(stranger, 'utf8')).toBe('mine');
+    const decide = async (action: string) => {
+      const { item, reportDigest } = await runner.report(id);
+      return runner.resolveSource(id, {
+        requestId: randomUUID(),
+        expectedRevision: item.revision,
+        reportDigest,
+        action,
+      });
+    };
+    // Somebody's file among the outputs stops the repair before it changes anything.
+    const [conversation = ''] = readdirSync(join(directory, '.brelk/conversations'));
+    const stranger = join(directory, '.brelk/conversations', conversation, 'mine.txt');
+    writeFile(stranger, 'mine');
+    await expect(decide('reprepare')).rejects.toEqual(refusal('migration_target_exists'));
+    expect(readFileSync(index, 'utf8')).not.toBe(original);
+    expect(readFileSync(stranger, 'utf8')).toBe('mine');
 
-  rmSync(stranger);
-  const seen: string[] = [];
-  const initialize = migration.initialize.bind(migration);
-  vi.spyOn(migration, 'initialize').mockImplementation(() => {
-    seen.push(readFileSync(index, 'utf8'), String(existsSync(join(directory, '.brelk/conversations'))));
-    return initialize();
-  });
-  publish.mockRestore();
-  expect((await decide('retry')).state).toBe('ready');
-  expect(seen).toEqual([original, 'false']);
-});
+    rmSync(stranger);
+    publish.mockRestore();
+    if (isRestarted) {
+      // The host ended between the decision and the repair.
+      await migration.updateItem(id, (item) => Object.assign(item, { state: 'pending', error: null }));
+      startHost();
+      expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+      return;
+    }
+    const seen: string[] = [];
+    const initialize = migration.initialize.bind(migration);
+    vi.spyOn(migration, 'initialize').mockImplementation(() => {
+      seen.push(readFileSync(index, 'utf8'), String(existsSync(join(directory, '.brelk/conversations'))));
+      return initialize();
+    });
+    expect((await decide('retry')).state).toBe('ready');
+    expect(seen).toEqual([original, 'false']);
+  },
+);
 
 test('the user may try again what is over by then', async () => {
   const { workspaceId, directory } = await data.addWorkspace('tasks/Roads');

@@ -33,15 +33,30 @@ export class WorkspaceMigrationRunner {
   }
 
   private async start(id: string): Promise<MigrationItem> {
-    const { kind, path } = await this.context.migration.betweenRuns(() => migrationItem(this.context, id));
-    if (kind !== 'workspace') {
+    const { gate } = this.context;
+    const item = await this.context.migration.betweenRuns(() => migrationItem(this.context, id));
+    if (item.kind !== 'workspace') {
       const message = 'This source needs repair or explicit isolation; it is not a convertible workspace.';
       throw conflict('workspace_migration_required', message);
     }
-    return this.context.gate.serialize(path, () => convertWorkspace(this.context, id));
+    await this.confirmLastAttempt(item);
+    return gate.serialize(item.path, () => convertWorkspace(this.context, id));
   }
 
-  /** Converts everything that waits for nobody. One source's failure is noted on it and doesn't hold up the others. */
+  /** A host that was killed in an attempt left the directory held. Whatever else was at work there must be looked at. */
+  private async confirmLastAttempt({ path, workspaceId }: MigrationItem): Promise<void> {
+    const { gate } = this.context;
+    const last = gate.diagnostics(path);
+    if (last.generation === null || last.phase === 'stopped') return;
+    if (last.conversationId !== null || last.workspaceId !== workspaceId) return;
+    // What can't be confirmed is told by the attempt, which is refused then.
+    await gate.recover(path, last.generation, 'recheck').catch(() => {});
+  }
+
+  /**
+   * Converts everything that waits for nobody, also what a host was killed over. One source's failure is noted on it and
+   * doesn't hold up the others.
+   */
   async convertPending(): Promise<ConversionOutcome[]> {
     const outcomes = new Map<string, ConversionOutcome>();
     // What another search finds meanwhile is converted too.
@@ -58,7 +73,8 @@ export class WorkspaceMigrationRunner {
 
   private nextPending(tried: ReadonlyMap<string, unknown>): string | undefined {
     const { items } = this.context.migration.inventoryFile.committed();
-    return items.find(({ id, kind, state }) => kind === 'workspace' && state === 'pending' && !tried.has(id))?.id;
+    const isWaiting = ({ state }: MigrationItem) => state === 'pending' || state === 'converting';
+    return items.find((item) => item.kind === 'workspace' && isWaiting(item) && !tried.has(item.id))?.id;
   }
 
   report(id: string): Promise<SourceReport> {

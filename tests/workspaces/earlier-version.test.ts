@@ -4,9 +4,9 @@ import { expect, test } from 'vitest';
 import { newPage } from '../support/browser.ts';
 import { succeed } from '../support/conversations.ts';
 import { createHome, eventually, startHost } from '../support/host.ts';
-import { asked, writeLegacyFolder } from '../support/legacy-folder.ts';
+import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
-test('folders of an earlier version open, and one that the host was killed over goes on at its user’s word', async () => {
+test('folders of an earlier version open, also one that the host was killed over, and a damaged one once it is mended', async () => {
   const home = createHome();
   const places = { tasks: join(home, 'data/scenario'), sessions: join(home, 'agent/sessions') };
   writeLegacyFolder(places, '20260102-030405', [[asked('Count them', 5)]]);
@@ -17,21 +17,26 @@ test('folders of an earlier version open, and one that the host was killed over 
   killed.process.kill('SIGKILL');
   await killed.ended();
 
+  const damaged = join(writeLegacyFolder(places, 'Damaged', [[asked('Draw them', 5)]]), '.brelk/attachments.json');
+  writeFile(damaged, '{');
   const host = await startHost({ home });
   await host.isReady();
   await eventually('the end of the conversions', async () => {
     const { pending, blocked } = await succeed(host, 'GET', '/api/migration');
     return pending === 0 && blocked === 1;
   });
+  writeFile(damaged, { version: 1, attachments: [] });
   const page = await newPage();
   page.on('dialog', (dialog) => dialog.accept());
   await page.goto(host.url);
+  await page.getByRole('button', { name: 'Count them' }).waitFor();
   await page.getByRole('button', { name: 'Migration needs attention' }).click();
-  await page.getByRole('button', { name: 'View report and actions' }).click();
+  const source = page.getByRole('listitem').filter({ hasText: 'Damaged' });
+  await source.getByRole('button', { name: 'View report and actions' }).click();
   await page.getByRole('button', { name: 'Retry source' }).click();
-  await page.getByText('ready · published · revision 1').waitFor();
+  await source.getByText('ready · published · revision 1').waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Count them' }).click();
-  await page.getByText('Count them').nth(1).waitFor();
+  await page.getByRole('button', { name: 'Draw them' }).click();
+  await page.getByText('Draw them').nth(1).waitFor();
   await expect.poll(() => page.getByText('Migration needs attention').count()).toBe(0);
 });
