@@ -156,6 +156,9 @@ export function outputLimitOf({ record, outputLimit }: UsableModel, requestToken
 function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {
   const known = new Map(builtin.models.map((model) => [model.id, model]));
   const named = Array.isArray(fetched) ? fetched.flatMap(fetchedModel) : [...known.values()];
+  // Who has chosen no model gets the first one, which must not be the oldest.
+  const order = [...known.keys()].reverse();
+  named.sort((one, other) => order.indexOf(other.id) - order.indexOf(one.id));
   const provider = { id: builtin.id, name: builtin.name, api: builtin.api, baseUrl: builtin.baseUrl };
   return {
     ...provider,

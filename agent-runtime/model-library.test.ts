@@ -123,7 +123,7 @@ it('keeps what the providers’ lists say of their models, and reads lists that 
     ],
   });
   try {
-    writeFileSync(join(folder, 'fetched-models.json'), JSON.stringify({ openai: ['gpt-5', 'gpt-9', 'gpt-4.2'] }));
+    writeFileSync(join(folder, 'fetched-models.json'), JSON.stringify({ openai: ['gpt-4.2', 'gpt-5', 'gpt-9'] }));
     configure({ anthropic: { baseUrl: server.baseUrl }, google: { baseUrl: server.baseUrl } });
     const runtime = await ModelRuntime.create(files);
     for (const provider of ['anthropic', 'google']) await login(runtime, provider, 'key');
@@ -140,8 +140,8 @@ it('keeps what the providers’ lists say of their models, and reads lists that 
     ]);
     expect(runtime.getModels('openai')).toMatchObject([
       { id: 'gpt-5', name: 'GPT-5', reasoning: true, lowestThinking: 'minimal' },
-      { id: 'gpt-9', name: 'gpt-9', reasoning: true, lowestThinking: 'none' },
       { id: 'gpt-4.2', reasoning: false },
+      { id: 'gpt-9', name: 'gpt-9', reasoning: true, lowestThinking: 'none' },
     ]);
   } finally {
     await server.close();
