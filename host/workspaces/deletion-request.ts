@@ -42,6 +42,7 @@ export interface InvocationOwner {
 export function invocationOwner(store: WorkspaceStore, cwd: string, record: ConversationRecord): InvocationOwner {
   const { sessionFile } = store.inspectHistory(cwd, record);
   if (!sessionFile) return { key: null, context: null };
-  const context = { cwd, sessionFile, resolvedSessionPlan: store.readPlan(cwd, record) };
+  // Its plan may be damaged, or have never come along from an earlier version; the history proves enough.
+  const context = { cwd, sessionFile, resolvedSessionPlan: { workspace: cwd } };
   return { key: executionOwnerKey(executionOwner(context, store.sessionsDirectory)), context };
 }

@@ -47,6 +47,8 @@ async function livedIn(name: string, conversations: Parameters<UserData['addWork
     const context = { cwd: directory, sessionFile: history, resolvedSessionPlan: { workspace: directory } };
     const executions = join(data.root, 'cad', executionOwnerKey(executionOwner(context, data.store.sessionsDirectory)));
     mkdirSync(executions, { recursive: true });
+    // Whoever wants to be rid of a conversation may well have one whose plan is damaged.
+    writeFileSync(join(directory, '.brelk', String(record.plan?.path)), '{');
     return {
       id: record.id,
       paths: [history, executions, conversationStatePath({ cwd: directory, conversationId: record.id })],
