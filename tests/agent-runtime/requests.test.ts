@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { type ChatRequest, type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { pngOf } from '../support/png.ts';
-import { agentFolder, messagesOf, startAgent } from './agent-process.ts';
+import { messagesOf, startAgent } from './agent-process.ts';
 
 /** Conversations with services that refuse what real ones refuse. */
 
@@ -18,30 +18,6 @@ afterAll(() => server.close());
 
 const bash = (command: string) => ({ name: 'bash', arguments: { command } });
 const lastText = (agent: ReturnType<typeof startAgent>) => messagesOf(agent.history()).at(-1)?.content;
-
-it.each([
-  ['one after another', 1],
-  ['all at once', 10],
-])('reads ten tables of 50 KB with a small window, %s', async (_how, together) => {
-  const folder = agentFolder();
-  const names = Array.from({ length: 10 }, (_, index) => `${index}.csv`);
-  const table = Array.from({ length: 2_200 }, (_, row) => `${row},12.5,1${row % 7}.25,0.0${row % 9},881`).join('\n');
-  for (const name of names) writeFileSync(join(folder, 'workspace', name), table);
-  const calls = names.map((path) => ({ name: 'read', arguments: { path } }));
-  server.play(({ messages, tools }) => {
-    if (JSON.stringify([messages, tools]).length / 1.7 > 8_192) {
-      return { status: 400, error: 'The request exceeds the context window' };
-    }
-    if (!tools) return { text: 'The tables so far hold counts.' };
-    return calls.length > 0 ? { toolCalls: calls.splice(0, together) } : { text: 'All read.' };
-  });
-  const agent = startAgent({ baseUrl: server.baseUrl, folder, model: { contextWindow: 8_192 } });
-  await agent.run('Read all tables.');
-  expect(lastText(agent)).toMatchObject([{ text: 'All read.' }]);
-  expect(JSON.stringify(server.requests.at(-1))).toMatch(
-    /881\\n\\n\[The file goes on; .* Continue with offset \d+\.\]/,
-  );
-});
 
 it('begins every request as the one before it', async () => {
   const first = startAgent({ baseUrl: server.baseUrl, model: { reasoning: true } });

@@ -173,3 +173,30 @@ test('a message shows the agent as many photos as fit and no other kind of pictu
   expect(sent.match(/data:[^;]*/g)).toEqual(['data:image/png']);
   expect(sent).toMatch(/plan\.dxf.*day\.jpg.*night\.png/);
 });
+
+test.each([
+  ['one after another', 1],
+  ['all at once', 10],
+])('a model with a small window reads ten large tables, %s', async (_how, together) => {
+  const calls = Array.from({ length: 10 }, (_, index) => ({ name: 'read', arguments: { path: `${index}.csv` } }));
+  server.play(({ messages, tools }) => {
+    // As many tokens as a table full of numbers has.
+    if (JSON.stringify([messages, tools]).length / 1.7 > 8_192) {
+      return { status: 400, error: 'The request exceeds the context window' };
+    }
+    if (!tools) return { text: 'The tables so far hold counts.' };
+    return calls.length > 0 ? { toolCalls: calls.splice(0, together) } : { text: 'All read.' };
+  });
+  const small = await startHost();
+  useModel(small, server.baseUrl, { contextWindow: 8_192 });
+  await small.isReady();
+  const talk = await openConversation(small);
+  const table = Array.from({ length: 2_500 }, (_, row) => `${row},12.5,1${row % 7}.25,0.0${row % 9},881`).join('\n');
+  for (const { arguments: input } of calls) writeFileSync(join(talk.directory, input.path), table);
+  await talk.say('Read all tables.');
+  await talk.settled();
+  expect(spoken(await talk.snapshot()).at(-1)).toBe('assistant: All read.');
+  expect(JSON.stringify(server.requests.at(-1))).toMatch(
+    /881\\n\\n\[The file goes on; .* Continue with offset \d+\.\]/,
+  );
+});

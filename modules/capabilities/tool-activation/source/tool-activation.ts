@@ -7,18 +7,22 @@ import { findModules, readSessionModules, type SessionModule } from './session-m
 const ALWAYS_ON = ['web-bridge', 'tool-activation', 'interaction', 'citation', 'canvas'].map(
   (name) => `com.orbanquel.${name}`,
 );
+/** All of those would leave a model no room for its work whose window, in tokens, is smaller than this. */
+const SMALL_WINDOW = 16_000;
+const ALWAYS_ON_IN_SMALL_WINDOW = ALWAYS_ON.slice(0, 2);
 
 /** Keeps the tools of the conversation's further modules off until the agent asks for them. */
 const activate: ActivateExtension = (host) => {
   const contract = readContract(host, 'tool-contract.json');
   const modules = readSessionModules(process.env.ORBANQUEL_SESSION_MODULES_JSON);
-  const onDemand = modules.filter(({ id }) => !ALWAYS_ON.includes(id));
   const enabled = new Set<string>();
 
   const toolsOf = ({ extensions }: SessionModule) =>
     host.tools().filter(({ sourcePath }) => extensions.includes(sourcePath));
   const applyActivation = () => {
-    const off = onDemand.filter(({ id }) => !enabled.has(id)).flatMap(toolsOf);
+    const isSmall = (host.model()?.contextWindow ?? SMALL_WINDOW) < SMALL_WINDOW;
+    const alwaysOn = isSmall ? ALWAYS_ON_IN_SMALL_WINDOW : ALWAYS_ON;
+    const off = modules.filter(({ id }) => !alwaysOn.includes(id) && !enabled.has(id)).flatMap(toolsOf);
     const names = new Set(off.map(({ name }) => name));
     host.setActiveTools(
       host
@@ -67,6 +71,9 @@ const activate: ActivateExtension = (host) => {
   host.onStart(() => {
     for (const id of host.branch().flatMap(enabledIn)) enabled.add(id);
     applyActivation();
+  });
+  host.onChange((what) => {
+    if (what === 'model') applyActivation();
   });
 
   /** What an earlier process of this conversation had switched on. */
