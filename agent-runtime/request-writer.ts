@@ -32,8 +32,12 @@ const REFUSED_PICTURES = 'refused_pictures';
 /** How the next request differs, because the service has refused the last one. Nobody knows yet whether it takes that. */
 interface Trial {
   window?: number;
+  /** Without thoughts from before the last question. */
   isShort?: true;
-  refusedRows: string[];
+  /** Without the pictures of these rows. */
+  pictureRows?: string[];
+  /** Without the thoughts of these rows. */
+  thinkingRows?: string[];
 }
 
 /**
@@ -46,9 +50,11 @@ export class RequestWriter {
   private readonly knownWindows = new Map<string, number>();
   /** The models whose servers refuse thoughts from before the last question. */
   private readonly forgetful = new Set<string>();
+  /** The rows whose thoughts a server has refused even so: they come from another account, for example. */
+  private readonly forgottenRows = new Set<string>();
   /** The context of the last request. */
   private written: readonly ContextRow[] = [];
-  private trial: Trial = { refusedRows: [] };
+  private trial: Trial = {};
 
   constructor(parts: RequestParts) {
     this.parts = parts;
@@ -56,7 +62,7 @@ export class RequestWriter {
 
   /** Forgets what the last answer was tried with in vain. */
   begin(): void {
-    this.trial = { refusedRows: [] };
+    this.trial = {};
   }
 
   /** `askedWith` belongs into the answer, if there is one. */
@@ -68,12 +74,13 @@ export class RequestWriter {
     const rows = showPictures(this.rows(model), {
       isSeen: record.input.includes('image'),
       dataOf: (part) => log.pictureData(part),
-      refusedRows: new Set([...this.refusedRows(record), ...this.trial.refusedRows]),
+      refusedRows: new Set([...this.refusedRows(record), ...(this.trial.pictureRows ?? [])]),
     });
     const { rows: written, askedWith } = returnThinking(rows, {
       model: record,
       isShort: this.trial.isShort ?? this.forgetful.has(keyOf(record)),
-      opening: record.api === 'anthropic-messages' ? JSON.stringify([system, tools]) : undefined,
+      forgottenRows: new Set([...this.forgottenRows, ...(this.trial.thinkingRows ?? [])]),
+      opening: tiesThinking(record) ? JSON.stringify([system, tools]) : undefined,
     });
     this.written = written;
     const request: ModelRequest = {
@@ -106,39 +113,37 @@ export class RequestWriter {
   }
 
   /**
-   * Has the next request do without one more thing that the service may have refused: older thoughts, then the pictures
-   * that no answer has followed yet, then all pictures. Gives false when there is nothing of the kind left.
+   * Has the next request do without another thing that the service may have refused: first thoughts from before the last
+   * question, then the pictures that no answer has followed yet, then all thoughts. Gives false when nothing is left to try.
    */
   leaveOutMore({ record }: UsableModel): boolean {
-    const question = lastQuestion(this.written);
-    const hasOldThinking = this.written
-      .slice(0, question)
-      .some(({ message }) => message.role === 'assistant' && hasThinking(message));
-    if (hasOldThinking && !this.trial.isShort) {
+    const { isShort, pictureRows, thinkingRows } = this.trial;
+    const thoughtful = this.written.filter(hasThoughts);
+    if (!isShort && this.written.slice(0, lastQuestion(this.written)).some(hasThoughts)) {
       this.trial.isShort = true;
-      return true;
+    } else if (!pictureRows && !thinkingRows && this.written.some(hasPictures)) {
+      const answered = this.written.findLastIndex(
+        ({ message }) => isAnswerOf(record, message) && message.stopReason !== 'aborted',
+      );
+      const recent = this.written.slice(answered + 1).filter(hasPictures);
+      this.trial.pictureRows = idsOf(recent.length > 0 ? recent : this.written.filter(hasPictures));
+    } else if (!thinkingRows && thoughtful.length > 0) {
+      delete this.trial.pictureRows;
+      this.trial.thinkingRows = idsOf(thoughtful);
+    } else {
+      return false;
     }
-    const answered = this.written.findLastIndex(
-      ({ message }) => isAnswerOf(record, message) && message.stopReason !== 'aborted',
-    );
-    const withPictures = (rows: readonly ContextRow[]) =>
-      rows.flatMap(({ id, message }) => (id !== undefined && picturesOf(message).length > 0 ? id : []));
-    const recent = withPictures(this.written.slice(answered + 1));
-    const refused = recent.length > 0 ? recent : withPictures(this.written);
-    this.trial.refusedRows.push(...refused);
-    return refused.length > 0;
+    return true;
   }
 
   /** Has the requests stay as the service has just taken one. */
   keep({ record }: UsableModel): void {
-    const { window, isShort, refusedRows } = this.trial;
+    const { window, isShort, pictureRows, thinkingRows } = this.trial;
     const { provider, id } = record;
     if (window !== undefined) this.knownWindows.set(keyOf(record), window);
-    if (refusedRows.length > 0) {
-      this.parts.history.append(REFUSED_PICTURES, { provider, modelId: id, rowIds: refusedRows });
-    } else if (isShort) {
-      this.forgetful.add(keyOf(record));
-    }
+    if (pictureRows) this.parts.history.append(REFUSED_PICTURES, { provider, modelId: id, rowIds: pictureRows });
+    else if (thinkingRows) for (const row of thinkingRows) this.forgottenRows.add(row);
+    else if (isShort) this.forgetful.add(keyOf(record));
     this.begin();
   }
 
@@ -172,6 +177,23 @@ export class RequestWriter {
         : [],
     );
   }
+}
+
+/** Newer models of this protocol take their thoughts back only behind exactly what they were asked with. */
+function tiesThinking({ api, thinkingKinds }: ModelRecord): boolean {
+  return api === 'anthropic-messages' && thinkingKinds?.includes('adaptive') !== false;
+}
+
+function hasThoughts({ message }: ContextRow): boolean {
+  return message.role === 'assistant' && hasThinking(message);
+}
+
+function hasPictures({ message }: ContextRow): boolean {
+  return picturesOf(message).length > 0;
+}
+
+function idsOf(rows: readonly ContextRow[]): string[] {
+  return rows.flatMap(({ id }) => id ?? []);
 }
 
 function keyOf({ provider, id }: ModelRecord): string {

@@ -13,6 +13,7 @@ export interface ThinkingRules {
   model: ModelRecord;
   /** Whether only what the model has thought since the last question goes back: some servers refuse older thoughts. */
   isShort: boolean;
+  forgottenRows: ReadonlySet<string | undefined>;
   /**
    * The prompt and the tools, for a model that takes its thinking back only behind exactly what it was asked with. Each of
    * its answers keeps a hash of that.
@@ -23,7 +24,7 @@ export interface ThinkingRules {
 /** Gives also the hash for the next answer. */
 export function returnThinking(
   rows: readonly ContextRow[],
-  { model, isShort, opening }: ThinkingRules,
+  { model, isShort, forgottenRows, opening }: ThinkingRules,
 ): { rows: ContextRow[]; askedWith: string | undefined } {
   const firstWanted = isShort ? lastQuestion(rows) : 0;
   let askedWith = opening === undefined ? undefined : hash(opening);
@@ -34,6 +35,7 @@ export function returnThinking(
       (isAnswerOf(model, message) &&
         toolCallsOf(message).length > 0 &&
         index >= firstWanted &&
+        !forgottenRows.has(row.id) &&
         (askedWith === undefined || message.askedWith === askedWith));
     const sent = goesBack ? message : withoutThinking(message);
     if (askedWith !== undefined) askedWith = hash(askedWith, sent);

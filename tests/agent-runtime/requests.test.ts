@@ -67,6 +67,20 @@ it('gives older thoughts back only until a server refuses them', async () => {
   expect(JSON.stringify(server.requests.at(-1))).toContain('Second thought.');
 });
 
+it('goes on without the thoughts in the middle of a task that another account does not take', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play([
+    { reasoning: 'Sealed.', toolCalls: [bash('true')] },
+    { status: 401, error: 'The key has expired' },
+  ]);
+  await agent.run('One');
+  server.play(({ messages }) =>
+    JSON.stringify(messages).includes('Sealed.') ? { status: 400, error: 'Not verified' } : { text: 'Done.' },
+  );
+  await agent.run('Go on');
+  expect(lastText(agent)).toMatchObject([{ text: 'Done.' }]);
+});
+
 it('goes on without the pictures that a service refuses, also after a reopening', async () => {
   const seesPictures = { input: ['text', 'image'] };
   const pictures = ({ messages }: ChatRequest) => JSON.stringify(messages).match(/data:[^;]*/g) ?? [];
