@@ -100,6 +100,7 @@ import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { removeLeftOvers } from './workspaces/left-overs.ts';
+import { settleCreations } from './workspaces/unfinished-creations.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
 import { WorkspaceRuntimeGate } from './workspaces/workspace-runtime.ts';
@@ -481,6 +482,7 @@ const lifecycle = new HostLifecycle({
       modules.enabledModuleIds = readSettings().enabledModuleIds;
       modules.reloadModules();
     }
+    await settleCreations(store);
     await migration.initialize();
     await workspaces.startConversions();
     await cleanWorkspaces();

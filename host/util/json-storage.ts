@@ -52,7 +52,7 @@ interface LeaseOwner {
 const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 const OLDER_OWNER_NAME = 'owner.json';
 /** How long a lock without a written owner stays the business of whoever may still be writing it. */
-const UNFINISHED_LOCK_MS = 10_000;
+export const UNFINISHED_LOCK_MS = 10_000;
 
 /** Kept for the process and not for the module, which a process may load both from its source and from its build. */
 const HELD_LEASES = Symbol.for('orbanquel.held-writer-leases');

@@ -114,7 +114,7 @@ function assertNotPrivate(folder: string, { store, defaultParentDirectory }: Pla
   }
 }
 
-function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
+export function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
   return isWithin(path, directory) || isWithin(directory, path);
 }
 

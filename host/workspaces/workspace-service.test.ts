@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
+import { settleCreations } from './unfinished-creations.ts';
 import { type AssemblePlan, WorkspaceService } from './workspace-service.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
@@ -87,6 +88,30 @@ test.each(STOPS)('a creation that stopped before %s is finished by the same requ
   expect(await service.create(request)).toEqual(created);
   expect(data.store.catalog().entries).toMatchObject([{ state: 'ready', path: created.directory }]);
   expect(readdirSync(parent)).toEqual(['Roads']);
+});
+
+test.each(STOPS)('a creation that stopped before %s keeps nobody from its folder', async (stopped, interrupt) => {
+  const { service, parent } = await createService();
+  const folder = join(data.root, 'project');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'mine.txt'), '');
+  const inFolder = { ...request, requestId: 'r2', workspace: { kind: 'folder', name: 'Project', directory: folder } };
+  const { reserveWorkspace, savePlan, publishWorkspace } = data.store;
+  interrupt(data.store);
+  for (const input of [request, inFolder]) await expect(service.create(input)).rejects.toThrow('stopped');
+  Object.assign(data.store, { reserveWorkspace, savePlan, publishWorkspace });
+
+  const isWritten = stopped === 'the workspace was opened';
+  const anew = service.create({ ...inFolder, requestId: 'r3' });
+  if (isWritten) await expect(anew).rejects.toMatchObject({ code: 'workspace_identity_conflict' });
+  else await anew;
+  await settleCreations(data.store);
+  const { entries } = data.store.catalog();
+  expect(entries.map(({ path, state, creationRequestId }) => [path, state, creationRequestId])).toEqual([
+    ...(isWritten ? [[join(parent, 'Roads'), 'ready', 'r1']] : []),
+    [folder, 'ready', isWritten ? 'r2' : 'r3'],
+  ]);
+  expect([readdirSync(parent), readdirSync(folder)]).toEqual([isWritten ? ['Roads'] : [], ['.brelk', 'mine.txt']]);
 });
 
 test('a directory that somebody else uses by now is not taken for the reserved one', async () => {

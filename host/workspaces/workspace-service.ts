@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
+import { mkdirSync, realpathSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
@@ -9,15 +9,15 @@ import {
   type CreationTarget,
   conversationPlanPath,
   parseCreateConversationStructured,
-  parseWorkspaceManifestStructured,
   type WorkspaceDefaults,
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
-import { conflict, Failure, failureCode } from '../util/failure.ts';
-import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { isSamePath, toPosixPath } from '../util/path.ts';
-import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { conflict, Failure } from '../util/failure.ts';
+import { mutateJson } from '../util/json-storage.ts';
+import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { openDirectory, reservedManifest } from './reserved-directory.ts';
+import { settleCreationsAround } from './unfinished-creations.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
 import { assertSameInput, type ConversationTarget, type WorkspaceStore } from './workspace-store.ts';
 
@@ -57,8 +57,6 @@ interface CreationRequest {
 type ExistingWorkspace = Extract<CreationTarget, { kind: 'existing' }>;
 type NewWorkspace = Exclude<CreationTarget, ExistingWorkspace>;
 
-/** Of a write that didn't come to its end. */
-const MARKER_LEFT_OVER = /^workspace-owner\.json\.[0-9a-f-]{36}\.tmp$/;
 const NO_DEFAULTS: WorkspaceDefaults = { domainId: null, modelSpec: null, profile: null };
 
 export class WorkspaceService {
@@ -124,6 +122,7 @@ export class WorkspaceService {
       target.kind === 'folder'
         ? projectFolder(target.directory, this.options)
         : taskDirectory(target.name, target.parentDirectory, this.options);
+    if (place.ownership === 'external') await settleCreationsAround(store, place.base);
     // Before anything is reserved: modules that can't run together leave neither an entry nor a directory behind.
     const plan = await assemble(configuration, place.base);
     const entry = await store.reserveWorkspace(input.requestId, inputSha256, place.allocate, place.ownership);
@@ -195,12 +194,13 @@ export class WorkspaceService {
         'Created workspace does not contain its original conversation.',
       );
     }
-    return mutateJson(creationLock(entry, store.userDataDirectory), async () => {
+    const created = await mutateJson(creationLock(entry, store.userDataDirectory), async () => {
+      if (!store.catalog().entries.some(({ workspaceId }) => workspaceId === entry.workspaceId)) return undefined;
       this.options.assertReady();
       this.options.assertAllocationAllowed(entry.path);
       const directory = openDirectory(entry);
       const manifest =
-        existingManifest(directory, entry) ?? (await this.firstManifest(entry, directory, request, draft));
+        reservedManifest(directory, entry) ?? (await this.firstManifest(entry, directory, request, draft));
       const { conversation } = requested(
         { directory, manifest },
         request,
@@ -208,6 +208,8 @@ export class WorkspaceService {
       );
       return { directory, manifest: await store.publishWorkspace(entry.workspaceId, manifest), conversation };
     });
+    // Somebody has taken the reservation for abandoned before this request came back to it.
+    return created ?? this.create(request.input);
   }
 
   private async firstManifest(
@@ -253,68 +255,4 @@ function requested(
   );
   if (conversation) return { directory, manifest, conversation };
   throw conflict('workspace_identity_conflict', refusal);
-}
-
-/**
- * Makes the reserved directory and marks it. One that is there already must carry the mark of this very request, or hold
- * nothing at all: then the host ended, or the disk was full, before the mark was written.
- */
-function openDirectory(entry: WorkspaceEntry): string {
-  const { path, directoryOwnership } = entry;
-  const isExternal = directoryOwnership === 'external';
-  if (!isExternal) makeDirectory(path);
-  const info = lstatSync(path, { throwIfNoEntry: false });
-  if (!info?.isDirectory() || !isSamePath(realpathSync(path), path)) {
-    throw conflict('workspace_identity_conflict', 'Reserved workspace path changed.');
-  }
-  const metadata = workspaceMetadataPath(path, '.brelk');
-  makeDirectory(metadata);
-
-  const marker = workspaceMetadataPath(path, '.brelk/workspace-owner.json');
-  const owner = {
-    version: 1,
-    workspace: toPosixPath(realpathSync(path)),
-    parent: toPosixPath(realpathSync(dirname(path))),
-    workspaceId: entry.workspaceId,
-    creationRequestId: entry.creationRequestId,
-    creationInputSha256: entry.creationInputSha256,
-    ...(directoryOwnership && { directoryOwnership }),
-  };
-  const isUnused =
-    readdirSync(metadata).every((name) => MARKER_LEFT_OVER.test(name)) &&
-    (isExternal || readdirSync(path).every((name) => name === '.brelk'));
-  if (isUnused) writeJsonAtomic(marker, owner);
-  else if (!isOwner(readJsonObject(marker), owner)) {
-    throw conflict(
-      'workspace_creation_incomplete',
-      'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',
-    );
-  }
-  return toPosixPath(realpathSync(path));
-}
-
-/** Without its parents: one that is missing now is on a disk that is away. */
-function makeDirectory(path: string): void {
-  try {
-    mkdirSync(path, { mode: 0o700 });
-  } catch (error) {
-    if (failureCode(error) !== 'EEXIST') throw error;
-  }
-}
-
-/** The parent's path plays no part: it is where the directory is, and only told for its deletion. */
-function isOwner(
-  found: Record<string, unknown>,
-  { parent: _, ...owner }: { parent: string; [member: string]: unknown },
-) {
-  return Object.entries(owner).every(([name, value]) => found[name] === value);
-}
-
-/** Of a creation that stopped between its last two steps. */
-function existingManifest(directory: string, { workspaceId }: WorkspaceEntry): WorkspaceManifest | undefined {
-  const file = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
-  if (!existsSync(file)) return undefined;
-  const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
-  if (manifest?.id === workspaceId) return manifest;
-  throw conflict('metadata_corrupt', 'Incomplete workspace manifest is invalid.');
 }

@@ -36,6 +36,8 @@ export interface HostOptions {
   /** Over the test's own environment; undefined removes a variable. */
   env?: Record<string, string | undefined>;
   parameters?: string[];
+  /** Of Node.js itself. */
+  nodeParameters?: string[];
   /** Started as the desktop shell starts it; messages pass over `host.process`. */
   isDesktop?: boolean;
 }
@@ -137,7 +139,9 @@ export function launchHost(options: HostOptions = {}) {
 
   // The host ends by itself when this process is killed.
   const parameters = ['--port', '0', '--ready-json', '--parent-pid', String(process.pid)];
-  const child = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), ...parameters, ...(options.parameters ?? [])], {
+  const { nodeParameters = [] } = options;
+  const command = [...nodeParameters, join(ROOT, 'bin', 'brelk'), ...parameters, ...(options.parameters ?? [])];
+  const child = spawn(process.execPath, command, {
     cwd: home,
     env: environment,
     stdio: ['ignore', 'pipe', 'pipe', options.isDesktop ? 'ipc' : 'ignore'],

@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
+import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { asked, writeFile } from '../support/legacy-folder.ts';
+
+/**
+ * The host is ended just before a change of the disk, and started again at once. A few changes are tried every time, named by
+ * their paths; each one, which takes minutes, with `ORBANQUEL_EVERY_CHANGE=1 npm test -- killed-host`.
+ */
+const TRIES_ALL = process.env.ORBANQUEL_EVERY_CHANGE === '1';
+/** From a start until the data can be used, and then until a request is carried out. */
+const PATIENCE_MS = 15_000;
+
+interface Task {
+  method: string;
+  path: string;
+  body: JsonRecord;
+  /** Asks for the same without knowing of the first request. */
+  other?: JsonRecord;
+  /** The workspaces that have the conversation, and how many each, once it is carried out. */
+  result: [directory: string, conversations: number][];
+}
+
+const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promise<Task>][] = [
+  [
+    'creates a conversation in the user’s own folder',
+    ['workspace-owner', 'workspaces.json'],
+    async ({ home }) => newFolder(home),
+  ],
+  [
+    'creates a conversation in a folder that is then asked for anew',
+    ['conversations', 'workspace-owner', 'workspace.json'],
+    async ({ home }) => {
+      const task = newFolder(home);
+      return { ...task, other: { ...task.body, requestId: randomUUID() } };
+    },
+  ],
+  [
+    'moves a conversation',
+    ['transfers', 'orbanquel/conv_', 'conversations'],
+    async (host) => {
+      const { id, directory } = await spokenConversation(host);
+      const target = await createConversation(host);
+      return {
+        method: 'POST',
+        path: `/api/conversations/${id}/move`,
+        body: { target: target.workspaceId },
+        result: [
+          [directory, 0],
+          [target.directory, 2],
+        ],
+      };
+    },
+  ],
+  [
+    'deletes a conversation',
+    ['orbanquel/conv_', 'conversations'],
+    async (host) => {
+      const { id, directory, manifest } = await spokenConversation(host);
+      return {
+        method: 'DELETE',
+        path: `/api/conversations/${id}`,
+        body: { confirm: true, requestId: randomUUID(), expectedRevision: manifest.revision },
+        result: [[directory, 0]],
+      };
+    },
+  ],
+];
+
+test.each(TASKS)(
+  'a host that is killed while it %s goes on with it',
+  { timeout: 3_600_000 },
+  async (_, places, prepare) => {
+    const home = createHome();
+    useModel({ home }, 'http://127.0.0.1:9');
+    let host = await startAgain(home);
+    const ends = TRIES_ALL
+      ? Array.from({ length: 1_000 }, (_, n) => ({ at: n + 1 }))
+      : places.map((of) => ({ at: 1, of }));
+    for (const end of ends) {
+      const task = await prepare(host);
+      breakDisk(home, end);
+      const answer = await call(host, task.method, task.path, task.body).catch(() => undefined);
+      mendDisk(home);
+      if (answer) {
+        expect([answer.status, TRIES_ALL]).toEqual([200, true]);
+        break;
+      }
+      host = await startAgain(home);
+      await carryOut(host, task);
+      const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
+      const found = task.result.map(([directory]) => [
+        directory,
+        workspaces.find(({ path }) => path === directory)?.conversations.length,
+      ]);
+      expect(found, `after ${JSON.stringify(end)}`).toEqual(task.result);
+      expect(workspaces.filter(({ availability }) => availability !== 'ready')).toEqual([]);
+    }
+  },
+);
+
+async function startAgain(home: string): Promise<TestHost> {
+  const host = await startHost({ home, ...failingDisk(home) });
+  await eventually(
+    'the data is ready',
+    async () => (await (await host.request('/api/health')).json()).dataState === 'ready',
+    PATIENCE_MS,
+  );
+  return host;
+}
+
+/** As the workbench does it: where the end of the last run was never seen, the host has to look again. */
+async function carryOut(host: TestHost, { method, path, body, other }: Task): Promise<void> {
+  let answer: Awaited<ReturnType<typeof call>> | undefined;
+  const isDone = async () => {
+    answer = await call(host, method, path, other ?? body);
+    if (answer.body.code === 'process_stop_unconfirmed') await confirmStops(host);
+    const isDoneAlready = other && /select that workspace instead/.test(answer.body.error);
+    return answer.status === 200 || isDoneAlready;
+  };
+  await eventually('the request is carried out', isDone, PATIENCE_MS).catch((error) => {
+    throw new Error(`${error.message}: ${JSON.stringify(answer)}`);
+  });
+}
+
+async function confirmStops(host: TestHost): Promise<void> {
+  const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
+  for (const { id } of workspaces) {
+    const { phase, generation } = await succeed(host, 'GET', `/api/workspaces/${id}/runtime-diagnostics`);
+    if (!generation || phase === 'stopped') continue;
+    await call(host, 'POST', `/api/workspaces/${id}/runtime-recovery`, { generation, action: 'recheck' });
+  }
+}
+
+function newFolder(home: string): Task {
+  const directory = join(home, `project-${randomUUID()}`);
+  writeFile(join(directory, 'counts.csv'), 'a');
+  const body = creation({ workspace: { kind: 'folder', name: 'Counts', directory } });
+  return { method: 'POST', path: '/api/conversations', body, result: [[directory, 1]] };
+}
+
+/** Has a history, as if its agent had answered once. */
+async function spokenConversation(host: TestHost) {
+  const conversation = await createConversation(host);
+  const { id, directory } = conversation;
+  const rows = [{ type: 'session', version: 3, id: randomUUID(), cwd: directory }, asked('Count them', 5)];
+  const file = join(host.home, `agent/sessions/orbanquel/${id}.jsonl`);
+  writeFile(file, rows.map((row) => `${JSON.stringify(row)}\n`).join(''));
+  return conversation;
+}
+
+function failingDisk(home: string) {
+  return {
+    nodeParameters: ['--import', new URL('../support/failing-disk.mjs', import.meta.url).href],
+    env: { ORBANQUEL_FAILING_DISK: diskPlan(home) },
+  };
+}
+
+function breakDisk(home: string, plan: { at: number; of?: string; code?: string; times?: number }): void {
+  writeFileSync(diskPlan(home), JSON.stringify(plan));
+}
+
+function mendDisk(home: string): void {
+  rmSync(diskPlan(home));
+}
+
+function diskPlan(home: string): string {
+  return join(home, 'failing-disk.json');
+}
