@@ -57,9 +57,10 @@ export const BUILTIN_PROVIDERS: readonly BuiltinProvider[] = [
     ],
     abilities: (id) => {
       const lowestThinking = lowestEffort(id);
+      // They read no more than this; the rest of their window is for the answer.
       const sizes =
         id.startsWith('gpt-') && lowestThinking !== undefined
-          ? { contextWindow: 400_000, assumedMaxTokens: 128_000 }
+          ? { contextWindow: 272_000, assumedMaxTokens: 128_000 }
           : { contextWindow: 128_000 };
       return { ...sizes, reasoning: lowestThinking !== undefined, input: INPUT, lowestThinking };
     },

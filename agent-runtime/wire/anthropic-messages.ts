@@ -40,9 +40,8 @@ function withVersion(baseUrl: string): string {
 
 function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
   const outputLimit = request.outputLimit ?? request.model.maxTokens;
-  const body = requestBody(request, outputLimit);
   return askInForms(request.model, thinkingForms(request, outputLimit), (form) =>
-    readAnswer(request, { ...body, ...form }, answer),
+    readAnswer(request, requestBody(request, outputLimit, form), answer),
   );
 }
 
@@ -103,18 +102,22 @@ function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
   };
 }
 
-function requestBody(request: ModelRequest, outputLimit: number): JsonRecord {
-  const { model, system, tools } = request;
+function requestBody(request: ModelRequest, outputLimit: number, thinkingForm: JsonRecord): JsonRecord {
+  const { model, system, thinkingLevel, tools } = request;
+  const kind = asRecord(thinkingForm.thinking)?.type;
+  // With nothing said about it from the beginning, the model thinks on as it is used to.
+  const isThinking = kind === undefined ? thinkingLevel === 'off' : kind !== 'disabled';
   return {
     model: model.id,
     max_tokens: outputLimit,
     system: [{ type: 'text', text: system, ...CACHED }],
-    messages: requestMessages(request),
+    messages: requestMessages(request, isThinking),
     ...(tools.length === 0
       ? {}
       : {
           tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
         }),
+    ...thinkingForm,
     stream: true,
   };
 }
@@ -139,28 +142,32 @@ function thinkingForms({ model, messages, thinkingLevel }: ModelRequest, outputL
   return kinds.includes('adaptive') ? [adaptive(thinkingLevel), ...enabled] : enabled;
 }
 
-/** Within a budget the server only thinks on when it gets back what it has thought since the last question. */
+/** Within a budget the server only thinks on when the work on the last question began with thinking. */
 function canThinkOn(model: ModelRecord, messages: readonly Message[]): boolean {
+  const [first] = answersToLastQuestion(messages);
+  return first === undefined || (answersInProgress(model, messages).has(first) && isSealed(first.content[0]));
+}
+
+function answersToLastQuestion(messages: readonly Message[]): AssistantMessage[] {
   const turns = turnsOf(messages);
   const lastQuestion = turns.findLastIndex((turn) => turn.role === 'user' && turn.results.length === 0);
-  const own = answersInProgress(model, messages);
-  return turns
-    .slice(lastQuestion + 1)
-    .every((turn) => turn.role === 'user' || (own.has(turn) && isSealed(turn.content[0])));
+  return turns.slice(lastQuestion + 1).filter((turn) => turn.role === 'assistant');
 }
 
 function isSealed(part: AssistantMessage['content'][number] | undefined): boolean {
   return part?.type === 'thinking' && part.signature !== undefined;
 }
 
-function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
+/** A server that is not to think refuses what it has thought about the last question, though nothing older. */
+function requestMessages({ model, messages }: ModelRequest, isThinking: boolean): JsonRecord[] {
   const callId = callIdsFor(model, messages);
-  const inProgress = answersInProgress(model, messages);
+  const withThinking = answersInProgress(model, messages);
+  if (!isThinking) for (const answer of answersToLastQuestion(messages)) withThinking.delete(answer);
   const turns = turnsOf(messages);
   const marked = turns.filter((turn) => turn.role === 'user').slice(-2);
   return turns.map((turn) => {
     if (turn.role === 'assistant') {
-      return { role: 'assistant', content: answerBlocks(turn, callId, inProgress.has(turn)) };
+      return { role: 'assistant', content: answerBlocks(turn, callId, withThinking.has(turn)) };
     }
     const blocks = userBlocks(turn, callId);
     const last = blocks.at(-1);

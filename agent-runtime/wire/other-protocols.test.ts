@@ -189,6 +189,18 @@ it('anthropic-messages: does without a budget where the reasoning so far can not
   expect(request?.messages[1]?.content).toMatchObject([{ type: 'text' }, { type: 'tool_use' }]);
 });
 
+it('anthropic-messages: keeps thoughts on the last question from a model that is not to think any more', async () => {
+  const known = { thinkingKinds: ['disabled', 'enabled'], lowestThinking: 'disabled', level: 'off' as const };
+  const messages = [...conversation({ signature: 'old' }), assistant([{ type: 'text', text: 'So.' }])];
+  const { request } = await ask(
+    'anthropic-messages',
+    [...messages, ...conversation({ signature: 'new' })],
+    [{ type: 'message_stop' }],
+    known,
+  );
+  expect(JSON.stringify(request?.messages).match(/"signature":"\w+"/g)).toEqual(['"signature":"old"']);
+});
+
 it('google-generative-ai: a whole exchange', async () => {
   const { content, end, request } = await ask('google-generative-ai', conversation({}, { signature: 'sealed' }), [
     { candidates: [{ content: { parts: [{ text: 'Again.', thought: true }] } }] },
