@@ -96,7 +96,7 @@ export function FilePreviewCard({
       style={{ width, height, translate: `${x}px ${y}px`, zIndex: LOWEST_LEVEL + stackIndex }}
       onPointerDownCapture={onActivate}
     >
-      <header {...moving}>
+      <div className="file-card-header" {...moving}>
         <span className="file-badge">
           <Icon name={classification.icon} />
           {classification.label}
@@ -106,8 +106,9 @@ export function FilePreviewCard({
           address={externalSource ? downloadUrl(externalSource.url) : rawFileUrl(sessionId, item.path, true)}
         />
         <IconButton icon="close" label={t('workspace.previewClose')} onClick={onClose} />
-      </header>
-      <div className="file-card-body" data-preview={classification.preview}>
+      </div>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it. */}
+      <div className="file-card-body" tabIndex={0} data-preview={classification.preview}>
         <Preview item={item} sessionId={sessionId} classification={classification} externalSource={externalSource} />
       </div>
       {CORNERS.map((corner) => (

@@ -122,7 +122,8 @@ export function WorkspaceFileDock({
               onClick={() => void list(folder)}
             />
           </div>
-          <section aria-label={t('workspace.taskFiles')} aria-busy={isLoading}>
+          {/* Gets the focus when the files are opened: the first of them is one step away. */}
+          <section aria-label={t('workspace.taskFiles')} aria-busy={isLoading} tabIndex={-1}>
             <WindowedList
               // Another folder begins at its top.
               key={folder}

@@ -16,6 +16,7 @@ import { failureText } from '../shared/failure-text.ts';
 import { useExtensionUiState, useRuntimeState, useSessionState } from '../shared/kernel-hooks.ts';
 import { lazyDialog } from '../shared/lazy-dialog.tsx';
 import { lazyView } from '../shared/lazy-view.tsx';
+import { isWindowNarrow } from '../shared/narrow-window.ts';
 import { DocumentOpenerContext } from '../shared/openers.ts';
 import { useStore } from '../shared/use-store.ts';
 import { SessionSidebar } from '../sidebar/session-sidebar.tsx';
@@ -29,6 +30,7 @@ import { LiveTaskTabs } from './live-task-tabs.tsx';
 import { NoticeBar, notify, notifyBriefly } from './notices.tsx';
 import { usePageUpkeep } from './page-upkeep.ts';
 import { paletteCommands } from './palette-commands.ts';
+import { usePanes } from './panes.ts';
 import { askUser, QuestionDialog } from './question-dialog.tsx';
 import { ShellLayout } from './shell-layout.tsx';
 import { StorageBar } from './storage-bar.tsx';
@@ -36,9 +38,6 @@ import { useCanvas } from './use-canvas.ts';
 import { useDisplayChoices } from './use-display-choices.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { WorkspaceHeader } from './workspace-header.tsx';
-
-/** A window on which panes lie over each other. */
-const narrowWindow = matchMedia('(max-width: 860px)');
 
 const SettingsPage = lazyView(async () => ({
   default: (await import('../settings/settings-page.tsx')).SettingsPage,
@@ -59,8 +58,6 @@ export function App() {
     useSessionState();
   const questions = useExtensionUiState();
   const display = useDisplayChoices();
-  const [isSidebarOpen, setSidebarOpen] = useState(!narrowWindow.matches);
-  const [isDockOpen, setDockOpen] = useState(false);
   const [isPaletteOpen, setPaletteOpen] = useState(false);
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const [settingsSection, setSettingsSection] = useState<SettingsSectionId>('general');
@@ -73,17 +70,11 @@ export function App() {
   const isStreaming = Boolean(active && streamingBySession[active.id]);
   const isCompacting = Boolean(active && compactingBySession[active.id]);
   const isDataReady = health?.dataState === 'ready';
+  const isSettingsShown = isSettingsOpen && setupFor !== 'settings';
 
-  const [desk] = useState(() =>
-    createCanvasDesk({
-      kernel: browserKernel,
-      onOpened() {
-        if (!narrowWindow.matches) return;
-        setDockOpen(false);
-        setSidebarOpen(false);
-      },
-    }),
-  );
+  const [desk] = useState(() => createCanvasDesk(browserKernel));
+  const canvas = useCanvas(desk, active);
+  const { isSidebarOpen, setSidebarOpen, isDockOpen, setDockOpen, cover } = usePanes(canvas.state.open, canvas.close);
   const [{ flow, creation, deletion }] = useState(() => {
     const creation = createConversationCreation({
       selectionCount: () => flow.selectionCount(),
@@ -96,7 +87,7 @@ export function App() {
       ask: askUser,
       onLeave(to) {
         setSettingsOpen(false);
-        if (narrowWindow.matches) setSidebarOpen(false);
+        if (isWindowNarrow()) setSidebarOpen(false);
         if (to === null) setDockOpen(false);
       },
       confirmConfiguration: creation.confirm,
@@ -107,7 +98,6 @@ export function App() {
   const isLoading = useStore(flow.isLoading);
   const form = useStore(creation.form);
   const deletionCount = useStore(deletion.count);
-  const canvas = useCanvas(desk, active);
 
   usePageUpkeep();
   useEffect(() => flow.restore(), [flow, indexLoaded, workspaces, sessions]);
@@ -121,11 +111,7 @@ export function App() {
     flow.goHome();
   }
 
-  function toggleFiles() {
-    const isCovered = narrowWindow.matches && canvas.state.open;
-    if (isCovered) canvas.close();
-    setDockOpen(!isDockOpen || isCovered);
-  }
+  const toggleFiles = () => setDockOpen(!isDockOpen);
 
   function openSettings(section = settingsSection) {
     setSettingsSection(section);
@@ -157,9 +143,9 @@ export function App() {
     openSettings: () => openSettings(),
     escape() {
       if (isSettingsOpen) setSettingsOpen(false);
+      else if (cover === 'sidebar') setSidebarOpen(false);
       else if (canvas.state.open) canvas.close();
       else if (isDockOpen) setDockOpen(false);
-      else if (isSidebarOpen && narrowWindow.matches) setSidebarOpen(false);
       else if (active && isStreaming) void abort(active.id);
     },
   });
@@ -270,6 +256,7 @@ export function App() {
             />
           }
           canvasOpen={canvas.state.open}
+          cover={cover}
           settings={
             <SettingsPage
               {...display}
@@ -280,7 +267,7 @@ export function App() {
               onBack={() => setSettingsOpen(false)}
             />
           }
-          settingsOpen={isSettingsOpen && setupFor !== 'settings'}
+          settingsOpen={isSettingsShown}
           overlays={
             <>
               <desktopAdapter.UpdateNotice onOpen={() => openSettings('general')} />

@@ -17,14 +17,7 @@ export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
  * Keeps for every open conversation what its canvas shows and how far its documents were read, and puts documents there. Of
  * several that are opened in a row only the last comes up, and none for a conversation that was left.
  */
-export function createCanvasDesk({
-  kernel: { stores, commands },
-  onOpened,
-}: {
-  kernel: BrowserKernel;
-  /** A document has come up on the canvas. */
-  onOpened: () => void;
-}) {
+export function createCanvasDesk({ stores, commands }: Pick<BrowserKernel, 'stores' | 'commands'>) {
   const tabs = createStore<Readonly<Record<string, CanvasTabState>>>({});
   const positions = new Map<string, Map<string, DocumentPosition>>();
   let navigation = 0;
@@ -73,7 +66,6 @@ export function createCanvasDesk({
       if (!view) return;
       change(sessionId, (state) => openDocumentTab(state, view));
     }
-    onOpened();
   }
 
   return {

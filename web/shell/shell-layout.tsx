@@ -3,6 +3,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { ErrorBoundary } from '../shared/error-boundary.tsx';
 import { useCanvasPhase } from './canvas-phase.ts';
 import { type PaneWidth, usePaneWidth } from './pane-width.ts';
+import type { Pane } from './panes.ts';
 
 interface ShellSlots {
   readonly header: ReactNode;
@@ -25,11 +26,14 @@ export function ShellLayout({
   workspace,
   canvas,
   canvasOpen,
+  cover,
   settings,
   settingsOpen,
   overlays,
 }: ShellSlots & {
   canvasOpen: boolean;
+  /** The pane that lies over the others, if one does. */
+  cover: Pane | undefined;
   settings?: ReactNode;
   settingsOpen: boolean;
   overlays: ReactNode;
@@ -43,7 +47,7 @@ export function ShellLayout({
         ) : (
           <>
             <ErrorBoundary key="sidebar">{sidebar}</ErrorBoundary>
-            <MainColumn tabs={tabs} conversation={conversation} canvas={canvas} canvasOpen={canvasOpen} />
+            <MainColumn {...{ tabs, conversation, canvas, canvasOpen, cover }} />
             <ErrorBoundary key="workspace">{workspace}</ErrorBoundary>
           </>
         )}
@@ -58,18 +62,26 @@ function MainColumn({
   conversation,
   canvas,
   canvasOpen,
-}: Pick<ShellSlots, 'tabs' | 'conversation' | 'canvas'> & { canvasOpen: boolean }) {
+  cover,
+}: Pick<ShellSlots, 'tabs' | 'conversation' | 'canvas'> & { canvasOpen: boolean; cover: Pane | undefined }) {
   const column = useRef<HTMLElement>(null);
   const phase = useCanvasPhase(canvasOpen);
   const pane = usePaneWidth(column, phase !== 'closed');
   const style = { '--conversation-pane-width': `${pane.width}px` } as CSSProperties;
   return (
-    <main ref={column} className="main-column" data-canvas={phase} data-resizing={pane.isResizing} style={style}>
-      <div className="canvas-slot">
+    <main
+      ref={column}
+      className="main-column"
+      data-canvas={phase}
+      data-resizing={pane.isResizing}
+      style={style}
+      inert={cover === 'sidebar' || cover === 'files'}
+    >
+      <div className="canvas-slot" inert={!canvasOpen}>
         <ErrorBoundary>{canvas}</ErrorBoundary>
       </div>
-      <ResizeHandle pane={pane} isShown={phase !== 'closed'} />
-      <section className="conversation-slot">
+      <ResizeHandle pane={pane} isShown={canvasOpen} />
+      <section className="conversation-slot" inert={cover === 'canvas'}>
         {tabs}
         <ErrorBoundary>{conversation}</ErrorBoundary>
       </section>
@@ -88,7 +100,8 @@ function ResizeHandle({ pane, isShown }: { pane: PaneWidth; isShown: boolean }) 
       aria-orientation="vertical"
       aria-label={t('shell.resizeConversation')}
       aria-valuenow={pane.width}
-      tabIndex={isShown ? 0 : -1}
+      tabIndex={0}
+      inert={!isShown}
     />
   );
 }

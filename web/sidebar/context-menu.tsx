@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react';
-import { createPortal } from 'react-dom';
 import { moveFocus } from '../shared/move-focus.ts';
 
 export interface MenuItem {
@@ -69,7 +68,7 @@ export function ContextMenu({
     item.action();
   }
 
-  return createPortal(
+  return (
     <div
       ref={menu}
       className="context-menu"
@@ -96,8 +95,7 @@ export function ContextMenu({
           {item.label}
         </button>
       ))}
-    </div>,
-    document.body,
+    </div>
   );
 }
 

@@ -7,6 +7,7 @@ import { BrandMark } from '../shared/brand-mark.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
+import { isWindowNarrow } from '../shared/narrow-window.ts';
 import { readStored, store } from '../shared/stored-value.ts';
 import { WindowedList } from '../shared/windowed-list.tsx';
 import { ContextMenu, type MenuItem } from './context-menu.tsx';
@@ -26,7 +27,6 @@ import {
 const COLLAPSED_WORKSPACES_KEY = 'brelk-collapsed-workspaces';
 const CAPABILITY_COLLAPSED_KEY = 'brelk-capability-collapsed';
 const LIST_COLLAPSED_KEY = 'brelk-conversation-collapsed';
-const NARROW_WINDOW = 860;
 
 export interface SidebarActions {
   onClose: () => void;
@@ -242,6 +242,18 @@ export function SessionSidebar({
             </WindowedList>
           )}
         </section>
+        {menu && (
+          <ContextMenu
+            label={t('workspaceFlow.actions', { name: menu.entry?.record.name ?? menu.workspace.name })}
+            x={menu.x}
+            y={menu.y}
+            items={menuItems(menu, t, actions, {
+              rename: () => openDialog(() => setRenamed(menu)),
+              move: (conversation) => openDialog(() => setMoved(conversation)),
+            })}
+            onClose={() => setMenu(undefined)}
+          />
+        )}
       </aside>
       {open && (
         <button
@@ -252,18 +264,6 @@ export function SessionSidebar({
         />
       )}
 
-      {menu && (
-        <ContextMenu
-          label={t('workspaceFlow.actions', { name: menu.entry?.record.name ?? menu.workspace.name })}
-          x={menu.x}
-          y={menu.y}
-          items={menuItems(menu, t, actions, {
-            rename: () => openDialog(() => setRenamed(menu)),
-            move: (conversation) => openDialog(() => setMoved(conversation)),
-          })}
-          onClose={() => setMenu(undefined)}
-        />
-      )}
       {renamed && (
         <RenameDialog target={renamed} workspaces={workspaces} index={index} onClose={() => setRenamed(undefined)} />
       )}
@@ -327,5 +327,5 @@ function readCollapsedWorkspaces(): readonly string[] {
 
 function readCapabilityCollapsed(): boolean {
   const stored = readStored(CAPABILITY_COLLAPSED_KEY);
-  return stored === null ? window.innerWidth <= NARROW_WINDOW : stored === '1';
+  return stored === null ? isWindowNarrow() : stored === '1';
 }

@@ -1,0 +1,20 @@
+import { useSyncExternalStore } from 'react';
+
+/** Up to this width panes lie over the conversation instead of beside it. The style sheets know the same number. */
+export const NARROW_WINDOW = 860;
+
+const QUERY = `(max-width: ${NARROW_WINDOW}px)`;
+
+export function isWindowNarrow(): boolean {
+  return matchMedia(QUERY).matches;
+}
+
+export function useNarrowWindow(): boolean {
+  return useSyncExternalStore(subscribe, isWindowNarrow);
+}
+
+function subscribe(listener: () => void): () => void {
+  const query = matchMedia(QUERY);
+  query.addEventListener('change', listener);
+  return () => query.removeEventListener('change', listener);
+}
