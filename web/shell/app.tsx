@@ -141,6 +141,7 @@ export function App() {
     openCommands: () => setPaletteOpen(true),
     startConversation,
     openSettings: () => openSettings(),
+    toggleFiles,
     escape() {
       if (isSettingsOpen) setSettingsOpen(false);
       else if (cover === 'sidebar') setSidebarOpen(false);
@@ -190,6 +191,7 @@ export function App() {
               fileOpen={isDockOpen}
               canvasOpen={canvas.state.open}
               canvasAvailable={canvas.views.length > 0}
+              settingsOpen={isSettingsShown}
               onToggleSidebar={() => setSidebarOpen(!isSidebarOpen)}
               onToggleFiles={toggleFiles}
               onToggleCanvas={canvas.toggle}

@@ -1,4 +1,5 @@
 import type { Translate } from '../i18n/i18n.ts';
+import { shortcutText } from '../shared/shortcut-text.ts';
 import type { Command } from './command-palette.tsx';
 
 interface CommandContext {
@@ -19,20 +20,22 @@ interface CommandContext {
 
 /** Everything that the command palette offers. */
 export function paletteCommands(t: Translate, context: CommandContext): Command[] {
+  // Browsers keep these keys for their own windows.
+  const inDesktop = (shortcut: string) => (window.orbanquelDesktop ? { shortcut } : {});
   const needsAgent = context.hasAgent ? undefined : t('app.command.requiresSession');
   return [
     {
       id: 'new',
       label: t('app.command.new.label'),
       description: t('app.command.new.description'),
-      shortcut: '⌘N',
+      ...inDesktop(shortcutText('N')),
       action: context.startConversation,
     },
     {
       id: 'files',
       label: t(context.isDockOpen ? 'app.command.files.close' : 'app.command.files.open'),
       description: t('app.command.files.description'),
-      shortcut: '⌘⇧W',
+      ...inDesktop(shortcutText('W', { withShift: true })),
       action: context.toggleFiles,
     },
     {
@@ -60,7 +63,7 @@ export function paletteCommands(t: Translate, context: CommandContext): Command[
       id: 'settings',
       label: t('app.command.settings.label'),
       description: t('app.command.settings.description'),
-      shortcut: '⌘,',
+      shortcut: shortcutText(','),
       action: context.openSettings,
     },
   ];

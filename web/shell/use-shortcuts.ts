@@ -5,6 +5,8 @@ export interface Shortcuts {
   readonly openCommands: () => void;
   readonly startConversation: () => void;
   readonly openSettings: () => void;
+  /** In a browser its key closes the window, whatever the page says. */
+  readonly toggleFiles: () => void;
   /** Leaves or ends the one thing that is in front. */
   readonly escape: () => void;
 }
@@ -24,8 +26,10 @@ export function useShortcuts(shortcuts: Shortcuts): void {
       return;
     }
     if (!event.ctrlKey && !event.metaKey) return;
-    const { openCommands, startConversation, openSettings } = shortcuts;
-    const react = { k: openCommands, n: startConversation, ',': openSettings }[event.key.toLowerCase()];
+    const { openCommands, startConversation, openSettings, toggleFiles } = shortcuts;
+    const key = event.key.toLowerCase();
+    const isForFiles = key === 'w' && event.shiftKey && window.orbanquelDesktop;
+    const react = isForFiles ? toggleFiles : { k: openCommands, n: startConversation, ',': openSettings }[key];
     if (!react) return;
     event.preventDefault();
     react();

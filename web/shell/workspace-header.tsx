@@ -3,10 +3,12 @@ import type { ConversationView } from '../runtime/conversation-view.ts';
 import type { RuntimeState } from '../runtime/runtime-store.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { IconButton } from '../shared/button.tsx';
-import { modelReference, sessionTitle } from '../shared/conversation-labels.ts';
+import { sessionTitle } from '../shared/conversation-labels.ts';
 import { desktopAdapter } from '../shared/desktop.ts';
 import { Icon } from '../shared/icon.tsx';
 import { THINKING_LEVELS } from '../shared/models.ts';
+import { shortcutText } from '../shared/shortcut-text.ts';
+import { useModelName } from './use-model-name.ts';
 
 interface HeaderActions {
   onToggleSidebar: () => void;
@@ -27,6 +29,7 @@ export function WorkspaceHeader({
   fileOpen,
   canvasOpen,
   canvasAvailable,
+  settingsOpen,
   ...actions
 }: HeaderActions & {
   connection: RuntimeState['connection'];
@@ -36,12 +39,17 @@ export function WorkspaceHeader({
   fileOpen: boolean;
   canvasOpen: boolean;
   canvasAvailable: boolean;
+  settingsOpen: boolean;
 }) {
   const { t } = useTranslation();
   const agentState = connection === 'connected' && streaming ? 'streaming' : connection;
   const agentWord = t(`header.status.${agentState}`);
   return (
     <header className="workspace-header">
+      {/* The settings have a heading of their own. */}
+      {!settingsOpen && (
+        <h1 className="visually-hidden">{activeSession ? sessionTitle(activeSession) : 'Orbanquel Agent'}</h1>
+      )}
       <div className="header-side">
         {desktopAdapter.windowControls}
         <IconButton
@@ -50,15 +58,16 @@ export function WorkspaceHeader({
           aria-pressed={sidebarOpen}
           onClick={actions.onToggleSidebar}
         />
-        <ModelButton session={activeSession} onClick={actions.onOpenModel} />
+        <ModelButton session={activeSession} revision={settingsOpen} onClick={actions.onOpenModel} />
       </div>
       {activeSession ? (
         <TaskButton session={activeSession} streaming={streaming} onClick={actions.onGoHome} />
       ) : (
-        <button type="button" className="header-centre" aria-label={t('header.goHome')} onClick={actions.onGoHome}>
+        <button type="button" className="header-centre" onClick={actions.onGoHome}>
           <BrandMark />
           <b>Orbanquel</b>
           <small>AGENT</small>
+          <span className="visually-hidden">{t('header.goHome')}</span>
         </button>
       )}
       <div className="header-side">
@@ -68,11 +77,13 @@ export function WorkspaceHeader({
         <button
           type="button"
           className="key-button"
-          aria-label={t('header.openCommands')}
           title={t('header.openCommands')}
+          aria-haspopup="dialog"
           onClick={actions.onOpenCommands}
         >
-          ⌘K
+          <span className="visually-hidden">{t('header.openCommands')}</span>
+          <Icon name="command" />
+          <kbd>{shortcutText('K')}</kbd>
         </button>
         <IconButton
           icon="folder"
@@ -94,19 +105,29 @@ export function WorkspaceHeader({
   );
 }
 
-function ModelButton({ session, onClick }: { session: ConversationView | undefined; onClick: () => void }) {
+function ModelButton({
+  session,
+  revision,
+  onClick,
+}: {
+  session: ConversationView | undefined;
+  revision: unknown;
+  onClick: () => void;
+}) {
   const { t } = useTranslation();
-  const model = modelReference(session?.model) || session?.modelSpec || t('header.selectModel');
+  const name = useModelName(session, revision);
   const level = THINKING_LEVELS.find(({ value }) => value === (session?.thinkingLevel || 'off'));
   return (
     <button
       type="button"
       className="model-button"
-      title={t('header.modelAndThinking')}
+      title={name?.reference ?? t('header.modelAndThinking')}
       disabled={!session?.liveSessionId}
       onClick={onClick}
     >
-      <span>{model}</span>
+      <span className="visually-hidden">{t('header.modelAndThinking')}</span>
+      {name?.provider && <span className="model-provider">{name.provider}</span>}
+      <span>{name?.model ?? t('header.selectModel')}</span>
       {session && (
         <small>
           {t('model.ability.thinking')} {level ? t(level.labelKey) : session.thinkingLevel}
@@ -130,9 +151,10 @@ function TaskButton({
   const title = sessionTitle(session);
   const state = streaming ? 'header.status.streaming' : 'header.status.ready';
   return (
-    <button type="button" className="header-centre" aria-label={t('header.goHome')} title={title} onClick={onClick}>
+    <button type="button" className="header-centre" title={title} onClick={onClick}>
       <b>{title}</b>
       <small data-streaming={streaming}>{t(session.liveSessionId ? state : 'workspace.conversationSaved')}</small>
+      <span className="visually-hidden">{t('header.goHome')}</span>
     </button>
   );
 }

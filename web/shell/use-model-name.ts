@@ -1,0 +1,43 @@
+import { useEffect } from 'react';
+import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
+import type { ConversationView } from '../runtime/conversation-view.ts';
+import { createStore } from '../runtime/create-store.ts';
+import { browserKernel } from '../runtime/page.ts';
+import { modelReference } from '../shared/conversation-labels.ts';
+import { useRuntimeState } from '../shared/kernel-hooks.ts';
+import { useStore } from '../shared/use-store.ts';
+
+interface ModelName {
+  /** As conversations store it. */
+  readonly reference: string;
+  readonly model: string;
+  /** Empty while it isn't known. */
+  readonly provider: string;
+}
+
+const known = createStore<readonly ModelName[]>([]);
+
+/** What the model of a conversation is called, and who provides it. `revision` changes when the user may have renamed it. */
+export function useModelName(session: ConversationView | undefined, revision: unknown): ModelName | undefined {
+  const names = useStore(known);
+  const isReady = useRuntimeState().health?.dataState === 'ready';
+  const reference =
+    modelReference(session?.model) || modelReference(parseModelSpecToModel(session?.modelSpec ?? '').model);
+  useEffect(() => {
+    if (!reference || !isReady) return;
+    // Without an answer the reference stands for the name.
+    readNames().then(known.set, () => undefined);
+  }, [reference, isReady, revision]);
+  if (!reference) return undefined;
+  return names.find((name) => name.reference === reference) ?? { reference, model: reference, provider: '' };
+}
+
+async function readNames(): Promise<readonly ModelName[]> {
+  const { platform } = browserKernel.commands;
+  const [models, providers] = await Promise.all([platform.getAvailableModels(), platform.getModelProviders()]);
+  return models.map((model) => ({
+    reference: modelReference(model),
+    model: model.name || model.id,
+    provider: providers.find(({ id }) => id === model.provider)?.name ?? model.provider,
+  }));
+}
