@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { Button, IconButton } from '../shared/button.tsx';
@@ -161,10 +161,23 @@ function CanvasTabs({
     tabOf(list.current, view.id)?.focus();
   }
 
+  // A closed tab takes the focus with it.
+  const isClosing = useRef(false);
+  useLayoutEffect(() => {
+    if (isClosing.current && open && activeId) tabOf(list.current, activeId)?.focus();
+    isClosing.current = false;
+  }, [tabs.length]);
+
   return (
-    <div ref={list} className="canvas-tabs" role="tablist" aria-label={t('canvas.views')}>
+    <div ref={list} className="canvas-tabs">
+      {/* The buttons that close the tabs stand between them and are none. */}
+      <div
+        role="tablist"
+        aria-label={t('canvas.views')}
+        aria-owns={tabs.map(({ id }) => `canvas-tab-${id}`).join(' ')}
+      />
       {tabs.map(({ id, title, kind }, index) => (
-        <span key={id} className="canvas-tab" role="presentation" data-active={id === activeId}>
+        <span key={id} className="canvas-tab" data-active={id === activeId}>
           <button
             type="button"
             role="tab"
@@ -183,7 +196,11 @@ function CanvasTabs({
             type="button"
             className="mini-button"
             aria-label={t('canvas.closeView', { title })}
-            onClick={() => onCloseTab(id)}
+            tabIndex={id === activeId ? 0 : -1}
+            onClick={() => {
+              isClosing.current = true;
+              onCloseTab(id);
+            }}
           >
             <Icon name="close" />
           </button>

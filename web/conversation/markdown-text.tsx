@@ -2,6 +2,7 @@ import { memo, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { showHeldPicture } from '../shared/foreign-pictures.ts';
 import { highlightCode, highlightedBefore } from '../shared/highlight-code.ts';
+import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import { type CitationNumbers, markdownChunks, type ResourceLinks } from './markdown.ts';
 import { renderSafeMarkdown } from './safe-markdown.ts';
 
@@ -52,9 +53,8 @@ const MarkdownChunk = memo(function MarkdownChunk({ text, numbers, links, isGrow
   // The renderer asks for the page's language itself.
   const html = useMemo(() => renderSafeMarkdown(text, numbers, links), [text, numbers, links, language]);
 
-  // New markup comes without colours.
   useLayoutEffect(() => {
-    if (!isGrowing && element.current) colourCode(element.current);
+    if (!isGrowing && element.current) finishMarkdown(element.current);
   }, [html, isGrowing]);
 
   const className = isGrowing ? 'markdown-chunk markdown-growing' : 'markdown-chunk';
@@ -77,7 +77,9 @@ function areSameNumbers(before: CitationNumbers | undefined, after: CitationNumb
   return [...(before ?? [])].every(([id, number]) => after?.get(id) === number);
 }
 
-export function colourCode(element: HTMLElement): void {
+/** What markup can't bring along: colours for its code, and the keyboard's way into what is too wide. */
+export function finishMarkdown(element: HTMLElement): void {
+  for (const part of element.querySelectorAll('pre, .table-wrapper')) focusWhileScrolling(part);
   for (const block of element.querySelectorAll('.code-block-wrapper')) {
     const code = block.querySelector('pre code');
     const language = block.querySelector('.code-block-header')?.textContent ?? '';

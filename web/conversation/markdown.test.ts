@@ -56,7 +56,7 @@ test.each([
   [
     'items',
     '- a\n+ [x] b\n  * c\n1. d',
-    '<ul><li>a</li><li class="task-list-item"><input type="checkbox" disabled checked> b</li><li>c</li></ul><ol><li>d</li></ol>',
+    '<ul><li>a</li><li class="task-list-item"><label><input type="checkbox" disabled checked> b</label></li><li>c</li></ul><ol><li>d</li></ol>',
   ],
   [
     'numbers that go on after a text',

@@ -138,7 +138,7 @@ export function renderMarkdown(
     const [, mark, task] = /^\s*[*+-]\s+\[([ xX])\]\s+(.+)$/.exec(line) ?? [];
     if (mark && task) {
       const box = `<input type="checkbox" disabled${mark === ' ' ? '' : ' checked'}>`;
-      addItem('ul', '<ul class="task-list">', `<li class="task-list-item">${box} ${inline(task)}</li>`);
+      addItem('ul', '<ul class="task-list">', `<li class="task-list-item"><label>${box} ${inline(task)}</label></li>`);
       continue;
     }
     const [, bullet] = /^\s*[*+-]\s+(.+)$/.exec(line) ?? [];

@@ -38,6 +38,13 @@ export async function renderDiagram(id: string, text: string): Promise<{ svg: st
       element.setAttribute('rel', 'noopener noreferrer');
     } else removeAddresses(element);
   }
+  const drawing = template.content.querySelector('svg');
+  if (!drawing?.hasAttribute('aria-labelledby')) {
+    const labels = [...template.content.querySelectorAll('text, foreignObject')].map((label) =>
+      label.textContent?.trim(),
+    );
+    drawing?.setAttribute('aria-label', labels.filter(Boolean).join(', ') || 'SVG');
+  }
   return { svg: template.innerHTML, width };
 }
 

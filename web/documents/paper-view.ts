@@ -25,7 +25,7 @@ const LEFTOVER = 48;
 export async function createPaperFrame(container: HTMLElement): Promise<{ document: Document; main: HTMLElement }> {
   const frame = document.createElement('iframe');
   frame.className = 'paper-frame';
-  frame.title = container.title;
+  frame.title = container.closest('[aria-label]')?.ariaLabel ?? '';
   frame.setAttribute('sandbox', 'allow-same-origin');
   const desk = getComputedStyle(container).backgroundColor;
   frame.srcdoc =

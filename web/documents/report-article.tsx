@@ -1,5 +1,5 @@
 import { type MouseEvent, memo, type RefObject, useLayoutEffect, useRef } from 'react';
-import { colourCode } from '../conversation/markdown-text.tsx';
+import { finishMarkdown } from '../conversation/markdown-text.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { showHeldPicture } from '../shared/foreign-pictures.ts';
 import type { ReportHeading } from './report-html.ts';
@@ -36,7 +36,7 @@ const ReportText = memo(function ReportText({ ref, html }: { ref: RefObject<HTML
   useLayoutEffect(() => {
     const article = ref.current;
     if (!article || !html) return;
-    colourCode(article);
+    finishMarkdown(article);
     // The user reads the beginning while the rest gets its true height.
     const rest = [...article.querySelectorAll(UNMEASURED_PART)];
     const timer = setInterval(() => {

@@ -156,7 +156,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
         />
       )}
       {content?.format === 'csv' && (
-        <div ref={scrollArea} className="reader-scroll" onScroll={keepPosition}>
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+        <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition}>
           <CsvTable rows={content.rows} locator={locator} scrollArea={scrollArea} />
         </div>
       )}
@@ -169,7 +170,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
               onClose={() => setOutlineOpen(false)}
             />
           )}
-          <div ref={scrollArea} className="reader-scroll" onScroll={keepPosition}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it. */}
+          <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition}>
             <ReportArticle ref={article} html={markdown.rendered.html} onPress={press} />
           </div>
         </div>

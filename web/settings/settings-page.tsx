@@ -46,7 +46,7 @@ export function SettingsPage({
   const { error } = data.operations;
   const shown = SETTINGS_SECTIONS.find(({ id }) => id === section);
   return (
-    <section className="settings-page" aria-label={t('settings.title')}>
+    <main className="settings-page" aria-label={t('settings.title')}>
       <nav className="settings-nav" aria-label={t('settings.categories')}>
         <button type="button" onClick={onBack}>
           <Icon name="back" />
@@ -81,6 +81,6 @@ export function SettingsPage({
           </p>
         )}
       </div>
-    </section>
+    </main>
   );
 }

@@ -2,6 +2,7 @@ import * as Dialog from '@radix-ui/react-dialog';
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from './button.tsx';
+import { isInputMethodKey } from './key-guard.ts';
 
 type SurfaceProps = Omit<ComponentProps<typeof Dialog.Content>, 'title' | 'children'>;
 
@@ -68,7 +69,7 @@ export function ModalDialog({
           }}
           onEscapeKeyDown={(event) => {
             // This Escape ends the composition of an input method.
-            if (event.isComposing) event.preventDefault();
+            if (isInputMethodKey(event)) event.preventDefault();
             else onEscapeKeyDown?.(event);
           }}
         >
