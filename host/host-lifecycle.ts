@@ -148,7 +148,7 @@ export class HostLifecycle {
     } catch (error) {
       logHostError('host_writer_unavailable', error);
       this.options.refuseData(error);
-      if (failureCode(error) === 'writer_busy') this.waitForWriterLease();
+      this.waitForWriterLease();
     }
   }
 

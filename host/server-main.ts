@@ -220,6 +220,10 @@ const migration = new WorkspaceMigration(store, {
   workspaceRoots: taskParents,
   recoverTransfers: () => transfer.recover(),
   pendingTransfers: () => transfer.interrupted(),
+  async reopen() {
+    const endOperation = preparation.beginOperation();
+    await openData().finally(endOperation);
+  },
 });
 const assertSystemReady = () => migration.assertSystemReady();
 const assertWorkspaceReady = (workspaceId: string) => migration.assertWorkspaceReady(workspaceId);
@@ -281,6 +285,7 @@ const transfer = new WorkspaceTransfer({
   transferCitations,
   bringOwnFiles: (storage, workspace) => bringOwnFiles(resultKinds, storage, workspace),
   copyResults: (source, target, history) => copyResults(resultKinds, source, target, history),
+  recoverSoon: () => migration.reopenSoon(),
 });
 const workspaces = new WorkspaceHost({
   store,
@@ -483,9 +488,7 @@ const lifecycle = new HostLifecycle({
       modules.reloadModules();
     }
     await settleCreations(store);
-    await migration.initialize();
-    await workspaces.startConversions();
-    await cleanWorkspaces();
+    await openData();
   },
   refuseData: (reason) => migration.refuse(reason),
   locate(port) {
@@ -504,6 +507,12 @@ function liveSession(sessionId: string): PiRpcSession {
   const session = sessions.get(sessionId);
   if (session) return session;
   throw new Failure('Conversation runtime is unavailable.', { status: 404 });
+}
+
+async function openData(): Promise<void> {
+  await migration.initialize();
+  await workspaces.startConversions();
+  await cleanWorkspaces();
 }
 
 async function cleanWorkspaces(): Promise<void> {

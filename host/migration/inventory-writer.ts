@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../util/failure.ts';
 import { acquireWriteLease, assertHostWriter, type WriteLease } from '../util/json-storage.ts';
@@ -8,6 +9,10 @@ import { type InventoryFile, migrationPhase } from './inventory-file.ts';
 
 /** After these a write can't be trusted to have left things as they were. */
 const STORAGE_FAILURES = new Set(['ENOSPC', 'EDQUOT', 'EIO', 'EROFS', 'EACCES', 'EPERM']);
+/** Somebody else is at work, or was when the system ended. */
+const BUSY_FAILURES = new Set(['writer_busy', 'workspace_busy', 'process_stop_unconfirmed']);
+/** A lock that its host was killed over before it was signed is given up after ten seconds. */
+const BUSY_PATIENCE_MS = 15_000;
 
 /**
  * The one hand that changes the inventory. It takes "ready" back after a failed write: in this process at once, in the file
@@ -16,13 +21,18 @@ const STORAGE_FAILURES = new Set(['ENOSPC', 'EDQUOT', 'EIO', 'EROFS', 'EACCES', 
 export class InventoryWriter {
   /** Why the last run or write failed; keeps the data closed until a run begins anew. */
   fault: Error | null = null;
+  /** Since when others have kept this host from the data without a break. */
+  private busySince: number | null = null;
   private readonly scope: MigrationScope;
   private readonly inventoryFile: InventoryFile;
+  private readonly onFault: () => void;
   private held: WriteLease | null = null;
 
-  constructor(scope: MigrationScope, inventoryFile: InventoryFile) {
+  /** `onFault` is told each time that the data was closed. */
+  constructor(scope: MigrationScope, inventoryFile: InventoryFile, onFault: () => void) {
     this.scope = scope;
     this.inventoryFile = inventoryFile;
+    this.onFault = onFault;
   }
 
   /** Fails unless this host holds the agent directory. */
@@ -40,7 +50,24 @@ export class InventoryWriter {
 
   /** Keeps the data closed for a host that can't write it. That another host does is told by the lock itself. */
   refuse(reason: unknown): void {
-    if (failureCode(reason) !== 'writer_busy') this.fault = asError(reason);
+    const isAnotherHost = failureCode(reason) === 'writer_busy' && asRecord(reason)?.holderPid !== undefined;
+    if (!isAnotherHost) this.close(reason);
+  }
+
+  /** Whether what keeps the data closed may pass without anybody's help. */
+  get isPassing(): boolean {
+    const code = failureCode(this.fault) ?? '';
+    return BUSY_FAILURES.has(code) || STORAGE_FAILURES.has(code);
+  }
+
+  /** Whether it will pass in a moment, as far as anybody can tell by now. */
+  get isMomentary(): boolean {
+    return this.busySince !== null && Date.now() - this.busySince < BUSY_PATIENCE_MS;
+  }
+
+  private close(reason: unknown): void {
+    this.fault = asError(reason);
+    this.busySince = BUSY_FAILURES.has(failureCode(reason) ?? '') ? (this.busySince ?? Date.now()) : null;
   }
 
   /** Holds the inventory for a whole run, which starts with a clean slate. */
@@ -50,7 +77,9 @@ export class InventoryWriter {
     try {
       lease = this.take();
       this.fault = null;
-      return await run();
+      const result = await run();
+      this.busySince = null;
+      return result;
     } catch (error) {
       isRetained = this.blockFailure(error, lease);
       throw error;
@@ -132,7 +161,8 @@ export class InventoryWriter {
 
   /** True when the lease must stay held, because a file that still says "ready" couldn't be changed. */
   private blockFailure(error: unknown, lease: WriteLease | undefined): boolean {
-    this.fault = asError(error);
+    this.close(error);
+    this.onFault();
     if (!lease) return false;
     let trusted: MigrationInventory;
     try {

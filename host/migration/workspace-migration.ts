@@ -31,9 +31,12 @@ export interface WorkspaceMigrationOptions {
   recoverTransfers: () => Promise<void>;
   /** The intents of moves that are not completed. */
   pendingTransfers: () => string[];
+  /** Opens the data again, by `initialize` and all that follows it; without it nobody tries. */
+  reopen?: () => Promise<void>;
 }
 
 const MAXIMUM_MESSAGE = 4_096;
+const REOPENING_PAUSE_MS = 1_000;
 
 export class WorkspaceMigration {
   readonly store: WorkspaceStore;
@@ -42,6 +45,7 @@ export class WorkspaceMigration {
   readonly writer: InventoryWriter;
   private readonly options: WorkspaceMigrationOptions;
   private initializing: Promise<MigrationInventory> | null = null;
+  private reopening: NodeJS.Timeout | undefined;
 
   constructor(store: WorkspaceStore, options: WorkspaceMigrationOptions) {
     this.store = store;
@@ -53,7 +57,9 @@ export class WorkspaceMigration {
       workspaceRoots: [...new Set(options.workspaceRoots.map(locationOrPath))].sort(),
     };
     this.inventoryFile = new InventoryFile(this.scope);
-    this.writer = new InventoryWriter(this.scope, this.inventoryFile);
+    this.writer = new InventoryWriter(this.scope, this.inventoryFile, () => {
+      if (this.writer.isPassing) this.reopenSoon();
+    });
   }
 
   /** The committed inventory, as a copy of the caller's own. */
@@ -63,8 +69,8 @@ export class WorkspaceMigration {
 
   /** Never fails: every problem on the way is a reason not to be ready. */
   status(): MigrationStatus {
-    const { fault } = this.writer;
-    if (fault) return this.unready('blocked', 'needs-attention', fault);
+    const { fault, isMomentary } = this.writer;
+    if (fault) return this.unready(isMomentary ? 'initializing' : 'blocked', 'needs-attention', fault);
     try {
       this.writer.assertHost();
       if (this.options.pendingTransfers().length > 0) {
@@ -216,6 +222,22 @@ export class WorkspaceMigration {
       await this.options.recoverTransfers();
       return new InventoryRun(this).run();
     });
+  }
+
+  /**
+   * For data that is closed because a disk is full, or somebody else at work: nobody should have to press a button for what
+   * passes by itself.
+   */
+  reopenSoon(): void {
+    const { reopen } = this.options;
+    if (!reopen) return;
+    this.reopening ??= setTimeout(async () => {
+      this.reopening = undefined;
+      if (this.status().dataState === 'ready') return;
+      await reopen().catch(() => {
+        if (this.writer.isPassing) this.reopenSoon();
+      });
+    }, REOPENING_PAUSE_MS).unref();
   }
 
   /** Does something between two runs: whoever works on a source mustn't fail because a run is on its way. */

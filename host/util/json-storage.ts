@@ -325,12 +325,14 @@ function removeLock(lock: string): boolean {
   }
 }
 
+/** `holderPid` is missing where nobody has signed the lock, or not yet. */
 function contended(lock: string): Failure {
   return busy(
     `Another writer owns ${lock}, or its owner cannot be verified. Stop its processes and inspect the lock before retrying.`,
+    readLease(lock)?.pid,
   );
 }
 
-function busy(message: string): Failure {
-  return new Failure(message, { code: 'writer_busy', status: 409 });
+function busy(message: string, holderPid?: number): Failure {
+  return new Failure(message, { code: 'writer_busy', status: 409, holderPid });
 }

@@ -59,6 +59,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     copySessionAttachments: () => {},
     transferCitations,
     copyResults: async () => {},
+    recoverSoon() {},
     bringOwnFiles: (from, to) => bringOwnFiles([], from, to),
   });
 const refusal = (code: string, message = '') =>

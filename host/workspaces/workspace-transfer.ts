@@ -53,6 +53,8 @@ export interface WorkspaceTransferOptions {
   bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<void>>;
   /** Copies what tools have made for the conversation with this history; the source keeps its own. */
   copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
+  /** Told of a move that can't be settled now, and sees to it that `recover` is tried again. */
+  recoverSoon(): void;
 }
 
 export interface LocatedConversation extends ConversationTarget {
@@ -129,7 +131,7 @@ export class WorkspaceTransfer {
       );
     } catch (error) {
       // A journal left behind would keep the whole host from its data. Both directories are free again only by now.
-      await this.recovery.recover().catch(() => {});
+      await this.recovery.recover().catch(() => this.options.recoverSoon());
       throw error;
     }
     const { directory, manifest } = this.options.store.readWorkspace(target.manifest.id);

@@ -1,7 +1,9 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { call, createConversation, succeed, useModel } from '../support/conversations.ts';
+import { createFailingDisk } from '../support/failing-disk.ts';
+import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
 
 async function dataStateOf(host: TestHost) {
   const health = await (await host.request('/api/health')).json();
@@ -23,4 +25,35 @@ test('a host opens its data by itself, and keeps it closed when the list of work
   const refused = await restarted.request('/api/workspaces');
   expect([refused.status, (await refused.json()).code]).toEqual([503, 'system_not_ready']);
   expect(existsSync(catalog)).toBe(false);
+});
+
+test('a lock that a host was killed over before it was signed keeps the data closed for a moment only', async () => {
+  const home = createHome();
+  const lock = join(home, 'data/migrations/workspace-v1/coordinator.orbanquel-lock');
+  mkdirSync(lock, { recursive: true });
+  const nineSecondsAgo = Date.now() / 1000 - 9;
+  utimesSync(lock, nineSecondsAgo, nineSecondsAgo);
+  const host = await startHost({ home });
+  // Whoever gives up at the first "blocked" must not see one.
+  expect(await eventually('an answer', () => dataStateOf(host))).toEqual({ dataState: 'ready' });
+});
+
+test('data that a full disk keeps closed opens by itself as soon as there is room', async () => {
+  const disk = createFailingDisk();
+  useModel(disk, 'http://127.0.0.1:9');
+  disk.fail({ at: 1, of: 'host.orbanquel-lock', code: 'ENOSPC', times: Infinity });
+  const host = await startHost(disk.options);
+  expect(await dataStateOf(host)).toEqual({ dataState: 'blocked', code: 'ENOSPC' });
+  disk.mend();
+  await host.isReady();
+
+  const { id, workspaceId } = await createConversation(host);
+  const target = await createConversation(host);
+  disk.fail({ at: 1, of: '.brelk/workspace.json|transfers/[^/]*.json$', code: 'ENOSPC', times: Infinity });
+  const move = { target: target.workspaceId };
+  expect((await call(host, 'POST', `/api/conversations/${id}/move`, move)).body.code).toBe('ENOSPC');
+  expect(await eventually('the reason', () => dataStateOf(host))).toEqual({ dataState: 'blocked', code: 'ENOSPC' });
+  disk.mend();
+  await host.isReady();
+  expect((await succeed(host, 'GET', `/api/conversations/${id}/snapshot`)).workspace.id).toBe(workspaceId);
 });

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
-import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { createFailingDisk, type FailingDisk } from '../support/failing-disk.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
 import { asked, writeFile } from '../support/legacy-folder.ts';
 
 /**
@@ -76,22 +76,22 @@ test.each(TASKS)(
   'a host that is killed while it %s goes on with it',
   { timeout: 3_600_000 },
   async (_, places, prepare) => {
-    const home = createHome();
-    useModel({ home }, 'http://127.0.0.1:9');
-    let host = await startAgain(home);
+    const disk = createFailingDisk();
+    useModel(disk, 'http://127.0.0.1:9');
+    let host = await startAgain(disk);
     const ends = TRIES_ALL
       ? Array.from({ length: 1_000 }, (_, n) => ({ at: n + 1 }))
       : places.map((of) => ({ at: 1, of }));
     for (const end of ends) {
       const task = await prepare(host);
-      breakDisk(home, end);
+      disk.fail(end);
       const answer = await call(host, task.method, task.path, task.body).catch(() => undefined);
-      mendDisk(home);
+      disk.mend();
       if (answer) {
         expect([answer.status, TRIES_ALL]).toEqual([200, true]);
         break;
       }
-      host = await startAgain(home);
+      host = await startAgain(disk);
       await carryOut(host, task);
       const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
       const found = task.result.map(([directory]) => [
@@ -104,8 +104,8 @@ test.each(TASKS)(
   },
 );
 
-async function startAgain(home: string): Promise<TestHost> {
-  const host = await startHost({ home, ...failingDisk(home) });
+async function startAgain({ options }: FailingDisk): Promise<TestHost> {
+  const host = await startHost(options);
   await eventually(
     'the data is ready',
     async () => (await (await host.request('/api/health')).json()).dataState === 'ready',
@@ -152,23 +152,4 @@ async function spokenConversation(host: TestHost) {
   const file = join(host.home, `agent/sessions/orbanquel/${id}.jsonl`);
   writeFile(file, rows.map((row) => `${JSON.stringify(row)}\n`).join(''));
   return conversation;
-}
-
-function failingDisk(home: string) {
-  return {
-    nodeParameters: ['--import', new URL('../support/failing-disk.mjs', import.meta.url).href],
-    env: { ORBANQUEL_FAILING_DISK: diskPlan(home) },
-  };
-}
-
-function breakDisk(home: string, plan: { at: number; of?: string; code?: string; times?: number }): void {
-  writeFileSync(diskPlan(home), JSON.stringify(plan));
-}
-
-function mendDisk(home: string): void {
-  rmSync(diskPlan(home));
-}
-
-function diskPlan(home: string): string {
-  return join(home, 'failing-disk.json');
 }

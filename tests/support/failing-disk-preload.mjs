@@ -2,14 +2,9 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 /**
- * Preloaded into a host (`node --import`), it lets the disk go wrong at an exact place. As long as the file that
- * `ORBANQUEL_FAILING_DISK` names is there, changes of the disk count, and the file says what happens:
- *
- *     {"at": 3}                                    the process ends before the third change, as by `kill -9`
- *     {"at": 1, "of": "plan\\.json"}               ... before the first one of a path that matches
- *     {"at": 3, "code": "ENOSPC", "times": 9}      the third change and the eight after it are refused
- *
- * The log, on which nothing depends, isn't counted.
+ * Preloaded into a host (`node --import`), it counts the changes of the disk as long as there is the file that
+ * `ORBANQUEL_FAILING_DISK` names, and does what stands in it; failing-disk.ts writes it. The log, on which nothing depends, isn't
+ * counted.
  */
 
 const CHANGES =
@@ -30,10 +25,10 @@ function count(name, path, options) {
   const text = readFileSync(planFile, 'utf8');
   if (text !== plan) changes = 0;
   plan = text;
-  const { at, of = '', code, times = 1 } = JSON.parse(text);
+  const { at, of, code, until } = JSON.parse(text);
   if (place.includes('/logs/') || !new RegExp(of).test(place)) return;
   changes += 1;
-  if (changes < at || changes >= at + times) return;
+  if (changes < at || changes >= until) return;
   if (!code) process.kill(process.pid, 'SIGKILL');
   throw Object.assign(new Error(`${code}: refused for a test, ${name} '${place}'`), { code });
 }

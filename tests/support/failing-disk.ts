@@ -1,0 +1,48 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createHome, type HostOptions } from './host.ts';
+
+/**
+ * A home whose disk goes wrong when a test says so.
+ *
+ *     const disk = createFailingDisk();
+ *     const host = await startHost(disk.options);
+ *     disk.fail({ at: 3 });                        // the host ends before its third change from here
+ *     disk.fail({ at: 1, code: 'ENOSPC', times: Infinity });
+ *     disk.mend();
+ */
+export interface FailingDisk {
+  home: string;
+  /** For every host that is to notice. */
+  options: HostOptions;
+  fail(failure: DiskFailure): void;
+  mend(): void;
+}
+
+export interface DiskFailure {
+  /** The number of the change, from 1. */
+  at: number;
+  /** Counts only changes of paths that match. */
+  of?: string;
+  /** With it the change is refused; otherwise the host is killed just before it. */
+  code?: string;
+  /** How many changes in a row are refused. */
+  times?: number;
+}
+
+export function createFailingDisk(): FailingDisk {
+  const home = createHome();
+  const file = join(home, 'failing-disk.json');
+  return {
+    home,
+    options: {
+      home,
+      nodeParameters: ['--import', new URL('failing-disk-preload.mjs', import.meta.url).href],
+      env: { ORBANQUEL_FAILING_DISK: file },
+    },
+    fail({ at, of = '', code, times = 1 }) {
+      writeFileSync(file, JSON.stringify({ at, of, code, until: Math.min(at + times, Number.MAX_SAFE_INTEGER) }));
+    },
+    mend: () => rmSync(file),
+  };
+}
