@@ -32,6 +32,7 @@ test('a page that is there before its host says so once and connects as soon as 
 test.each([
   ['takes stock', { dataState: 'initializing' }, 'workspaceFlow.indexWaitHelp'],
   ['waits for another one', { dataState: 'blocked', migration: { code: 'writer_busy' } }, 'workspaceFlow.dataInUse'],
+  ['waits for room on the disk', { dataState: 'blocked', migration: { code: 'ENOSPC' } }, 'workspaceFlow.diskFull'],
 ])(
   'while the host %s only what helps with it is sent, and the page follows until it is done',
   async (_, host, notice) => {

@@ -18,7 +18,8 @@ interface HostClientOptions {
   translate(key: HostNotice): string;
 }
 
-type HostNotice = `workspaceFlow.${'dataInUse' | 'incompatibleHost' | 'indexRepairNotice' | 'indexWaitHelp'}`;
+type HostNotice = Hindrance | `workspaceFlow.${'incompatibleHost' | 'indexRepairNotice' | 'indexWaitHelp'}`;
+type Hindrance = `workspaceFlow.${'dataInUse' | 'diskFull' | 'diskRefuses'}`;
 
 export interface HostClient {
   /** Sends a request, unless the host's data can't serve it now. */
@@ -32,7 +33,18 @@ export interface HostClient {
 
 const HEALTH_TIMEOUT_MS = 5_000;
 const INVENTORY_PROBE_MS = 500;
-const OTHER_HOST_PROBE_MS = 1_000;
+const BLOCKED_PROBE_MS = 1_000;
+
+const HINDRANCES: Record<string, Hindrance> = {
+  // Only one host works with the data at a time.
+  writer_busy: 'workspaceFlow.dataInUse',
+  ENOSPC: 'workspaceFlow.diskFull',
+  EDQUOT: 'workspaceFlow.diskFull',
+  EACCES: 'workspaceFlow.diskRefuses',
+  EIO: 'workspaceFlow.diskRefuses',
+  EPERM: 'workspaceFlow.diskRefuses',
+  EROFS: 'workspaceFlow.diskRefuses',
+};
 
 /** What stays open while the storage index is made or mended: its own routes, and those that help with it. */
 const UNGATED_PATH =
@@ -67,7 +79,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     dispatch({ type: 'runtime/healthReceived', health });
     // Whoever asked: from now on the page follows until the data can be used.
     if (health.dataState === 'initializing') probeLater(INVENTORY_PROBE_MS);
-    else if (waitsForAnotherHost(health)) probeLater(OTHER_HOST_PROBE_MS);
+    else if (health.dataState === 'blocked') probeLater(BLOCKED_PROBE_MS);
     return health;
   }
 
@@ -135,13 +147,14 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
   };
 }
 
-/** Only one host works with the data at a time; the next one goes on by itself when that one has ended. */
-export function waitsForAnotherHost({ dataState, migration }: HostHealth): boolean {
-  return dataState === 'blocked' && asRecord(migration)?.code === 'writer_busy';
+/** What keeps the host from the data until it passes; then the host goes on by itself. */
+export function hindranceOf({ dataState, migration }: HostHealth): Hindrance | undefined {
+  return dataState === 'blocked' ? HINDRANCES[String(asRecord(migration)?.code)] : undefined;
 }
 
 function unreadyNotice(health: HostHealth): HostNotice {
-  if (waitsForAnotherHost(health)) return 'workspaceFlow.dataInUse';
+  const hindrance = hindranceOf(health);
+  if (hindrance) return hindrance;
   return health.dataState === 'blocked' ? 'workspaceFlow.indexRepairNotice' : 'workspaceFlow.indexWaitHelp';
 }
 

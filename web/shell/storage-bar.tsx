@@ -1,5 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
-import { waitsForAnotherHost } from '../runtime/host-client.ts';
+import { hindranceOf } from '../runtime/host-client.ts';
 import { Button } from '../shared/button.tsx';
 import { useRuntimeState } from '../shared/kernel-hooks.ts';
 
@@ -9,11 +9,11 @@ export function StorageBar({ onOpenDiagnostics }: { onOpenDiagnostics: () => voi
   const { health } = useRuntimeState();
   if (!health?.dataState || health.dataState === 'ready') return null;
   const isWorking = health.dataState === 'initializing';
-  const isWaiting = waitsForAnotherHost(health);
+  const hindrance = hindranceOf(health);
   const reason = isWorking ? 'workspaceFlow.inventoryInitializing' : 'workspaceFlow.inventoryBlocked';
   return (
-    <div className="storage-bar" role="status" data-state={isWaiting ? 'waiting' : health.dataState}>
-      <p>{t(isWaiting ? 'workspaceFlow.dataInUse' : reason)}</p>
+    <div className="storage-bar" role="status" data-state={hindrance ? 'waiting' : health.dataState}>
+      <p>{t(hindrance ?? reason)}</p>
       <Button variant="outline" onClick={onOpenDiagnostics}>
         {t('workspaceFlow.openMigration')}
       </Button>
