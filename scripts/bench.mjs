@@ -6,7 +6,7 @@ import { ROOT, setup } from './setup.mjs';
 
 /** Measures what must be fast, each beside its baseline in the same run: `npm run bench`, or `-- <name>` for some. */
 
-setup(['python', 'browser']);
+await setup(['python', 'browser']);
 await build();
 
 const wanted = process.argv.slice(2);

@@ -38,6 +38,6 @@ function newest(path) {
 }
 
 if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) {
-  setup([]);
+  await setup([]);
   await build();
 }

@@ -1,7 +1,7 @@
 import { build } from './build.mjs';
 import { setup } from './setup.mjs';
 
-setup(['python', 'browser'], ['bash', 'font', 'dialogs']);
+await setup(['python', 'browser'], ['bash', 'font', 'dialogs']);
 await build();
 // In this very process, so that Ctrl-C reaches the application itself.
 const { startDesktop } = await import('../dist/desktop/main.js');

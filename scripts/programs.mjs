@@ -10,7 +10,7 @@ import { delimiter, dirname, join } from 'node:path';
 
 /** The first Python that all libraries in `modules/requirements.txt` support. */
 const LOWEST_PYTHON = '3.11';
-const IS_RECENT_PYTHON = `sys.version_info >= (${LOWEST_PYTHON.replace('.', ', ')})`;
+export const IS_RECENT_PYTHON = `sys.version_info >= (${LOWEST_PYTHON.replace('.', ', ')})`;
 const PYTHON_NAMES = ['python3', 'python', 'py', 'python3.14', 'python3.13', 'python3.12', 'python3.11'];
 
 const PROGRAMS = {

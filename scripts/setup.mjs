@@ -1,4 +1,5 @@
-import { execFileSync, execSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,30 +9,38 @@ import { installPythonPackages } from './python-packages.mjs';
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /** Brings a fresh clone to where it can be built and run; does nothing where all is in place. */
-export function setup(needed, helpful) {
+export async function setup(needed, helpful) {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Node.js 20.19 or later is needed; this is ${process.versions.node}.`);
     process.exit(1);
   }
+  requirePrograms(needed, helpful);
+  const pythonPackages = installPythonPackages(ROOT);
+  try {
+    if (!hasNodePackages()) await installNodePackages();
+  } finally {
+    // A second start would find the first one's installation still at work.
+    await pythonPackages;
+  }
+}
+
+function hasNodePackages() {
   // npm writes this file at the end of each installation.
   const installed = join(ROOT, 'node_modules', '.package-lock.json');
   const lock = join(ROOT, 'package-lock.json');
-  if (
-    !existsSync(installed) ||
-    (statSync(installed).mtimeMs < statSync(lock).mtimeMs && !isInstalled(installed, lock))
-  ) {
-    console.log('Installing the libraries');
-    // Some libraries name a later Node.js for uses of theirs that aren't made here; such warnings would only alarm.
-    npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
-  }
-  requirePrograms(needed, helpful);
-  installPythonPackages(ROOT);
+  return (
+    existsSync(installed) && (statSync(installed).mtimeMs >= statSync(lock).mtimeMs || isInstalled(installed, lock))
+  );
 }
 
-export function npm(...parameters) {
-  // Through a shell, for on Windows it is a script.
-  execSync(['npm', ...parameters].join(' '), { cwd: ROOT, stdio: 'inherit' });
+async function installNodePackages() {
+  console.log('Installing the libraries');
+  // Some libraries name a later Node.js for uses of theirs that aren't made here; such warnings would only alarm.
+  const command = 'npm ci --no-audit --no-fund --loglevel=error';
+  // Through a shell, for on Windows npm is a script.
+  const [status] = await once(spawn(command, { cwd: ROOT, stdio: 'inherit', shell: true }), 'exit');
+  if (status !== 0) throw new Error(`'${command}' ended with ${status}`);
 }
 
 /** Runs a program that a library brought, with this very Node.js. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { build } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
-setup(['python'], ['bash', 'browser', 'font']);
+await setup(['python'], ['bash', 'browser', 'font']);
 await build();
 
 // The workbench, the command-line client and the desktop application find the same models and conversations.

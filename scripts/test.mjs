@@ -18,7 +18,7 @@ const filters = process.argv.slice(2);
 const withNewestNode = filters[0] === '--newest-node';
 if (withNewestNode) filters.shift();
 
-setup(['python', 'browser', 'ffmpeg', 'font', 'pdftotext', 'openssl']);
+await setup(['python', 'browser', 'ffmpeg', 'font', 'pdftotext', 'openssl']);
 const isTidy = succeeds(process.execPath, tool('@biomejs/biome/bin/biome'), 'check', '--error-on-warnings');
 await build();
 const runs = [runTests(process.execPath, 'test-report.json', filters)];
