@@ -16,7 +16,10 @@ import { readManifest } from './manifest-file.ts';
 import type { ModuleRegistry } from './module-registry.ts';
 import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
 
-/** Proves that everything which a plan names is on the disk as it was when the plan was made. */
+/**
+ * Proves that everything which a plan names is on the disk as it was when the plan was made. Built-in modules come with the
+ * application and change with it: of them a plan needs its entries, in whatever version, and their present data.
+ */
 
 export type SessionPlanErrorCode =
   | 'workspace_mismatch'
@@ -46,22 +49,31 @@ export async function verifyPlan(
     throw new SessionPlanError('workspace_mismatch', message, { expected, actual });
   }
   const modules: ResolvedPlanModule[] = [];
-  let assets = plan.assets;
+  let { assets } = plan;
   for (const planned of plan.modules) {
     const packageRoot = movedPackageRoot(planned, registry);
     const module = packageRoot === undefined ? planned : moveModule(planned, packageRoot);
-    if (packageRoot !== undefined) {
-      assets = assets.map((asset) => (asset.moduleId === planned.id ? moveAsset(asset, planned, packageRoot) : asset));
+    const manifest = await verifyModule(module);
+    if (module.origin === 'builtin') {
+      assets = await Promise.all(
+        assets.map((asset) =>
+          asset.moduleId === planned.id ? presentAsset(asset, planned, module.packageRoot, manifest) : asset,
+        ),
+      );
     }
-    await verifyModule(module);
     modules.push(module);
   }
   for (const asset of assets) await verifyAsset(asset);
   return { ...plan, modules, assets };
 }
 
-/** The manifest of the package, which must still be the module in this version. */
-export function frozenModuleManifest(id: string, version: string, packageRoot: string): ModuleManifest {
+/** The manifest of the package, which must still be the module, and in this version unless any will do. */
+export function frozenModuleManifest(
+  id: string,
+  version: string,
+  packageRoot: string,
+  isAnyVersion = false,
+): ModuleManifest {
   const path = join(packageRoot, 'manifest.json');
   if (!existsSync(path)) {
     const details = { moduleId: id, expected: version, path: packageRoot };
@@ -74,7 +86,7 @@ export function frozenModuleManifest(id: string, version: string, packageRoot: s
     const message = `Cannot verify Module manifest: ${id}@${version}`;
     throw new SessionPlanError('module_content_mismatch', message, { moduleId: id, path });
   }
-  if (manifest.id !== id || manifest.version !== version) {
+  if (manifest.id !== id || (manifest.version !== version && !isAnyVersion)) {
     const actual = `${manifest.id}@${manifest.version}`;
     const details = { moduleId: id, expected: version, actual, path: packageRoot };
     throw new SessionPlanError(
@@ -112,14 +124,34 @@ function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPl
   };
 }
 
-/** A directory outside of the package was put in the asset's place by a person and has not moved with it. */
-function moveAsset(asset: ResolvedPlanAsset, module: ResolvedPlanModule, packageRoot: string): ResolvedPlanAsset {
-  const move = (path: string): string => {
-    const inPackage = pathInPackage(module.packageRoot, path);
-    return inPackage === undefined ? path : preferUnpackedPath(join(packageRoot, inPackage));
+/**
+ * The data that the built-in package has now, with its present checksum file. A directory outside of the package was put in the
+ * asset's place by a person: it neither moves nor changes with the application.
+ */
+async function presentAsset(
+  asset: ResolvedPlanAsset,
+  module: ResolvedPlanModule,
+  packageRoot: string,
+  { contributes }: ModuleManifest,
+): Promise<ResolvedPlanAsset> {
+  const inPackage = pathInPackage(module.packageRoot, asset.path);
+  if (inPackage === undefined) return asset;
+  const declared = contributes?.assets?.find(({ id }) => id === asset.id);
+  const locate = (path: string) => preferUnpackedPath(join(packageRoot, path));
+  const {
+    integrityFile: _,
+    integrityFileSha256: __,
+    ...found
+  } = { ...asset, path: locate(declared?.path ?? inPackage) };
+  if (declared?.integrityFile === undefined) return { ...found, integrityStatus: 'unverified' };
+  const integrityFile = locate(declared.integrityFile);
+  const integrityFileSha256 = existsSync(integrityFile) ? await hashFile(integrityFile) : undefined;
+  return {
+    ...found,
+    integrityStatus: 'verified',
+    integrityFile,
+    ...(integrityFileSha256 !== undefined && { integrityFileSha256 }),
   };
-  const { path, integrityFile } = asset;
-  return { ...asset, path: move(path), ...(integrityFile !== undefined && { integrityFile: move(integrityFile) }) };
 }
 
 /** In a packed application the files of a package lie beside the archive that holds the package itself. */
@@ -128,9 +160,9 @@ function pathInPackage(packageRoot: string, path: string): string | undefined {
   return root === undefined ? undefined : relative(root, path);
 }
 
-async function verifyModule(module: ResolvedPlanModule): Promise<void> {
-  const { id, version, packageRoot, entrypoints, nativeRuntimes } = module;
-  const manifest = frozenModuleManifest(id, version, packageRoot);
+async function verifyModule(module: ResolvedPlanModule): Promise<ModuleManifest> {
+  const { id, version, packageRoot, origin, entrypoints, nativeRuntimes } = module;
+  const manifest = frozenModuleManifest(id, version, packageRoot, origin === 'builtin');
   const missing = entrypoints.find(({ path }) => !existsSync(path));
   if (missing) {
     const details = { moduleId: id, path: missing.path };
@@ -140,6 +172,7 @@ async function verifyModule(module: ResolvedPlanModule): Promise<void> {
     const declared = manifest.contributes?.nativeRuntimes?.find((candidate) => isSameRuntime(candidate, runtime));
     await verifyRuntime(module, runtime, declared);
   }
+  return manifest;
 }
 
 function isSameRuntime(declared: ModuleNativeRuntime, { id, platform, arch, version }: ResolvedNativeRuntime): boolean {

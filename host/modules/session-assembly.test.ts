@@ -1,4 +1,4 @@
-import { appendFileSync, cpSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
@@ -6,6 +6,7 @@ import { parseResolvedSessionPlanStructured } from '../../contracts/session-plan
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { AssetResolver } from '../asset-resolver.ts';
+import { sha256File } from '../util/asset-integrity.ts';
 import { ModuleRegistry } from './module-registry.ts';
 import { SessionAssembler } from './session-assembly.ts';
 
@@ -26,7 +27,17 @@ function application(directory: string): SessionAssembler {
   return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
 }
 
-test('a plan holds wherever the application goes, and only while its files are there and its data is untouched', async () => {
+/** As the next version of the application may bring it: with another number and other data. */
+function releaseAnew(module: string): void {
+  const [manifest, data] = [join(module, 'manifest.json'), join(module, 'demo', 'data')];
+  writeFileSync(manifest, readFileSync(manifest, 'utf8').replace('"version": "1.0.0"', '"version": "2.0.0"'));
+  const [sums, changed] = [join(data, 'SHA256SUMS'), join(data, 'demo_poi.csv')];
+  const former = sha256File(changed);
+  appendFileSync(changed, 'a new point\n');
+  writeFileSync(sums, readFileSync(sums, 'utf8').replace(former, sha256File(changed)));
+}
+
+test('a plan holds wherever the application goes and whatever its version, and only while its files are there and its data is untouched', async () => {
   const [before, after] = [join(root, 'before'), join(root, 'after')];
   for (const path of PACKAGES) {
     const from = fileURLToPath(new URL(`../../modules/${path}`, import.meta.url));
@@ -48,8 +59,13 @@ test('a plan holds wherever the application goes, and only while its files are t
   expect(await moved.verify(plan)).toEqual(JSON.parse(JSON.stringify(plan).replaceAll(before, after)));
   await expect(moved.verify(plan, root)).rejects.toMatchObject({ code: 'workspace_mismatch', status: 409 });
 
-  const current = await moved.verify(plan);
   const module = join(after, 'modules', 'official', 'urban-rail-vitality');
+  releaseAnew(module);
+  const updated = application(after);
+  const current = await updated.verify(plan);
+  expect((await updated.assemble('com.orbanquel.cli', workspace, profile)).profile.modules.selected).toEqual([
+    { id: 'com.orbanquel.urban-rail-vitality', version: '2.0.0' },
+  ]);
   appendFileSync(join(module, 'demo', 'data', 'demo_poi.csv'), 'one more\n');
   await expect(moved.verify(plan)).rejects.toMatchObject({
     code: 'asset_integrity_mismatch',

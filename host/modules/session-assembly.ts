@@ -66,7 +66,7 @@ export class SessionAssembler {
     return {
       schemaVersion: RESOLVED_SESSION_PLAN_SCHEMA_VERSION,
       platform: { name: PLATFORM_NAMES[0], version: this.platformVersion },
-      profile: profile ?? defaultSessionProfile(others, 'compat-default'),
+      profile: profile ? this.presentProfile(profile) : defaultSessionProfile(others, 'compat-default'),
       domain: { id: domain.id, version: domain.version },
       modules,
       assets,
@@ -99,6 +99,15 @@ export class SessionAssembler {
     return [...modules];
   }
 
+  /** Naming the versions that the plan is made with: a workspace's defaults may be older than the application. */
+  private presentProfile(profile: SessionProfileV1): SessionProfileV1 {
+    const selected = profile.modules.selected.map(({ id, version }) => ({
+      id,
+      version: selectedModule(this.registry, id, version).manifest.version,
+    }));
+    return { ...profile, modules: { ...profile.modules, selected } };
+  }
+
   private async resolveAssets({ manifest }: ModuleRecord): Promise<ResolvedPlanAsset[]> {
     const assets: ResolvedPlanAsset[] = [];
     for (const { id } of manifest.contributes?.assets ?? []) {
@@ -110,11 +119,11 @@ export class SessionAssembler {
   }
 }
 
-/** The enabled module in exactly this version. */
+/** The enabled module in exactly this version; a built-in one in the version that the application has. */
 export function selectedModule(registry: ModuleRegistry, id: string, version: string): ModuleRecord {
   const module = registry.get(id);
   if (!module?.enabled) throw new Failure(`Selected Module is unavailable: ${id}@${version}`);
-  if (module.manifest.version !== version) {
+  if (module.origin !== 'builtin' && module.manifest.version !== version) {
     throw new Failure(`Selected Module version is unavailable: ${id}@${version}`);
   }
   return module;

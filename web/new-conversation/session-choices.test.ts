@@ -4,6 +4,7 @@ import { parseSessionProfileStructured, type SessionProfileV1 } from '../../cont
 import { i18n } from '../i18n/i18n.ts';
 import {
   assetProblems,
+  chosenByDefault,
   EMPTY_SCOPE,
   moduleGroups,
   profileFor,
@@ -92,5 +93,18 @@ test('what can be chosen, and what stands in the way of a choice', () => {
   expect(assetProblems(choice, modules, i18n.t, 'en-US')).toEqual([
     'roads: data:roads asset not configured',
     'roads: data:signals integrity file missing or invalid',
+  ]);
+});
+
+test('a workspace’s defaults from before an update mean the built-in modules of today', () => {
+  const selected = [
+    { id: 'rail', version: '1.0.0' },
+    { id: 'own', version: '1.0.0' },
+  ];
+  const former = { ...defaults, modules: { ...defaults.modules, selected } };
+  const modules = [option('rail', '2.0.0', { origin: 'builtin' }), option('own', '2.0.0', { origin: 'installed' })];
+  expect([...chosenByDefault(former, modules)]).toEqual([
+    ['rail', '2.0.0'],
+    ['own', '1.0.0'],
   ]);
 });

@@ -49,7 +49,9 @@ export function chosenByDefault(
   modules: readonly SessionOptionModule[],
 ): ModuleChoice {
   const selected = profile?.modules.selected ?? modules.filter(({ selectedByDefault }) => selectedByDefault);
-  return new Map(selected.map(({ id, version }) => [id, version]));
+  // A built-in module has one version, that of the application, which may be newer than the workspace's defaults.
+  const builtins = new Map(modules.flatMap(({ id, version, origin }) => (origin === 'builtin' ? [[id, version]] : [])));
+  return new Map(selected.map(({ id, version }) => [id, builtins.get(id) ?? version]));
 }
 
 export function scopeOf(profile: SessionProfileV1 | null | undefined): TaskScope {
