@@ -115,9 +115,10 @@ describe('a lease', () => {
   const ownerOf = (pid: number, members: object = {}) => JSON.stringify({ pid, nonce, ...members });
   const anotherBoot = { bootId: 'the boot before' };
   const hourAgo = new Date(Date.now() - 3_600_000);
+  const inAnHour = new Date(Date.now() + 3_600_000);
   const named = `owner.${nonce}.json`;
 
-  test.each<{ lock: string; files: Record<string, string>; isOld?: boolean; isTaken: boolean }>([
+  test.each<{ lock: string; files: Record<string, string>; time?: Date; isTaken: boolean }>([
     { lock: 'of a live process', files: { [named]: ownerOf(process.ppid) }, isTaken: false },
     {
       lock: 'of another boot',
@@ -128,30 +129,32 @@ describe('a lease', () => {
     { lock: 'under the older name', files: { 'owner.json': ownerOf(process.pid) }, isTaken: true },
     { lock: 'under the older name, alive', files: { 'owner.json': ownerOf(process.ppid) }, isTaken: false },
     { lock: 'just being made', files: {}, isTaken: false },
-    { lock: 'never finished', files: {}, isOld: true, isTaken: true },
-    { lock: 'with an owner never written', files: { [named]: '' }, isOld: true, isTaken: true },
+    { lock: 'never finished', files: {}, time: hourAgo, isTaken: true },
+    { lock: 'never finished before the clock was set back', files: {}, time: inAnHour, isTaken: true },
+    { lock: 'with an owner written in part', files: { [named]: ownerOf(1).slice(0, 9) }, time: hourAgo, isTaken: true },
+    { lock: 'with an owner never written', files: { [named]: '' }, time: hourAgo, isTaken: true },
     {
       lock: 'with two owners',
       files: { [named]: ownerOf(process.pid), 'owner.json': '' },
-      isOld: true,
+      time: hourAgo,
       isTaken: false,
     },
     {
       lock: 'with another name',
       files: { [`owner.${randomUUID()}.json`]: ownerOf(process.pid) },
-      isOld: true,
+      time: hourAgo,
       isTaken: false,
     },
-    { lock: 'without a process id', files: { [named]: ownerOf(0) }, isOld: true, isTaken: false },
-  ])('finds the lock $lock: taken over $isTaken', ({ files, isOld, isTaken }) => {
+    { lock: 'without a process id', files: { [named]: ownerOf(0) }, time: hourAgo, isTaken: false },
+  ])('finds the lock $lock: taken over $isTaken', ({ files, time, isTaken }) => {
     const target = join(folder, 'index.json');
     const lock = `${target}.orbanquel-lock`;
     mkdirSync(lock);
     for (const [name, content] of Object.entries(files)) {
       writeFileSync(join(lock, name), content);
-      if (isOld) utimesSync(join(lock, name), hourAgo, hourAgo);
+      if (time) utimesSync(join(lock, name), time, time);
     }
-    if (isOld) utimesSync(lock, hourAgo, hourAgo);
+    if (time) utimesSync(lock, time, time);
     if (isTaken) {
       acquireWriteLease(target)();
       expect(readdirSync(folder)).toEqual([]);

@@ -285,7 +285,7 @@ function moveToOwnName(lock: string, { file: older, pid, nonce }: LeaseOwner, fi
   return false;
 }
 
-/** A full disk or a sudden end leaves a lock without an owner file, or with an empty one. */
+/** A full disk or a sudden end leaves a lock without an owner file, or with one that was never written whole. */
 function reclaimUnfinishedLock(lock: string): boolean {
   try {
     const info = lstatSync(lock);
@@ -293,7 +293,7 @@ function reclaimUnfinishedLock(lock: string): boolean {
     if (!info.isDirectory() || !isSettled(info) || names.length > 1) return false;
     for (const file of names.map((name) => join(lock, name))) {
       const owner = lstatSync(file);
-      if (!owner.isFile() || owner.size > 0 || !isSettled(owner)) return false;
+      if (!owner.isFile() || !isSettled(owner) || isJson(readFileSync(file, 'utf8'))) return false;
       unlinkSync(file);
     }
     return removeLock(lock);
@@ -302,8 +302,18 @@ function reclaimUnfinishedLock(lock: string): boolean {
   }
 }
 
+/** A time far ahead is from before the clock was set back. Fresh files, too, may lie a moment ahead. */
 function isSettled(info: Stats): boolean {
-  return Date.now() - info.mtimeMs >= UNFINISHED_LOCK_MS;
+  return Math.abs(Date.now() - info.mtimeMs) >= UNFINISHED_LOCK_MS;
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** A failed removal of the owner file means that the folder may belong to a new holder by now: it is left alone. */
