@@ -1,15 +1,19 @@
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { conflict } from '../util/failure.ts';
+import { mutateJson } from '../util/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { conversationStatePath, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { conversationStatePath, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
 import type { WorkspaceDeletionOptions } from './workspace-deletion.ts';
+
+const FORMER_MANIFEST = /^workspace\.json(?:\.bak|(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
 
 /** Removes one conversation and nothing of its siblings; its record stays, so that its identity is never given again. */
 export class ConversationDeletion {
@@ -27,7 +31,10 @@ export class ConversationDeletion {
     this.options.assertReady(manifest.id);
     assertOwnRequest(conversation, input);
     // A repeated request must not stop what runs in the workspace by now.
-    if (conversation.state === 'deleted') return conversation;
+    if (conversation.state === 'deleted') {
+      await forgetFormerManifests(directory);
+      return conversation;
+    }
     return runtime.withWorkspaceStopped(directory, input.stopCurrent, () =>
       whileHeldForDeletion(gate, { directory, workspaceId: manifest.id }, () =>
         this.deleteConversation(conversationId, input),
@@ -70,8 +77,7 @@ export class ConversationDeletion {
         });
         if (deleted.deletion) deleted.deletion.error = null;
       });
-      // The version before still has the conversation's name and what it told its agent.
-      await rm(workspaceMetadataPath(directory, '.brelk/workspace.json.bak'), { force: true });
+      await forgetFormerManifests(directory);
       return tombstone;
     } catch (error) {
       await this.recordConversationError(conversationId, error);
@@ -130,6 +136,19 @@ export class ConversationDeletion {
     });
     return recordOf(conversations, conversationId);
   }
+}
+
+/**
+ * Former versions still have the conversation's name and what it told its agent: the backup, and whatever a killed host was
+ * writing. While the manifest is held, none of them is in use.
+ */
+async function forgetFormerManifests(directory: string): Promise<void> {
+  const manifest = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
+  await mutateJson(manifest, async () => {
+    for (const name of await readdir(dirname(manifest))) {
+      if (FORMER_MANIFEST.test(name)) await rm(join(dirname(manifest), name), { force: true });
+    }
+  });
 }
 
 function assertOwnRequest({ deletion }: ConversationRecord, { requestId }: DeletionInput): void {

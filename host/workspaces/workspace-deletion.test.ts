@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -84,6 +85,7 @@ test('a conversation goes stage by stage, a repeated request goes on, and its si
   // What a host that was killed over a move of the conversation has left.
   gone.paths.push(`${history}.moved.tmp`);
   writeFileSync(`${history}.moved.tmp`, '');
+  writeFileSync(join(directory, `.brelk/workspace.json.${randomUUID()}.tmp`), '{"name":"Divorce"');
   const tombstone = await remove();
   expect(tombstone).toMatchObject({ id: gone.id, state: 'deleted', name: '', plan: null, deletion: { error: null } });
   expect([left(gone.paths), left(sibling.paths)]).toEqual([0, 3]);
