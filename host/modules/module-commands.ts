@@ -51,14 +51,15 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
 
   return {
     install_module: desktopCommand(async ({ sourcePath = '' }) => {
-      const installed = await installer.install(sourcePath);
+      const { isNew, ...installed } = await installer.install(sourcePath);
       try {
         await trust.ensure([installed.path]);
         platform.reloadModules();
         assertOnOffer(registry, installed.id);
         platform.setModuleEnabled(installed.id, true);
       } catch (error) {
-        await removeInstalled([installed]);
+        // Conversations may have begun with one that was there before.
+        if (isNew) await removeInstalled([installed]);
         throw error;
       }
       return { installed, overview: await overview() };

@@ -1,16 +1,44 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
+import { hashFile } from '../util/asset-integrity.ts';
 import { Failure } from '../util/failure.ts';
 
 /** The rules of the folder of installed modules, for everyone who writes to it. */
 
-/** Where the package goes; fails when its names don't lead into the folder of the modules or it is there already. */
-export function assertInstallable(modulesDir: string, { id, version }: Pick<ModuleManifest, 'id' | 'version'>): string {
+type ModuleVersion = Pick<ModuleManifest, 'id' | 'version'>;
+
+/** Where the package goes; fails when its names don't lead into the folder of the modules. */
+export function installationPath(modulesDir: string, { id, version }: ModuleVersion): string {
   if (![id, version].every(isDirectoryName)) throw new Failure(`Invalid module id: ${id}`);
-  const target = join(modulesDir, id, version);
-  if (existsSync(target)) throw new Failure(`Module version is already installed: ${id}@${version}`);
+  return join(modulesDir, id, version);
+}
+
+/** As `installationPath`, and fails when something is there already. */
+export function assertInstallable(modulesDir: string, module: ModuleVersion): string {
+  const target = installationPath(modulesDir, module);
+  if (existsSync(target)) throw new Failure(`Module version is already installed: ${module.id}@${module.version}`);
   return target;
+}
+
+/** Whether the folder holds what an installation of the package would bring there, byte for byte. */
+export async function isInstalledCopy(packageRoot: string, folder: string): Promise<boolean> {
+  const files = filesBelow(packageRoot);
+  if (files.join('\0') !== filesBelow(folder).join('\0')) return false;
+  for (const file of files) {
+    if ((await hashFile(join(packageRoot, file))) !== (await hashFile(join(folder, file)))) return false;
+  }
+  return true;
+}
+
+function filesBelow(root: string, directory = ''): string[] {
+  return readdirSync(join(root, directory), { withFileTypes: true })
+    .filter(({ name }) => !isLeftOut(name))
+    .flatMap((entry) => {
+      const path = join(directory, entry.name);
+      return entry.isDirectory() ? filesBelow(root, path) : path;
+    })
+    .sort();
 }
 
 /** What systems and tools leave behind in packages. */

@@ -55,7 +55,9 @@ test('a version stands in its folder whole, once and as it was checked', async (
   expect(await installer.install(source)).toMatchObject({ id: 'roads', path: join(modulesDir(), 'roads', '1.0.0') });
   const paths = ['roads', 'roads/1.0.0', 'roads/1.0.0/SKILL.md', 'roads/1.0.0/manifest.json'];
   expect(installedPaths()).toEqual(paths);
+  expect(await installer.install(source)).toMatchObject({ id: 'roads', isNew: false });
 
+  writeFileSync(join(source, 'SKILL.md'), '# Another skill\n');
   const linked = writePackage('linked');
   symlinkSync('/etc', join(linked, 'etc'));
   const refusals: [string, string][] = [

@@ -11,7 +11,7 @@ import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { migrateLegacyPackages } from './legacy-packages.ts';
 import { readManifest } from './manifest-file.ts';
 import { ModuleArchives } from './module-archives.ts';
-import { assertInstallable, directoriesIn, isLeftOut } from './module-folders.ts';
+import { assertInstallable, directoriesIn, installationPath, isInstalledCopy, isLeftOut } from './module-folders.ts';
 import type { ModuleLoadError, ModuleRegistry, ModuleSource } from './module-registry.ts';
 import { newestOf, versionParts } from './module-versions.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
@@ -45,11 +45,14 @@ export class ModuleInstaller {
     this.archives = new ModuleArchives(this.modulesDir);
   }
 
-  /** Installs the package of a directory, which may also be named by its `manifest.json`. */
-  async install(source: string): Promise<InstalledModule> {
-    const path = resolve(source);
-    if (!existsSync(path)) throw new Failure(`Install source not found: ${source}`);
-    const manifestPath = statSync(path).isDirectory() ? join(path, 'manifest.json') : path;
+  /**
+   * Installs the package of a directory, which may also be named by its `manifest.json`. One that is there already, byte for
+   * byte, is given as it is: its installation may have ended before the user was asked about it.
+   */
+  async install(source: string): Promise<InstalledModule & { isNew: boolean }> {
+    const named = resolve(source);
+    if (!existsSync(named)) throw new Failure(`Install source not found: ${source}`);
+    const manifestPath = statSync(named).isDirectory() ? join(named, 'manifest.json') : named;
     if (basename(manifestPath) !== 'manifest.json' || !isFile(manifestPath)) {
       throw new Failure('A module source must be a directory containing manifest.json');
     }
@@ -57,6 +60,10 @@ export class ModuleInstaller {
     const packageRoot = realpathSync(dirname(manifestPath));
     const manifest = readManifest(manifestPath);
     await validateModulePackage(packageRoot, manifest);
+    const { id, name, version } = manifest;
+    const path = installationPath(this.modulesDir, manifest);
+    if (existsSync(path) && (await isInstalledCopy(packageRoot, path)))
+      return { id, name, version, path, isNew: false };
     assertInstallable(this.modulesDir, manifest);
 
     // Not before there is something to install: a host on a full disk must start and say so.
@@ -76,7 +83,7 @@ export class ModuleInstaller {
       const target = assertInstallable(this.modulesDir, staged);
       mkdirSync(dirname(target), { recursive: true });
       renameWhenFreeSync(staging, target);
-      return { id: staged.id, name: staged.name, version: staged.version, path: target };
+      return { id: staged.id, name: staged.name, version: staged.version, path: target, isNew: true };
     } catch (error) {
       await removeWhenFree(staging);
       throw error;
