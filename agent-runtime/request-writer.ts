@@ -29,11 +29,10 @@ const SHRINKAGE = 0.7;
 /** The row that keeps pictures out of the requests to the model whose service has refused them. */
 const REFUSED_PICTURES = 'refused_pictures';
 
-/** How the next request differs, because the service has refused the last one. Nobody knows yet whether it takes that. */
+/** What the next request does without, because the service has refused the last one. */
 interface Trial {
-  window?: number;
   /** Without thoughts from before the last question. */
-  isShort?: true;
+  isShort?: boolean;
   /** Without the pictures of these rows. */
   pictureRows?: string[];
   /** Without the thoughts of these rows. */
@@ -54,7 +53,10 @@ export class RequestWriter {
   private readonly forgottenRows = new Set<string>();
   /** The context of the last request. */
   private written: readonly ContextRow[] = [];
+  /** Until the service takes a request, nobody knows what it has refused. */
   private trial: Trial = {};
+  private trials: Trial[] | undefined;
+  private triedWindow: number | undefined;
 
   constructor(parts: RequestParts) {
     this.parts = parts;
@@ -63,6 +65,8 @@ export class RequestWriter {
   /** Forgets what the last answer was tried with in vain. */
   begin(): void {
     this.trial = {};
+    this.trials = undefined;
+    this.triedWindow = undefined;
   }
 
   /** `askedWith` belongs into the answer, if there is one. */
@@ -103,47 +107,50 @@ export class RequestWriter {
 
   /** How many tokens a request may take, as far as is known. */
   window({ record }: UsableModel): number {
-    const known = this.trial.window ?? this.knownWindows.get(keyOf(record));
+    const known = this.triedWindow ?? this.knownWindows.get(keyOf(record));
     return Math.min(record.contextWindow, known ?? Number.POSITIVE_INFINITY);
   }
 
   /** After a request that was too long. */
   shrinkWindow(model: UsableModel): void {
-    this.trial.window = Math.min(this.window(model), this.tokens(model)) * SHRINKAGE;
+    this.triedWindow = Math.min(this.window(model), this.tokens(model)) * SHRINKAGE;
   }
 
   /**
-   * Has the next request do without another thing that the service may have refused: first thoughts from before the last
-   * question, then the pictures that no answer has followed yet, then all thoughts. Gives false when nothing is left to try.
+   * Has the next request do without something that the service may have refused. Gives false when everything has been
+   * tried. What was left out in vain is there again in the next attempt.
    */
   leaveOutMore({ record }: UsableModel): boolean {
-    const { isShort, pictureRows, thinkingRows } = this.trial;
-    const thoughtful = this.written.filter(hasThoughts);
-    if (!isShort && this.written.slice(0, lastQuestion(this.written)).some(hasThoughts)) {
-      this.trial.isShort = true;
-    } else if (!pictureRows && !thinkingRows && this.written.some(hasPictures)) {
-      const answered = this.written.findLastIndex(
-        ({ message }) => isAnswerOf(record, message) && message.stopReason !== 'aborted',
-      );
-      const recent = this.written.slice(answered + 1).filter(hasPictures);
-      this.trial.pictureRows = idsOf(recent.length > 0 ? recent : this.written.filter(hasPictures));
-    } else if (!thinkingRows && thoughtful.length > 0) {
-      delete this.trial.pictureRows;
-      this.trial.thinkingRows = idsOf(thoughtful);
-    } else {
-      return false;
-    }
-    return true;
+    this.trials ??= this.possibleTrials(record);
+    const next = this.trials.shift();
+    if (next) this.trial = next;
+    return next !== undefined;
+  }
+
+  private possibleTrials(model: ModelRecord): Trial[] {
+    const rows = this.written;
+    const answered = rows.findLastIndex(
+      ({ message }) => isAnswerOf(model, message) && message.stopReason !== 'aborted',
+    );
+    const recentPictures = rows.slice(answered + 1).filter(hasPictures);
+    const pictureRows = idsOf(recentPictures.length > 0 ? recentPictures : rows.filter(hasPictures));
+    const thinkingRows = idsOf(rows.filter(hasThoughts));
+    return [
+      ...(rows.slice(0, lastQuestion(rows)).some(hasThoughts) ? [{ isShort: true }] : []),
+      ...(pictureRows.length > 0 ? [{ pictureRows }] : []),
+      ...(thinkingRows.length > 0 ? [{ thinkingRows }] : []),
+      ...(pictureRows.length > 0 && thinkingRows.length > 0 ? [{ pictureRows, thinkingRows }] : []),
+    ];
   }
 
   /** Has the requests stay as the service has just taken one. */
   keep({ record }: UsableModel): void {
-    const { window, isShort, pictureRows, thinkingRows } = this.trial;
+    const { isShort, pictureRows, thinkingRows = [] } = this.trial;
     const { provider, id } = record;
-    if (window !== undefined) this.knownWindows.set(keyOf(record), window);
     if (pictureRows) this.parts.history.append(REFUSED_PICTURES, { provider, modelId: id, rowIds: pictureRows });
-    else if (thinkingRows) for (const row of thinkingRows) this.forgottenRows.add(row);
-    else if (isShort) this.forgetful.add(keyOf(record));
+    for (const row of thinkingRows) this.forgottenRows.add(row);
+    if (isShort) this.forgetful.add(keyOf(record));
+    if (this.triedWindow !== undefined) this.knownWindows.set(keyOf(record), this.triedWindow);
     this.begin();
   }
 

@@ -15,12 +15,13 @@ const HEAD_SHARE = 0.3;
 
 /** Short results stay as they are, and the long ones share what is left. */
 export function shortenResults(calls: readonly ToolCallPart[], rows: ResultRow[], room: number): ResultRow[] {
+  const texts = rows.map(({ message }) => textOf(message));
   const longest = longestFor(
-    rows.map(({ message }) => textOf(message).length),
+    texts.map(({ length }) => length),
     room,
   );
   return rows.map((row, index) => {
-    const text = textOf(row.message);
+    const { [index]: text = '' } = texts;
     if (text.length <= longest) return row;
     const shorter = calls[index]?.name === 'read' ? startOfFile(text, longest, calls[index]) : ends(text, longest);
     const pictures = row.message.content.filter((part) => part.type === 'image');
