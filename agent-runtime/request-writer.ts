@@ -4,10 +4,11 @@ import type { MessageLog } from './message-log.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { CHARACTERS_A_TOKEN, type ContextRow, contextRows, contextTokens, estimateTokens } from './model-context.ts';
 import type { ModelSelection } from './model-selection.ts';
-import { hasThinking, isAnswerOf, lastQuestion, returnThinking } from './returned-thinking.ts';
+import { hasThinking, lastQuestion, returnThinking } from './returned-thinking.ts';
 import { picturesOf, showPictures } from './shown-pictures.ts';
 import type { Toolbox } from './toolbox.ts';
 import type { ModelRequest } from './wire/protocol.ts';
+import { isAnswerOf } from './wire/turns.ts';
 
 export interface RequestParts {
   history: History;

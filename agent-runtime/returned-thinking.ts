@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { ModelRecord } from '../contracts/model-library.ts';
 import { type AssistantMessage, type Message, toolCallsOf } from './messages.ts';
 import type { ContextRow } from './model-context.ts';
+import { isAnswerOf } from './wire/turns.ts';
 
 /**
  * Leaves that thinking in the context that the model gets back: its own, behind which it called a tool. It stays where it
@@ -49,10 +50,6 @@ export function lastQuestion(rows: readonly ContextRow[]): number {
   return rows.findLastIndex(({ message }, index) => {
     return message.role === 'user' && rows[index - 1]?.message.role !== 'toolResult';
   });
-}
-
-export function isAnswerOf({ provider, id }: ModelRecord, message: Message): message is AssistantMessage {
-  return message.role === 'assistant' && message.provider === provider && message.model === id;
 }
 
 export function hasThinking({ content }: AssistantMessage): boolean {

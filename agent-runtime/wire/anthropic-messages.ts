@@ -6,7 +6,7 @@ import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
-import { answersInProgress, callIdsFor, toolName, turnsOf, type UserTurn } from './turns.ts';
+import { callIdsFor, ownAnswers, toolName, turnsOf, type UserTurn } from './turns.ts';
 
 /** "anthropic-messages": POST `<baseUrl>/messages`, with the version in the path also where the address leaves it out. */
 export const anthropicMessages: WireProtocol = {
@@ -145,7 +145,7 @@ function thinkingForms({ model, messages, thinkingLevel }: ModelRequest, outputL
 /** Within a budget the server only thinks on when the work on the last question began with thinking. */
 function canThinkOn(model: ModelRecord, messages: readonly Message[]): boolean {
   const [first] = answersToLastQuestion(messages);
-  return first === undefined || (answersInProgress(model, messages).has(first) && isSealed(first.content[0]));
+  return first === undefined || (ownAnswers(model, messages).has(first) && isSealed(first.content[0]));
 }
 
 function answersToLastQuestion(messages: readonly Message[]): AssistantMessage[] {
@@ -161,7 +161,7 @@ function isSealed(part: AssistantMessage['content'][number] | undefined): boolea
 /** A server that is not to think refuses what it has thought about the last question, though nothing older. */
 function requestMessages({ model, messages }: ModelRequest, isThinking: boolean): JsonRecord[] {
   const callId = callIdsFor(model, messages);
-  const withThinking = answersInProgress(model, messages);
+  const withThinking = ownAnswers(model, messages);
   if (!isThinking) for (const answer of answersToLastQuestion(messages)) withThinking.delete(answer);
   const turns = turnsOf(messages);
   const marked = turns.filter((turn) => turn.role === 'user').slice(-2);

@@ -5,7 +5,7 @@ import { bearer, postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
-import { answersInProgress, callIdsFor, dataUrl, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
+import { callIdsFor, dataUrl, ownAnswers, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
 /** "openai-completions": POST `<baseUrl>/chat/completions`, which nearly every model server speaks, local ones too. */
 export const chatCompletions: WireProtocol = {
@@ -117,9 +117,9 @@ function requestBody(request: ModelRequest): JsonRecord {
 
 function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
   const callId = callIdsFor(model, messages);
-  const inProgress = answersInProgress(model, messages);
+  const own = ownAnswers(model, messages);
   return turnsOf(messages).flatMap((turn) => {
-    if (turn.role === 'assistant') return [assistantMessage(turn, callId, inProgress.has(turn))];
+    if (turn.role === 'assistant') return [assistantMessage(turn, callId, own.has(turn))];
     const results = turn.results.map((result) => ({
       role: 'tool',
       tool_call_id: callId(result.toolCallId),

@@ -5,15 +5,7 @@ import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
-import {
-  answersInProgress,
-  callIdsFor,
-  partsWithPictures,
-  resultText,
-  toolName,
-  turnsOf,
-  type UserTurn,
-} from './turns.ts';
+import { callIdsFor, ownAnswers, partsWithPictures, resultText, toolName, turnsOf, type UserTurn } from './turns.ts';
 
 /**
  * "google-generative-ai": POST `<baseUrl>/models/<id>:streamGenerateContent`, with the version in the path also where the
@@ -103,12 +95,12 @@ function readUsage(value: unknown): Usage | undefined {
 
 function requestBody({ model, messages, outputLimit, system, tools }: ModelRequest) {
   const callId = callIdsFor(model, messages);
-  const inProgress = answersInProgress(model, messages);
+  const own = ownAnswers(model, messages);
   return {
     systemInstruction: { parts: [{ text: system }] },
     contents: turnsOf(messages).map((turn) =>
       turn.role === 'assistant'
-        ? { role: 'model', parts: answerParts(turn, callId, inProgress.has(turn)) }
+        ? { role: 'model', parts: answerParts(turn, callId, own.has(turn)) }
         : { role: 'user', parts: userParts(turn, callId) },
     ),
     ...(tools.length === 0

@@ -5,7 +5,7 @@ import { bearer, postForEvents, streamFailure } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
-import { answersInProgress, callIdsFor, dataUrl, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
+import { callIdsFor, dataUrl, ownAnswers, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
 /**
  * "openai-responses": POST `<baseUrl>/responses`. The server keeps nothing; what it wants to know of its own reasoning
@@ -121,9 +121,9 @@ function reasoningForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
 
 function inputItems({ model, messages }: ModelRequest): JsonRecord[] {
   const callId = callIdsFor(model, messages);
-  const inProgress = answersInProgress(model, messages);
+  const own = ownAnswers(model, messages);
   return turnsOf(messages).flatMap((turn) => {
-    if (turn.role === 'assistant') return answerItems(turn, callId, inProgress.has(turn));
+    if (turn.role === 'assistant') return answerItems(turn, callId, own.has(turn));
     const results = turn.results.map((result) => ({
       type: 'function_call_output',
       call_id: callId(result.toolCallId),

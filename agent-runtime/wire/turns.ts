@@ -59,10 +59,13 @@ export function callIdsFor({ provider }: ModelRecord, messages: readonly Message
   return (callId) => serverIds.get(callId) ?? callId;
 }
 
-/** The answers whose reasoning the model gets back, as far as it still stands in them: its own ones. */
-export function answersInProgress({ provider, id }: ModelRecord, messages: readonly Message[]): Set<AssistantMessage> {
-  const answers = messages.filter((message) => message.role === 'assistant');
-  return new Set(answers.filter((answer) => answer.provider === provider && answer.model === id));
+/** Whose reasoning the model gets back, as far as it still stands in them. */
+export function ownAnswers(model: ModelRecord, messages: readonly Message[]): Set<AssistantMessage> {
+  return new Set(messages.filter((message) => isAnswerOf(model, message)));
+}
+
+export function isAnswerOf({ provider, id }: ModelRecord, message: Message): message is AssistantMessage {
+  return message.role === 'assistant' && message.provider === provider && message.model === id;
 }
 
 /** Models call tools that don't exist, and servers refuse a name with other characters in every later request. */
