@@ -124,6 +124,12 @@ it('openai-responses: a whole exchange', async () => {
   ]);
 });
 
+it('openai-responses: goes on with what the provider’s model has thought in another protocol', async () => {
+  const events = [{ type: 'response.completed' }];
+  const { request } = await ask('openai-responses', conversation({ signature: 'sealed' }), events);
+  expect(request?.input).toMatchObject([{ role: 'user' }, { role: 'assistant' }, {}, {}, { role: 'user' }]);
+});
+
 it('anthropic-messages: a whole exchange', async () => {
   const { content, end, request } = await ask('anthropic-messages', conversation({ signature: 'sealed' }), [
     { type: 'message_start', message: { usage: { input_tokens: 3, cache_read_input_tokens: 6, output_tokens: 1 } } },

@@ -155,8 +155,8 @@ function answerItems(
         { type: 'function_call', call_id: callId(id), name: toolName(name), arguments: JSON.stringify(part.arguments) },
       ];
     }
-    if (!withReasoning || part.signature === undefined) return [];
-    const [id, encrypted_content] = JSON.parse(part.signature) as string[];
-    return [{ type: 'reasoning', id, summary: [], encrypted_content }];
+    // A provider's models may have spoken another protocol before, with seals of another kind.
+    const [, id, encrypted_content] = /^\["([^"]*)","([^"]*)"\]$/.exec(part.signature ?? '') ?? [];
+    return withReasoning && id !== undefined ? [{ type: 'reasoning', id, summary: [], encrypted_content }] : [];
   });
 }
