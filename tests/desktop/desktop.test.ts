@@ -87,6 +87,10 @@ test('the workbench gets what only the desktop can give it', async () => {
   // Its host is nobody else's, though every account of the machine reaches it.
   expect((await fetch(new URL('/api/workspaces', page.url()))).status).toBe(401);
 
+  // Left to the browser, the key would close the window.
+  await page.keyboard.press('Control+Shift+W');
+  await page.getByRole('complementary', { name: 'File panel' }).waitFor();
+
   writeFileSync(join(home, 'answer'), `${home}/data\n`);
   expect(await page.evaluate(() => window.orbanquelDesktop?.selectWorkspaceDirectory())).toBe(join(home, 'data'));
 
@@ -108,7 +112,7 @@ test('the workbench gets what only the desktop can give it', async () => {
   await page.getByRole('button', { name: 'Open settings' }).click();
   await page.getByRole('button', { name: 'Modules', exact: true }).click();
   await chooseFile(page, 'input[accept*=zip]', archive);
-  await page.getByRole('button', { name: 'Install 1 modules' }).click();
+  await page.getByRole('button', { name: 'Install 1 module' }).click();
   await page.getByRole('listitem').filter({ hasText: 'User installed' }).getByText('Enabled').waitFor();
   expect(asked(home)).toContain('--title=Trust module code\n--text=Audit (audit@1.0.0)');
 

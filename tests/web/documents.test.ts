@@ -270,7 +270,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   expect(await paper.locator('section').count()).toBeGreaterThan(1);
   // The word lies in two pieces.
   await search(document, '延误');
-  await document.getByText('1 matches').waitFor();
+  await document.getByText('1 match').waitFor();
   await paper.getByText('项目主页').click();
   await paper.getByText('平均延').waitFor();
 
@@ -293,7 +293,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const slides = await openFile(page, 'slides.pptx');
   await slides.frameLocator('iframe').getByText('滨江路走廊').waitFor();
   await search(slides, 'corridor study');
-  await slides.getByText('1 matches').waitFor();
+  await slides.getByText('1 match').waitFor();
 
   const broken = await openFile(page, 'broken.docx');
   await broken.getByRole('alert').getByText('This is not a valid Office Open XML document.').waitFor();

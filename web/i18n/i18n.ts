@@ -1,5 +1,5 @@
 import { createInstance } from 'i18next';
-import { MESSAGES_EN_US, MESSAGES_ZH_CN, type MessageKey, type Placeholder } from './messages.ts';
+import { MESSAGES_EN_US, MESSAGES_ZH_CN, type MessageKey, type Placeholder, SINGULARS_EN_US } from './messages.ts';
 
 export const LOCALE_STORAGE_KEY = 'brelk-locale';
 
@@ -29,7 +29,10 @@ const listeners = new Set<() => void>();
 
 setDocumentLanguage(resolveLocale(readLocalePreference()));
 void library.init({
-  resources: { 'zh-CN': { translation: MESSAGES_ZH_CN }, 'en-US': { translation: MESSAGES_EN_US } },
+  resources: {
+    'zh-CN': { translation: MESSAGES_ZH_CN },
+    'en-US': { translation: { ...MESSAGES_EN_US, ...SINGULARS_EN_US } },
+  },
   lng: resolveLocale(readLocalePreference()),
   fallbackLng: 'zh-CN',
   // Dots and colons are part of a key; a text without its key shows the key whole.

@@ -10,7 +10,7 @@ test('both texts of a key carry the same placeholders', () => {
 
 test('values stand in a text as they are, and a key without a text shows itself', () => {
   i18n.changeLanguage('en-US');
-  expect(i18n.t('common.itemCount', { count: 1 })).toBe('1 items');
+  expect(i18n.t('common.itemCount', { count: 1 })).toBe('1 item');
   expect(i18n.t('workspaceFlow.newIn', { name: '<b>$t(common.yes)</b> & {{name}}' })).toBe(
     'New conversation in <b>$t(common.yes)</b> & {{name}}',
   );

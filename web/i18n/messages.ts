@@ -22,7 +22,10 @@ import { windowMessages } from './messages/window.ts';
 import { workspaceMessages } from './messages/workspace.ts';
 import { workspaceFlowMessages } from './messages/workspace-flow.ts';
 
-/** Every text of the workbench, Chinese beside English, so that no key can stand in one language alone. */
+/**
+ * Every text of the workbench, Chinese beside English, so that no key can stand in one language alone. Where the English text
+ * counts something, a third one speaks of a single thing.
+ */
 const MESSAGES = {
   ...appMessages,
   ...headerMessages,
@@ -54,6 +57,12 @@ type MessageTable = Readonly<Record<MessageKey, string>>;
 
 export const MESSAGES_ZH_CN = tableOf(0);
 export const MESSAGES_EN_US = tableOf(1);
+/** Under the keys by which the library finds them. */
+export const SINGULARS_EN_US: Readonly<Record<string, string>> = Object.fromEntries(
+  Object.entries(MESSAGES).flatMap(([key, [, , singular]]: [string, readonly string[]]) =>
+    singular ? [[`${key}_one`, singular]] : [],
+  ),
+);
 
 /** The names between double braces in the texts of a key. */
 export type Placeholder<Key extends string> = Key extends MessageKey ? PlaceholderIn<(typeof MESSAGES)[Key][1]> : never;

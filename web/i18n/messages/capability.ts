@@ -72,7 +72,11 @@ export const capabilityMessages = {
   'capability.center': ['能力中心', 'Capability center'],
   'capability.sidebarHint': ['浏览技能、工具与已接入资源', 'Explore skills, tools and connected resources'],
   'capability.browse': ['浏览全部能力', 'Browse all capabilities'],
-  'capability.needsAttention': ['{{count}} 项待处理 · 查看能力', '{{count}} need attention · View capabilities'],
+  'capability.needsAttention': [
+    '{{count}} 项待处理 · 查看能力',
+    '{{count}} need attention · View capabilities',
+    '{{count}} needs attention · View capabilities',
+  ],
   'capability.centerHint': ['浏览模块的功能、资源与文件。', 'Explore module functions, resources and files.'],
   'capability.manage': ['管理模块与资源', 'Manage modules and resources'],
   'capability.all': ['全部', 'All'],
@@ -81,7 +85,7 @@ export const capabilityMessages = {
   'capability.clearSearch': ['清除搜索', 'Clear search'],
   'capability.refresh': ['刷新能力信息', 'Refresh capabilities'],
   'capability.catalog': ['能力目录', 'Capability catalog'],
-  'capability.resultCount': ['{{count}} 项能力', '{{count}} capabilities'],
+  'capability.resultCount': ['{{count}} 项能力', '{{count}} capabilities', '{{count}} capability'],
   'capability.noResults': ['没有匹配的能力', 'No matching capabilities'],
   'capability.noResultsHint': [
     '尝试其他关键词，或在模块管理中接入能力。',

@@ -22,7 +22,7 @@ export const commonMessages = {
   'common.submit': ['提交回答', 'Submit'],
   'common.yes': ['是', 'Yes'],
   'common.no': ['否', 'No'],
-  'common.itemCount': ['{{count}} 项', '{{count}} items'],
+  'common.itemCount': ['{{count}} 项', '{{count}} items', '{{count}} item'],
   'common.referenceCount': ['引用数', 'References'],
   'common.skillCount': ['技能数', 'Skills'],
   'common.extensionCount': ['扩展数', 'Extensions'],

@@ -15,7 +15,7 @@ export const geoMessages = {
   'geo.loadFailed': ['地图加载失败：{{error}}', 'Could not load map: {{error}}'],
   'geo.basemapMissing': ['底图暂时无法加载，数据照常显示', 'Basemap unavailable, data shown without it'],
   'geo.dataWaits': ['会话运行后显示数据，发送一条消息即可', 'Data appears once the conversation runs: send a message'],
-  'geo.featureCount': ['{{count}} 个要素', '{{count}} features'],
+  'geo.featureCount': ['{{count}} 个要素', '{{count}} features', '{{count}} feature'],
   'geo.fullscreen': ['全屏显示', 'Full screen'],
   'geo.leaveFullscreen': ['退出全屏', 'Leave full screen'],
   'geo.legend': ['图例', 'Legend'],
@@ -37,12 +37,20 @@ export const geoMessages = {
   'geo.submit': ['提交', 'Submit'],
   'geo.cancel': ['取消', 'Cancel'],
   'geo.requestTitle': ['Agent 请求地图输入 · {{mode}}', 'Agent requests map input · {{mode}}'],
-  'geo.contextMeta': ['rev {{revision}} · {{count}} 个可见图层', 'rev {{revision}} · {{count}} visible layers'],
+  'geo.contextMeta': [
+    'rev {{revision}} · {{count}} 个可见图层',
+    'rev {{revision}} · {{count}} visible layers',
+    'rev {{revision}} · {{count}} visible layer',
+  ],
   'geo.draftStale': [
     '地图版本已变化，当前选择已失效。',
     'The map revision changed, so the current selection is no longer valid.',
   ],
-  'geo.limitReached': ['最多可选择 {{count}} 个要素。', 'You can select at most {{count}} features.'],
+  'geo.limitReached': [
+    '最多可选择 {{count}} 个要素。',
+    'You can select at most {{count}} features.',
+    'You can select at most {{count}} feature.',
+  ],
   'geo.unselectableLayer': [
     '图层 {{layer}} 不是具有稳定标识的资源型图层，不能点选。',
     'Layer {{layer}} is not a resource layer with stable IDs and cannot be selected.',

@@ -40,7 +40,11 @@ export const modelMessages = {
   'model.local.apiKeyPlaceholder': ['服务无需鉴权时留空', 'Leave blank when the service needs no authentication'],
   'model.local.detect': ['检测连接并获取模型', 'Check connection and get models'],
   'model.local.detecting': ['正在检测…', 'Checking…'],
-  'model.local.connected': ['服务已连接，发现 {{count}} 个模型。', 'Connected. Found {{count}} models.'],
+  'model.local.connected': [
+    '服务已连接，发现 {{count}} 个模型。',
+    'Connected. Found {{count}} models.',
+    'Connected. Found {{count}} model.',
+  ],
   'model.local.empty': [
     '服务已连接，但没有可用模型。请先在本地服务中下载或加载模型，再重新检测。',
     'Connected, but no models are available. Download or load a model in the local service, then check again.',
@@ -51,14 +55,23 @@ export const modelMessages = {
     '按模型实际能力填写；模型列表检测不验证推理、图像或工具调用能力。',
     'Use the model’s actual capabilities. Listing models does not verify reasoning, image input, or tool use.',
   ],
+  'model.local.noneFound': [
+    '在常用地址没有找到模型服务。请启动服务，或填写它的地址。',
+    'No model service found at the usual addresses. Start one, or enter its address.',
+  ],
   'model.local.error': ['无法检测本地模型服务', 'Could not check the local model service'],
   'model.setup.provider': ['模型供应商', 'Model provider'],
   'model.setup.selectProvider': ['选择供应商', 'Select provider'],
-  'model.setup.modelCount': ['{{count}} 个模型', '{{count}} models'],
-  'model.setup.connectedMetadata': ['已接入，{{count}} 个模型', 'Connected, {{count}} models'],
+  'model.setup.modelCount': ['{{count}} 个模型', '{{count}} models', '{{count}} model'],
+  'model.setup.connectedMetadata': [
+    '已接入，{{count}} 个模型',
+    'Connected, {{count}} models',
+    'Connected, {{count}} model',
+  ],
   'model.setup.providerReady': [
     '接入后可使用该供应商提供的 {{count}} 个模型。',
     '{{count}} models become available after connecting.',
+    '{{count}} model becomes available after connecting.',
   ],
   'model.setup.replaceKey': [
     '该供应商已接入，提交后将安全替换本机凭据。',

@@ -6,7 +6,7 @@ export const officeMessages = {
   'office.loadFailed': ['无法打开 Office 文档', 'Could not open the Office document'],
   'office.search': ['搜索', 'Search'],
   'office.searchPlaceholder': ['搜索文档…', 'Search document…'],
-  'office.matches': ['{{count}} 个匹配', '{{count}} matches'],
+  'office.matches': ['{{count}} 个匹配', '{{count}} matches', '{{count}} match'],
   'office.previousMatch': ['上一个匹配', 'Previous match'],
   'office.nextMatch': ['下一个匹配', 'Next match'],
   'office.zoomIn': ['放大', 'Zoom in'],

@@ -86,7 +86,7 @@ export const settingsMessages = {
   'settings.providerActions': ['供应商操作', 'Provider actions'],
   'settings.loadingModels': ['正在读取模型', 'Loading models'],
   'settings.noConnectedModels': ['暂无已接入模型。', 'No connected models.'],
-  'settings.modelCount': ['{{count}} 个模型', '{{count}} models'],
+  'settings.modelCount': ['{{count}} 个模型', '{{count}} models', '{{count}} model'],
   'settings.providerConnected': ['已接入', 'Connected'],
   'settings.providerSource.pi': ['Pi 供应商', 'Pi provider'],
   'settings.providerSource.custom': ['自定义服务', 'Custom service'],
@@ -139,8 +139,13 @@ export const settingsMessages = {
   'settings.moduleArchive.previewSummary': [
     '“{{name}}”识别到 {{count}} 个模块，解压后约 {{size}}。',
     '“{{name}}” contains {{count}} modules and expands to about {{size}}.',
+    '“{{name}}” contains {{count}} module and expands to about {{size}}.',
   ],
-  'settings.moduleArchive.installSelected': ['安装 {{count}} 个模块', 'Install {{count}} modules'],
+  'settings.moduleArchive.installSelected': [
+    '安装 {{count}} 个模块',
+    'Install {{count}} modules',
+    'Install {{count}} module',
+  ],
   'settings.moduleArchive.trust': [
     '模块可能包含 Skill、Extension、Runtime 和脚本；请仅安装可信来源的压缩包。',
     'Modules may contain Skills, Extensions, runtimes, and scripts. Install archives only from trusted sources.',

@@ -25,6 +25,7 @@ export const workspaceFlowMessages = {
   'workspaceFlow.sidebar': ['工作区与会话', 'Workspaces and conversations'],
   'workspaceFlow.workspaces': ['工作区', 'Workspaces'],
   'workspaceFlow.newIn': ['在 {{name}} 中新建会话', 'New conversation in {{name}}'],
+  'workspaceFlow.conversationActions': ['{{name}} 会话操作', 'Actions for {{name}}'],
   'workspaceFlow.actions': ['{{name}} 工作区操作', 'Workspace actions for {{name}}'],
   'workspaceFlow.migration': ['迁移诊断', 'Migration diagnostics'],
   'workspaceFlow.unfinishedDelete': ['删除未完成', 'Deletion incomplete'],
@@ -68,6 +69,7 @@ export const workspaceFlowMessages = {
     '此工作区中的另一个会话仍在执行或等待交互。确定停止它并切换？取消将返回正在执行的会话。',
     'Another conversation in this workspace is running or waiting for input. Stop it and switch? Cancel to return to it.',
   ],
+  'workspaceFlow.stopAndSwitch': ['停止并切换', 'Stop and switch'],
   'workspaceFlow.stopClose': [
     '此会话仍有任务或待处理交互。停止后关闭？',
     'This conversation has work or input pending. Stop and close it?',
@@ -191,7 +193,11 @@ export const workspaceFlowMessages = {
   'workspaceFlow.copyPath': ['复制完整路径', 'Copy full path'],
   'workspaceFlow.copyFailed': ['复制失败，请选中路径复制', 'Copy failed; select the path to copy'],
   'workspaceFlow.advanced': ['高级配置', 'Advanced settings'],
-  'workspaceFlow.configurationSummary': ['专业能力 {{count}} 项', '{{count}} capabilities selected'],
+  'workspaceFlow.configurationSummary': [
+    '专业能力 {{count}} 项',
+    '{{count}} capabilities selected',
+    '{{count}} capability selected',
+  ],
   'workspaceFlow.defaultModel': ['工作区默认模型', 'Workspace default model'],
   'workspaceFlow.modelUnavailable': [
     '所选模型不可用，请重新选择或添加模型。',

@@ -21,6 +21,7 @@ export const workspaceMessages = {
     '当前工作目录中没有可显示的文件。',
     'There are no files to display in this directory.',
   ],
+  'workspace.noPreview': ['此类文件无法预览。', 'No preview for this kind of file.'],
   'workspace.copiedPath': ['已复制路径：{{name}}', 'Copied path: {{name}}'],
   'workspace.mapView': ['地图视图', 'Map view'],
   'workspace.map': ['地图', 'Map'],
