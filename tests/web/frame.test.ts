@@ -72,7 +72,7 @@ test('looking at a conversation starts nothing, and no running one is stopped un
   expect(await running()).toEqual(['Counting']);
 
   await messageField(page).press('Enter');
-  await page.getByRole('dialog').getByRole('button', { name: 'Yes' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Stop and switch' }).click();
   await eventually('the other one runs instead', async () => (await running()).join() === 'Signals');
 });
 

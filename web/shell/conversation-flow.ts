@@ -123,7 +123,8 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       if (cause instanceof LastRunRemains && workspace) options.onLastRunRemains?.(workspace);
       if (failureCode(cause) !== 'workspace_busy') throw cause;
       if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
-      const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent: t('common.yes') };
+      const consent = t('workspaceFlow.stopAndSwitch');
+      const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent };
       if (!(await ask(question))) throw new Error(t('conversation.activationCancelled'));
       await start({ stopCurrent: true });
     }
