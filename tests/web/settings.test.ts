@@ -33,7 +33,8 @@ test('a new user connects the model service of the machine, and gets an answer i
   await page.getByRole('button', { name: /^Model/ }).click();
   await page.getByRole('option', { name: 'Add model' }).click();
   await page.getByRole('tab', { name: 'Local model' }).click();
-  await page.getByText('Connected. Found 1 models.').waitFor();
+  await page.getByRole('button', { name: 'Check connection' }).click();
+  await page.getByText('Connected. Found 1 model.').waitFor();
   await page.getByRole('button', { name: 'Save model' }).click();
   await page.getByRole('button', { name: 'Enter workspace' }).click();
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello');
@@ -91,7 +92,7 @@ test('another theme changes every colour and another language every text, withou
   await host.isReady();
   await createConversation(host, { name: 'Delays' });
   const page = await openPage(host, 'zh-CN');
-  await page.getByRole('button', { name: /Delays/ }).click();
+  await page.getByRole('button', { name: /^Delays 尚无对话/ }).click();
   await page.getByRole('button', { name: '打开设置' }).click();
   await page.getByRole('radio', { name: 'English' }).check();
   await page.getByRole('radio', { name: 'Dark' }).check();
@@ -189,7 +190,7 @@ test('a module archive is installed, offered to new conversations, disabled and 
 
   await page.evaluate((path) => Object.assign(window, { orbanquelDesktop: { filePath: () => path } }), archive);
   await drop();
-  await page.getByRole('button', { name: 'Install 1 modules' }).click();
+  await page.getByRole('button', { name: 'Install 1 module' }).click();
   const row = page.getByRole('listitem').filter({ hasText: 'User installed' });
   await row.getByText('Enabled').waitFor();
   expect(await offered()).toBe(1);

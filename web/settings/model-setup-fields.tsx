@@ -64,6 +64,8 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
   const { t } = useTranslation();
   const { draft, change, isSaving, isDetecting, found } = setup;
   const details = { details: draft, onChange: change };
+  // Until there is a model to save, the Enter key looks for one where the address says.
+  const isNextStep = !found?.models.length && draft.baseUrl.trim() !== '';
   const presets = [
     { value: 'other', label: t('model.local.other') },
     { value: 'ollama', label: 'Ollama' },
@@ -101,12 +103,11 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
         onChange={(apiKey) => setup.changeService({ apiKey })}
       />
       <div className="local-detection">
-        {/* Until there is a model to save, the Enter key looks for one. */}
         <Button
           variant="outline"
-          type={found?.models.length ? 'button' : 'submit'}
-          disabled={isSaving || isDetecting || !draft.baseUrl.trim()}
-          onClick={found?.models.length ? () => setup.detect() : undefined}
+          type={isNextStep ? 'submit' : 'button'}
+          disabled={isSaving || isDetecting}
+          onClick={isNextStep ? undefined : setup.detect}
         >
           <Icon name="search" />
           {t(isDetecting ? 'model.local.detecting' : 'model.local.detect')}

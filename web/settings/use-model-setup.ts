@@ -87,7 +87,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
   }
 
   /** Runs one detection; what it gives counts only while nothing has been changed or asked since. */
-  async function detecting(look: () => Promise<Partial<SetupDraft> & { found?: DiscoveredModels }>) {
+  async function detecting(look: () => Promise<Partial<SetupDraft> & { found: DiscoveredModels }>) {
     resetDetection();
     const mine = detection.current;
     setDetecting(true);
@@ -99,17 +99,19 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
       return;
     }
     const { found: discovered, ...changes } = answer;
-    if (!discovered) return;
     setFound(discovered);
     change({ ...changes, baseUrl: discovered.baseUrl, modelId: discovered.models[0]?.id ?? '' });
   }
 
-  function detect({ baseUrl, apiKey }: Pick<SetupDraft, 'baseUrl' | 'apiKey'> = draft) {
+  /** Asks the service at the address, or without one looks for any. */
+  function detect() {
+    const { baseUrl, apiKey } = draft;
+    if (!baseUrl.trim()) return searchLocalServices();
     const key = apiKey.trim() ? { apiKey } : {};
     void detecting(async () => ({ found: await platform.discoverLocalModels({ baseUrl, ...key }) }));
   }
 
-  /** Looks where services listen unless somebody has changed it. To find none is no failure. */
+  /** Looks where services listen unless somebody has changed it. */
   function searchLocalServices() {
     void detecting(async () => {
       const answers = await Promise.all(
@@ -121,7 +123,9 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
         ),
       );
       const services = answers.flat();
-      return services.find((service) => service.found.models.length > 0) ?? services[0] ?? {};
+      const service = services.find(({ found: { models } }) => models.length > 0) ?? services[0];
+      if (!service) throw new Error(t('model.local.noneFound'));
+      return service;
     });
   }
 
@@ -131,7 +135,6 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     setMode(next);
     const isLocalInvolved = next === 'local' || mode === 'local';
     change(isLocalInvolved ? { ...EMPTY_FIELDS, preset: 'other' } : { provider: '', modelId: '' });
-    if (next === 'local') searchLocalServices();
   }
 
   async function save() {
@@ -179,10 +182,9 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     isDetecting,
     detect,
     choosePreset(preset: LocalPreset) {
-      const baseUrl = LOCAL_MODEL_SERVICE_URLS[preset];
       resetDetection();
-      change({ preset, baseUrl });
-      if (baseUrl) detect({ ...draft, baseUrl });
+      // A key is meant for one service, and nothing is sent to another before the user says so.
+      change({ preset, baseUrl: LOCAL_MODEL_SERVICE_URLS[preset], apiKey: '' });
     },
     changeService(changes: Partial<Pick<SetupDraft, 'baseUrl' | 'apiKey'>>) {
       resetDetection();
