@@ -1,6 +1,6 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { isPageOutdated, OutdatedPage } from './outdated-page.ts';
+import { whyCodeIsMissing } from './outdated-page.ts';
 
 /**
  * A view whose code is fetched when it is first shown. A fetch that fails is thrown to the nearest `ErrorBoundary`,
@@ -25,8 +25,8 @@ export function lazyView<Props extends object>(
           if (isShown) setView(() => module.default);
         },
         async (cause) => {
-          const isOutdated = await isPageOutdated();
-          if (isShown) setFailure({ cause: isOutdated ? new OutdatedPage() : cause });
+          const reason = await whyCodeIsMissing(cause);
+          if (isShown) setFailure({ cause: reason });
         },
       );
       return () => {

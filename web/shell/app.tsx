@@ -270,6 +270,7 @@ export function App() {
             />
           }
           settingsOpen={isSettingsShown}
+          onCloseSettings={() => setSettingsOpen(false)}
           overlays={
             <>
               <desktopAdapter.UpdateNotice onOpen={() => openSettings('general')} />

@@ -29,6 +29,7 @@ export function ShellLayout({
   cover,
   settings,
   settingsOpen,
+  onCloseSettings,
   overlays,
 }: ShellSlots & {
   canvasOpen: boolean;
@@ -36,6 +37,7 @@ export function ShellLayout({
   cover: Pane | undefined;
   settings?: ReactNode;
   settingsOpen: boolean;
+  onCloseSettings: () => void;
   overlays: ReactNode;
 }) {
   return (
@@ -43,7 +45,9 @@ export function ShellLayout({
       {header}
       <div className="shell-body">
         {settingsOpen ? (
-          <ErrorBoundary key="settings">{settings}</ErrorBoundary>
+          <ErrorBoundary key="settings" onClose={onCloseSettings}>
+            {settings}
+          </ErrorBoundary>
         ) : (
           <>
             <ErrorBoundary key="sidebar">{sidebar}</ErrorBoundary>
