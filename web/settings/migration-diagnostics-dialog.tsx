@@ -124,7 +124,6 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
           {workspace.error.message} <code>{workspace.path}</code>
         </p>
       )}
-      {status && <JsonText value={statusRecord(status)} />}
       <FailureLine text={error} />
       {!inventory && (status || error) && <p>{t('workspaceFlow.indexRepairHelp')}</p>}
       {items && items.length > 0 && (
@@ -167,6 +166,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
           }
         />
       )}
+      {status && <JsonText value={statusRecord(status)} />}
     </ModalDialog>
   );
 }

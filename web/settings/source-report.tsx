@@ -73,7 +73,6 @@ export function SourceReport({
       <h3>{t('workspaceFlow.sourceReport')}</h3>
       <code>{path}</code>
       {reportError && <p className="alert">{reportError}</p>}
-      <JsonText value={{ digest: reportDigest, sources, observations, notes: prepared?.notes }} />
       <div className="diagnostics-actions">
         {SOURCE_ACTIONS.map((choice) => (
           <Button
@@ -99,6 +98,7 @@ export function SourceReport({
           ))}
         </ul>
       )}
+      <JsonText value={{ digest: reportDigest, sources, observations, notes: prepared?.notes }} />
     </section>
   );
 }

@@ -40,7 +40,6 @@ export function WorkspaceRuntime({
       <h3>
         {t('workspaceFlow.runtimeState')}：{phase}
       </h3>
-      <JsonText value={runtime} />
       <div className="diagnostics-actions">
         {generation && (
           <>
@@ -58,6 +57,7 @@ export function WorkspaceRuntime({
           </Button>
         )}
       </div>
+      <JsonText value={runtime} />
     </section>
   );
 }
