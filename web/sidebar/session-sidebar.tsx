@@ -244,7 +244,11 @@ export function SessionSidebar({
         </section>
         {menu && (
           <ContextMenu
-            label={t('workspaceFlow.actions', { name: menu.entry?.record.name ?? menu.workspace.name })}
+            label={
+              menu.entry
+                ? t('workspaceFlow.conversationActions', { name: menu.entry.record.name })
+                : t('workspaceFlow.actions', { name: menu.workspace.name })
+            }
             x={menu.x}
             y={menu.y}
             items={menuItems(menu, t, actions, {

@@ -101,21 +101,28 @@ export function ConversationRow({
   const { t } = useTranslation();
   const { name, state } = conversation.entry.record;
   return (
-    <button
-      type="button"
-      className="sidebar-conversation"
-      style={{ height: HEIGHTS.conversation }}
-      aria-current={isActive || undefined}
-      // Not disabled for good: a press takes up the deletion where it stopped.
-      aria-disabled={state === 'deleting' || undefined}
-      title={name}
-      onClick={() => onOpen(conversation)}
-      onContextMenu={(event) => onMenu(event, conversation)}
-    >
-      <b>{name}</b>
-      {isStreaming && <span className="beacon" role="img" aria-label={t('sessions.processing')} />}
-      <LastActivity conversation={conversation} />
-    </button>
+    <div className="sidebar-row" style={{ height: HEIGHTS.conversation }}>
+      <button
+        type="button"
+        className="sidebar-conversation"
+        aria-current={isActive || undefined}
+        // Not disabled for good: a press takes up the deletion where it stopped.
+        aria-disabled={state === 'deleting' || undefined}
+        title={name}
+        onClick={() => onOpen(conversation)}
+        onContextMenu={(event) => onMenu(event, conversation)}
+      >
+        <b>{name}</b>
+        {isStreaming && <span className="beacon" role="img" aria-label={t('sessions.processing')} />}
+        <LastActivity conversation={conversation} />
+      </button>
+      <IconButton
+        icon="more"
+        label={t('workspaceFlow.conversationActions', { name })}
+        aria-haspopup="menu"
+        onClick={(event) => onMenu(event, conversation)}
+      />
+    </div>
   );
 }
 
@@ -126,5 +133,5 @@ function LastActivity({ conversation: { entry } }: { conversation: SidebarConver
   if (record.state === 'start-failed') return <small className="alert">{t('workspaceFlow.startFailed')}</small>;
   if (lastConversationAt) return <small>{formatRelativeTime(lastConversationAt, language)}</small>;
   const note = hasMessages === false ? 'workspaceFlow.noMessages' : 'workspaceFlow.unknownActivity';
-  return <small className="sidebar-quiet-note">{t(note)}</small>;
+  return <small>{t(note)}</small>;
 }
