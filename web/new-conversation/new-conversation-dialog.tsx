@@ -31,6 +31,13 @@ import { WorkspaceLocationPicker } from './workspace-location-picker.tsx';
 export type NewConversationMode = 'create' | 'defaults' | 'confirmation';
 
 const ADD_MODEL = '__add_model__';
+/** What the host answers when a folder can't become a workspace. */
+const PLACE_REFUSALS: readonly unknown[] = [
+  'workspace_missing',
+  'workspace_identity_conflict',
+  'workspace_migration_required',
+  'EACCES',
+];
 
 /** The one form through which a conversation gets its workspace, its model and its frozen configuration. */
 export function NewConversationDialog({
@@ -70,6 +77,8 @@ export function NewConversationDialog({
   const [isAdvancedOpen, setAdvancedOpen] = useState(mode !== 'create');
   const [error, setError] = useState('');
   const [isOutdated, setOutdated] = useState(false);
+  /** The error is about the folder, and stands beside it. */
+  const [isPlaceRefused, setPlaceRefused] = useState(false);
   const isQuickDecided = useRef(false);
   /** A creation that is sent again keeps its id, so that the host answers with the conversation that it made before. */
   const requestIds = useRef(new Map<string, string>());
@@ -149,9 +158,12 @@ export function NewConversationDialog({
       else if (mode === 'defaults') await saveDefaults();
       else await confirmConfiguration();
     } catch (cause) {
+      const code = failureCode(cause);
+      const isAboutPlace = mode === 'create' && !workspace && PLACE_REFUSALS.includes(code);
       setError(failureText(cause, t('sessions.createFailed')));
-      setAdvancedOpen(true);
-      setOutdated(failureCode(cause) === 'workspace_revision_conflict');
+      setPlaceRefused(isAboutPlace);
+      if (!isAboutPlace) setAdvancedOpen(true);
+      setOutdated(code === 'workspace_revision_conflict');
     } finally {
       setSubmitting(false);
       if (isQuick) endQuickCreation();
@@ -215,7 +227,16 @@ export function NewConversationDialog({
 
   const selectFolder = window.orbanquelDesktop?.selectWorkspaceDirectory;
   const hasContext = scope.city || scope.spatialScope || scope.start;
-  const shownError = error || loadError;
+  const placeError = isPlaceRefused ? error : '';
+  const shownError = (!placeError && error) || loadError;
+
+  /** What was said of the former folder isn't true of another. */
+  function changingPlace<Change>(change: (changed: Change) => void) {
+    return (changed: Change) => {
+      if (placeError) setError('');
+      change(changed);
+    };
+  }
 
   return (
     <ModalDialog
@@ -232,9 +253,10 @@ export function NewConversationDialog({
             workspaces={workspaces}
             location={place.location}
             isBusy={isChoosingFolder || isSubmitting}
-            onWorkspaceChange={onWorkspaceChange}
-            onChange={place.change}
-            onDirectoryChange={place.changeDirectory}
+            error={placeError}
+            onWorkspaceChange={changingPlace(onWorkspaceChange)}
+            onChange={changingPlace(place.change)}
+            onDirectoryChange={changingPlace(place.changeDirectory)}
             onPickFolder={selectFolder && (() => void pickFolder(selectFolder))}
           />
         ) : (

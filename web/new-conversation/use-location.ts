@@ -64,7 +64,7 @@ function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location
 
 /** As the host writes the paths of its workspaces. */
 function normalized(path: string): string {
-  return path.replaceAll('\\', '/').replace(/\/$/, '');
+  return path.trim().replaceAll('\\', '/').replace(/\/$/, '');
 }
 
 function lastName(path: string): string {

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { copyText } from '../shared/copy-text.ts';
 import { Icon } from '../shared/icon.tsx';
@@ -12,6 +13,7 @@ export function WorkspaceLocationPicker({
   workspaces,
   location,
   isBusy,
+  error,
   onWorkspaceChange,
   onChange,
   onDirectoryChange,
@@ -21,6 +23,8 @@ export function WorkspaceLocationPicker({
   workspaces: readonly WorkspaceIndexEntry[];
   location: Location;
   isBusy: boolean;
+  /** Why the host refuses the folder; empty when it doesn't. */
+  error: string;
   onWorkspaceChange: (workspace: WorkspaceIndexEntry | undefined) => void;
   onChange: (change: Partial<Location>) => void;
   onDirectoryChange: (directory: string) => void;
@@ -34,6 +38,13 @@ export function WorkspaceLocationPicker({
   const isChosen = workspace !== undefined || isNew || location.directory !== '';
   const path = workspace?.path ?? (isNew ? location.parent : location.directory);
   const recent = recentWorkspaces(workspaces);
+
+  // A path that was wrong can be put right where it was written.
+  const [refusal, setRefusal] = useState(error);
+  if (refusal !== error) {
+    setRefusal(error);
+    if (error && !onPickFolder) setTyping(true);
+  }
 
   function changeFolder() {
     if (onPickFolder) return onPickFolder();
@@ -114,6 +125,7 @@ export function WorkspaceLocationPicker({
             <input
               className="text-field"
               value={location.directory}
+              aria-invalid={error !== ''}
               placeholder={t('workspaceFlow.directoryPlaceholder')}
               // biome-ignore lint/a11y/noAutofocus: the field was asked for.
               autoFocus
@@ -126,17 +138,19 @@ export function WorkspaceLocationPicker({
         </div>
       )}
       {isNew && (
-        <details>
+        <details open={error !== '' || undefined}>
           <summary>{t('workspaceFlow.parent')}</summary>
           <input
             className="text-field"
             aria-label={t('workspaceFlow.parent')}
             placeholder={t('workspaceFlow.defaultParent')}
+            aria-invalid={error !== ''}
             value={location.parent}
             onChange={({ target }) => onChange({ parent: target.value })}
           />
         </details>
       )}
+      <Alert>{error}</Alert>
     </section>
   );
 }
