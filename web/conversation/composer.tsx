@@ -169,7 +169,9 @@ export function Composer(props: ComposerProps) {
             onClick={props.onOpenCitationManager}
           />
           {session && <ContextUsageRing session={session} />}
-          {session?.record && <PlanBadge source={session.record.plan?.source ?? 'missing'} />}
+          {session?.record && session.record.plan?.source !== 'created' && (
+            <PlanBadge source={session.record.plan?.source ?? 'missing'} />
+          )}
           <StartStep step={step} />
           <SendControls
             {...{ sessionId, streaming, compacting, canSend, setError }}
@@ -215,7 +217,7 @@ function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }
   );
 }
 
-/** Where the conversation's tools and instructions come from. */
+/** Where the tools and instructions of an older conversation come from; others have those that they were created with. */
 function PlanBadge({ source }: { source: string }) {
   const { t } = useTranslation();
   return (

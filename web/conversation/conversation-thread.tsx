@@ -233,6 +233,7 @@ function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
       <p className="run-status" role="status">
         <span className="beacon" />
         {t('conversation.retrying', { attempt: retry.attempt, max: retry.maxAttempts, seconds })}
+        <span>{t(retry.reason === 'provider' ? 'conversation.failed' : `conversation.failure.${retry.reason}`)}</span>
       </p>
     );
   }

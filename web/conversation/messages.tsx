@@ -89,6 +89,7 @@ export const AssistantMessage = memo(function AssistantMessage({
       {outcome && (
         <OutcomeFeedback
           outcome={outcome}
+          words={message.errorMessage}
           unconfirmedTool={unconfirmedTool}
           wasRetried={wasRetried}
           diagnosticId={`${sessionId.slice(-8)}:${message.timestamp ?? 'history'}`}
@@ -103,12 +104,15 @@ export const AssistantMessage = memo(function AssistantMessage({
 
 function OutcomeFeedback({
   outcome,
+  words,
   unconfirmedTool,
   wasRetried,
   diagnosticId,
   onRetry,
 }: {
   outcome: RunOutcome;
+  /** What the provider said. */
+  words: unknown;
   unconfirmedTool: boolean;
   wasRetried: boolean;
   diagnosticId: string;
@@ -116,10 +120,12 @@ function OutcomeFeedback({
 }) {
   const { t } = useTranslation();
   const reason = outcome.status === 'failed' ? outcome.reason : undefined;
+  // A failure of no known kind explains itself better than a guess at its cause does.
+  const hasOwnWords = reason === 'provider' && typeof words === 'string' && words.trim() !== '';
   return (
     <div className="outcome" data-status={wasRetried ? 'retried' : outcome.status} role={reason ? 'alert' : 'status'}>
       <strong>{t(`conversation.${outcome.status}`)}</strong>
-      {reason && <p>{t(`conversation.failure.${reason}`)}</p>}
+      {reason && <p>{hasOwnWords ? words : t(`conversation.failure.${reason}`)}</p>}
       {reason && unconfirmedTool && <p>{t('conversation.tool.retryUnconfirmed')}</p>}
       <small>{t('conversation.diagnostic', { id: diagnosticId })}</small>
       {reason && onRetry && (
