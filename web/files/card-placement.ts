@@ -44,8 +44,8 @@ function within(value: number, minimum: number, maximum: number): number {
   return Math.min(maximum, Math.max(minimum, value));
 }
 
-/** A card that the pointer moves by its header and sizes by its corners. */
-export function useCardPlacement(initialOffset: number) {
+/** A card that the pointer moves by its header and sizes by its corners. `onPlace` hears of it when the user does so. */
+export function useCardPlacement(initialOffset: number, onPlace?: () => void) {
   const [placement, setPlacement] = useState<Placement>(() => ({
     x: STEP_X * initialOffset,
     y: STEP_Y * initialOffset,
@@ -64,6 +64,7 @@ export function useCardPlacement(initialOffset: number) {
   function move(event: PointerEvent<HTMLElement>) {
     const current = drag.current;
     if (current?.pointerId !== event.pointerId) return;
+    onPlace?.();
     const { start, corner } = current;
     const travel = { x: event.clientX - current.x, y: event.clientY - current.y };
     setPlacement(

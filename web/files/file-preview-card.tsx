@@ -46,6 +46,7 @@ export function FilePreviewCard({
   initialOffset,
   externalSource,
   onActivate,
+  onPlace,
   onClose,
 }: {
   item: WorkspaceFileEntry;
@@ -54,10 +55,12 @@ export function FilePreviewCard({
   initialOffset: number;
   externalSource?: ExternalSource;
   onActivate: () => void;
+  /** The user gives the card a place of its own. */
+  onPlace?: () => void;
   onClose: () => void;
 }) {
   const { t } = useTranslation();
-  const { placement, moving, sizing } = useCardPlacement(initialOffset);
+  const { placement, moving, sizing } = useCardPlacement(initialOffset, onPlace);
   const classification = externalSource ? externalSourceKind(externalSource.kind) : classifyFile(item);
   const { x, y, width, height } = placement;
 

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -15,7 +15,7 @@ import { FilePreviewCard, type WorkspaceFileEntry } from './file-preview-card.ts
 import { useFileListing } from './use-file-listing.ts';
 import { FILE_ROW_HEIGHT, WorkspaceFileRow } from './workspace-file-row.tsx';
 
-const NOTICE_MS = 1_500;
+const NOTICE_MS = 5_000;
 
 interface DockedConversation {
   readonly id: string;
@@ -47,6 +47,8 @@ export function WorkspaceFileDock({
   const parent = folder === undefined ? undefined : parentPathOf(folder);
   /** The last one lies on top. */
   const [cards, setCards] = useState<readonly WorkspaceFileEntry[]>([]);
+  /** Of cards that the user has moved or sized: those lie where they are wanted. */
+  const placed = useRef(new Set<string>());
   const [copied, setCopied] = useState<{ readonly name: string }>();
 
   // Cards belong to the conversation that they were opened in.
@@ -66,6 +68,8 @@ export function WorkspaceFileDock({
     if (!session) return;
     if (item.isDirectory) void list(item.path);
     else if (isOnCanvas(item.path)) {
+      // A card in the middle of the window would lie over it.
+      setCards((former) => former.filter(({ path }) => placed.current.has(path)));
       openDocument({ sessionId: session.id, title: item.name, path: item.path });
     } else if (classifyFile(item).preview) raise(item);
     else {
@@ -78,6 +82,11 @@ export function WorkspaceFileDock({
 
   function raise(item: WorkspaceFileEntry) {
     setCards((former) => [...former.filter(({ path }) => path !== item.path), item]);
+  }
+
+  function close(item: WorkspaceFileEntry) {
+    placed.current.delete(item.path);
+    setCards((former) => former.filter(({ path }) => path !== item.path));
   }
 
   async function openInSystem() {
@@ -154,7 +163,9 @@ export function WorkspaceFileDock({
           </section>
           <footer>
             {copied ? (
-              <span role="status">{t('workspace.copiedPath', copied)}</span>
+              <p role="status">
+                <b>{t('workspace.noPreview')}</b> {t('workspace.copiedPath', copied)}
+              </p>
             ) : (
               <>
                 <span>{t('workspace.sharedFiles')}</span>
@@ -178,7 +189,8 @@ export function WorkspaceFileDock({
               onActivate={() => {
                 if (cards.at(-1) !== item) raise(item);
               }}
-              onClose={() => setCards((former) => former.filter(({ path }) => path !== item.path))}
+              onPlace={() => placed.current.add(item.path)}
+              onClose={() => close(item)}
             />
           ))}
     </>
