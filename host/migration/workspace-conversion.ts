@@ -37,8 +37,12 @@ import { preflight, verifySources } from './source-proof.ts';
 
 export const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
 
-/** Converts the item; called in the queue of its directory. */
-export async function convertWorkspace(context: MigrationContext, id: string): Promise<MigrationItem> {
+/** Converts the item; called in the queue of its directory. What `isPassing` isn't noted as the item's failure. */
+export async function convertWorkspace(
+  context: MigrationContext,
+  id: string,
+  isPassing: (error: unknown) => boolean,
+): Promise<MigrationItem> {
   const current = () => context.migration.betweenRuns(() => migrationItem(context, id));
   let item = await current();
   if (isSettled(item)) return item;
@@ -63,7 +67,7 @@ export async function convertWorkspace(context: MigrationContext, id: string): P
       lease.finishWhenPossible();
     }
   } catch (error) {
-    await recordFailure(context, id, error);
+    if (!isPassing(error)) await recordFailure(context, id, error);
     throw error;
   }
 }

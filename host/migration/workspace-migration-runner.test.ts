@@ -305,6 +305,18 @@ test('a host that ends leaves a conversion where the next one goes on by itself'
   expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
 });
 
+test('a conversion waits for a lock that somebody was killed over', async () => {
+  const { id } = await inventoried(legacyFolder('locked', [[asked('Count them', 5)]]));
+  const lock = `${data.store.catalogFile}.orbanquel-lock`;
+  mkdirSync(lock);
+  const { mock } = vi.spyOn(data.store, 'reserveMigratedWorkspace');
+  const conversion = runner.convert(id);
+  await vi.waitFor(() => expect(mock.settledResults[0]?.type).toBe('rejected'), 20_000);
+  expect(current(id)).toMatchObject({ state: 'converting', error: null });
+  rmSync(lock, { recursive: true });
+  expect((await conversion).state).toBe('ready');
+});
+
 test('a report that the inventory never learnt of is put away when the user tries again', async () => {
   const directory = legacyFolder('lost', [[asked('Count them', 5)]]);
   const { id } = await inventoried(directory);

@@ -1,5 +1,5 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { JsonRecord } from '../../contracts/common.ts';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../util/failure.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
@@ -9,6 +9,10 @@ import { type SourceReport, sourceReport } from './source-report.ts';
 import { convertWorkspace } from './workspace-conversion.ts';
 
 export type ConversionOutcome = { id: string; state: MigrationItem['state']; error?: string };
+
+/** A lock that its host was killed over before it was signed is given up after ten seconds. */
+const LOCK_PATIENCE_MS = 15_000;
+const LOCK_PAUSE_MS = 500;
 
 /**
  * Turns what earlier versions left into workspaces of this one, and carries out what the user decides where that needs a
@@ -33,14 +37,24 @@ export class WorkspaceMigrationRunner {
   }
 
   private async start(id: string): Promise<MigrationItem> {
-    const { gate } = this.context;
+    const { gate, ending } = this.context;
     const item = await this.context.migration.betweenRuns(() => migrationItem(this.context, id));
     if (item.kind !== 'workspace') {
       const message = 'This source needs repair or explicit isolation; it is not a convertible workspace.';
       throw conflict('workspace_migration_required', message);
     }
-    await this.confirmLastAttempt(item);
-    return gate.serialize(item.path, () => convertWorkspace(this.context, id));
+    const deadline = Date.now() + LOCK_PATIENCE_MS;
+    for (;;) {
+      const isLast = Date.now() >= deadline;
+      const isPassing = (error: unknown) => isLocked(error) && !isLast;
+      await this.confirmLastAttempt(item);
+      try {
+        return await gate.serialize(item.path, () => convertWorkspace(this.context, id, isPassing));
+      } catch (error) {
+        if (!isPassing(error)) throw error;
+        await delay(LOCK_PAUSE_MS, undefined, { signal: ending });
+      }
+    }
   }
 
   /** A host that was killed in an attempt left the directory held. Whatever else was at work there must be looked at. */
@@ -113,4 +127,8 @@ export class WorkspaceMigrationRunner {
     operation.then(forget, forget);
     return operation;
   }
+}
+
+function isLocked(error: unknown): boolean {
+  return [error, asRecord(error)?.cause].some((reason) => failureCode(reason) === 'writer_busy');
 }
