@@ -51,14 +51,11 @@ export default async function bench() {
 async function streaming() {
   const live = await createSessions({ agentScript: AGENT });
   const server = createServer();
-  attachWebSocketHandler({ server, sessions: live.manager, isAllowedOrigin: () => true, isLoggedIn: () => true });
+  const sessions = live.manager;
+  const handler = attachWebSocketHandler({ server, sessions, isAllowedOrigin: () => true, isLoggedIn: () => true });
   const session = await live.open();
-  live.manager.clients.clear();
+  sessions.clients.clear();
   const clients = await startClients(await listen(server));
-  // The bytes for the baseline, unread.
-  const frames: Buffer[] = [];
-  record(live.manager, (frame) => frames.push(frame));
-
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
   const startedAt = performance.now();
@@ -66,8 +63,20 @@ async function streaming() {
   await clients.finished();
   const duration = performance.now() - startedAt;
   delay.disable();
-  await live.close();
+  handler.close();
   server.close();
+
+  // The bytes for the baseline, from a second run: the handler's heartbeat would cut off who only listens.
+  const frames: Buffer[] = [];
+  const settled = new Promise<void>((resolve) => {
+    record(sessions, (frame) => {
+      frames.push(frame);
+      if (frame.includes('agent_settled')) resolve();
+    });
+  });
+  await session.send({ type: 'prompt', message: 'Count' });
+  await settled;
+  await live.close();
 
   const bareDuration = await bareBroadcast(frames);
   return [

@@ -147,10 +147,10 @@ async function reloadWhileStreaming(page: Page): Promise<number> {
   const length = async () => (await answer.locator('.markdown').textContent())?.length ?? 0;
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Once more');
   await page.keyboard.press('Enter');
-  await page.locator('[data-streaming] table').waitFor();
+  await page.locator('[data-streaming] table').first().waitFor();
   const before = await length();
   await page.reload();
-  await page.locator('[data-streaming] .markdown').waitFor();
+  await page.locator('[data-streaming] .markdown').first().waitFor();
   const after = await length();
   await page.getByRole('button', { name: 'Send message' }).waitFor();
   return Math.max(0, before - after);
