@@ -60,6 +60,7 @@ import { confirmDesktopModuleTrust, ensureSessionModuleTrust, ModuleTrustStore }
 import { currentSessionOptions } from './modules/session-options.ts';
 import { toolContractFiles } from './modules/tool-bindings.ts';
 import { ToolRequests } from './modules/tool-requests.ts';
+import { piRuntime } from './pi-version.ts';
 import { projectAdapter } from './project-adapter.ts';
 import { renderReportPdf } from './reports/report-pdf.ts';
 import { createNativeRpcHandlers } from './rpc-handlers/agent-commands.ts';
@@ -75,7 +76,6 @@ import { PiModelConfig } from './sessions/pi-model-config.ts';
 import { PiModelRuntime } from './sessions/pi-model-runtime.ts';
 import { PiModels } from './sessions/pi-models.ts';
 import { PiRpcSession } from './sessions/pi-rpc-session.ts';
-import { inspectPiRuntime } from './sessions/pi-runtime.ts';
 import { copyResults } from './sessions/result-copies.ts';
 import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
 import { SessionHistories } from './sessions/session-histories.ts';
@@ -109,10 +109,6 @@ import { WorkspaceStore } from './workspaces/workspace-store.ts';
 import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
 
 /** Where the host is put together: every service is built here, once, and handed what it works with. */
-
-// The agent runtime tells its version while the host is being put together.
-const piRuntime = inspectPiRuntime(PI_EXECUTABLE);
-piRuntime.catch(() => {}); // `startCli` awaits it and reports the failure.
 
 let addresses: HostAddresses = { endpoint: '', lanUrl: '', tailscaleUrl: '' };
 let cadHealth: CadHealth | undefined;

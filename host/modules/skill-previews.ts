@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync, realpathSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { basename, resolve } from 'node:path';
-import { parse } from 'yaml';
 import { asRecord } from '../../contracts/common.ts';
 import type { SkillFilePreview } from '../../contracts/platform-overview.ts';
 import { Failure } from '../util/failure.ts';
@@ -9,6 +9,9 @@ import { isWithin } from '../util/path.ts';
 /** The beginning of a module's skill files, for people who want to know what the agent will read. */
 
 export const SKILL_PREVIEW_BYTES = 48 * 1024;
+
+/** For a library that the host's start need not wait for. */
+const require = createRequire(import.meta.url);
 
 const FRONT_MATTER = /^---\r?\n(?:([\s\S]*?)\r?\n)?---(?:\r?\n|$)/;
 
@@ -59,6 +62,7 @@ function readBeginning(file: string): { content: string; truncated: boolean } {
 function descriptionOf(content: string): string | undefined {
   try {
     const [, frontMatter = ''] = FRONT_MATTER.exec(content) ?? [];
+    const { parse } = require('yaml') as typeof import('yaml');
     const { description } = asRecord(parse(frontMatter)) ?? {};
     return typeof description === 'string' ? description.trim() : undefined;
   } catch {
