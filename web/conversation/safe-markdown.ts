@@ -5,7 +5,7 @@ import { type CitationNumbers, type ResourceLinks, renderMarkdown } from './mark
 /** What a message may consist of. The renderer writes nothing else; this holds even where it were to err. */
 export const MARKDOWN_ALLOWED_TAGS = new Set(
   (
-    'A BLOCKQUOTE BR BUTTON CODE DEL DIV EM H1 H2 H3 H4 H5 H6 HR IMG INPUT LI OL P PRE SPAN STRONG ' +
+    'A BLOCKQUOTE BR BUTTON CODE DEL DIV EM H1 H2 H3 H4 H5 H6 HR IMG INPUT LABEL LI OL P PRE SPAN STRONG ' +
     'TABLE TBODY TD TH THEAD TR UL'
   ).split(' '),
 );

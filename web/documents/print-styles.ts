@@ -1,19 +1,23 @@
-/** What the printed report needs beyond the printer's own style: the rules and the fonts of its formulas. */
+/** What the printed report needs beyond the printer's own style: the workbench's letters, and the rules of its formulas. */
 export async function printStyles(): Promise<string> {
   const fonts = new Set(
-    [...document.fonts].flatMap((font) => (isFormulaFont(font.family) && font.status === 'loaded' ? keyOf(font) : [])),
+    [...document.fonts].flatMap((font) => (isPrinted(font.family) && font.status === 'loaded' ? keyOf(font) : [])),
   );
-  if (fonts.size === 0) return PRINT_RULES;
+  const named = getComputedStyle(document.documentElement);
+  const families =
+    `body { font-family: ${named.getPropertyValue('--font-reading')}; }` +
+    `code { font-family: ${named.getPropertyValue('--font-code')}; }`;
   const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
-  const formulas = await Promise.all(
+  const taken = await Promise.all(
     rules.map((rule) => {
       if (rule instanceof CSSStyleRule) return rule.selectorText.includes('.katex') ? rule.cssText : '';
-      if (!(rule instanceof CSSFontFaceRule) || !isFormulaFont(rule.style.fontFamily)) return '';
+      if (!(rule instanceof CSSFontFaceRule) || !isPrinted(rule.style.fontFamily)) return '';
       const { fontFamily: family, fontWeight: weight, fontStyle: style } = rule.style;
-      return fonts.has(keyOf({ family, weight, style })) ? withFont(rule) : '';
+      const unicodeRange = rule.style.getPropertyValue('unicode-range');
+      return fonts.has(keyOf({ family, weight, style, unicodeRange })) ? withFont(rule) : '';
     }),
   );
-  return `${formulas.join('\n')}${PRINT_RULES}`;
+  return `${taken.join('\n')}${families}${PRINT_RULES}`;
 }
 
 const PRINT_RULES = `
@@ -31,15 +35,19 @@ const PRINT_RULES = `
 .katex-display { break-inside: avoid; }
 `;
 
-function isFormulaFont(family: string): boolean {
-  return family.includes('KaTeX');
+/** What the page has of its own; other fonts are the system's, which the printer has too. */
+function isPrinted(family: string): boolean {
+  return /KaTeX|Inter|JetBrains/.test(family);
 }
 
-/** Browsers write "normal" as 400 in one place and not in the other. */
-function keyOf({ family, weight, style }: { family: string; weight: string; style: string }): string {
+/** Browsers write "normal" as 400 in one place and not in the other, and leave out a range that holds everything. */
+function keyOf({ family, weight, style, unicodeRange }: Record<FontTrait, string>): string {
   const heaviness = { normal: '400', bold: '700', '': '400' }[weight] ?? weight;
-  return [family.replaceAll('"', ''), heaviness, style || 'normal'].join();
+  const range = unicodeRange.replaceAll(' ', '').toUpperCase().replace('U+0-10FFFF', '');
+  return [family.replaceAll('"', ''), heaviness, style || 'normal', range].join();
 }
+
+type FontTrait = 'family' | 'weight' | 'style' | 'unicodeRange';
 
 async function withFont(rule: CSSFontFaceRule): Promise<string> {
   const source = rule.style.getPropertyValue('src');
@@ -49,5 +57,6 @@ async function withFont(rule: CSSFontFaceRule): Promise<string> {
   const bytes = new Uint8Array(await response.arrayBuffer());
   const data = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
   const { fontFamily, fontWeight, fontStyle } = rule.style;
-  return `@font-face { font-family: ${fontFamily}; font-weight: ${fontWeight || 'normal'}; font-style: ${fontStyle || 'normal'}; src: url(data:font/woff2;base64,${data}) format("woff2"); }`;
+  const range = rule.style.getPropertyValue('unicode-range') || 'U+0-10FFFF';
+  return `@font-face { font-family: ${fontFamily}; font-weight: ${fontWeight || 'normal'}; font-style: ${fontStyle || 'normal'}; unicode-range: ${range}; src: url(data:font/woff2;base64,${data}) format("woff2"); }`;
 }
