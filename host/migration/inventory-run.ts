@@ -71,7 +71,7 @@ export class InventoryRun {
     const { store, scope, inventoryFile } = this.owner;
     const previous = previousInventory(this.owner);
     if (!existsSync(store.catalogFile)) await beginCatalog(this.owner, previous !== undefined);
-    const catalog = store.readCatalog();
+    const catalog = await this.openConverted(previous?.items ?? []);
 
     this.scopes = withScope(previous?.scopes ?? [], scope);
     let inventory = this.owner.writer.save({
@@ -112,6 +112,18 @@ export class InventoryRun {
     });
     inventory = { ...inventory, items, systemReadiness: 'ready', phase: migrationPhase(items) };
     return this.owner.writer.save(inventory);
+  }
+
+  /** A catalog that was restored from its backup may lack the last step of a conversion, which opened the workspace. */
+  private async openConverted(items: readonly MigrationItem[]): Promise<WorkspaceCatalog> {
+    const { store } = this.owner;
+    const converted = new Set(items.flatMap(({ stage, workspaceId }) => (stage === 'published' ? workspaceId : [])));
+    const isBehind = ({ workspaceId, state }: WorkspaceEntry) => state === 'creating' && converted.has(workspaceId);
+    const catalog = store.readCatalog();
+    if (!catalog.entries.some(isBehind)) return catalog;
+    return store.editCatalog(catalog.revision, ({ entries }) => {
+      for (const entry of entries.filter(isBehind)) entry.state = 'ready';
+    });
   }
 
   private async registerWorkspaces({ entries }: WorkspaceCatalog): Promise<void> {

@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -104,6 +113,16 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   expect(readFileSync(backup, 'utf8')).toBe(original);
   expect(readFileSync(join(directory, 'notes.txt'), 'utf8')).toBe('mine');
   expect(await runner.convertPending()).toEqual([]);
+
+  // Who restores the list of workspaces from its backup goes one step back.
+  await data.store.editWorkspace(String(workspaceId), manifest.revision, (edited) => {
+    edited.name = 'Crossing';
+  });
+  copyFileSync(`${data.store.catalogFile}.bak`, data.store.catalogFile);
+  startHost();
+  await migration.initialize();
+  migration.assertWorkspaceReady(String(workspaceId));
+  expect(data.store.readWorkspace(String(workspaceId)).manifest.name).toBe('Crossing');
 });
 
 test('a pasted table, a name of several lines and a row that was cut off keep no folder from being converted', async () => {

@@ -2,6 +2,7 @@ import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promi
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../util/failure.ts';
+import { UNFINISHED_LOCK_MS } from '../util/json-storage.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
 import { type MigrationCollaborators, type MigrationContext, migrationItem } from './migration-context.ts';
 import { decidePrivateState, decideSource } from './migration-decisions.ts';
@@ -10,8 +11,8 @@ import { convertWorkspace } from './workspace-conversion.ts';
 
 export type ConversionOutcome = { id: string; state: MigrationItem['state']; error?: string };
 
-/** A lock that its host was killed over before it was signed is given up after ten seconds. */
-const LOCK_PATIENCE_MS = 15_000;
+/** Long enough for a lock to be given up that its host was killed over before it was signed. */
+const LOCK_PATIENCE_MS = UNFINISHED_LOCK_MS + 5_000;
 const LOCK_PAUSE_MS = 500;
 
 /**
