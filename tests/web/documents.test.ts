@@ -204,7 +204,7 @@ function writeOfficeFile(name: string, parts: Readonly<Record<string, string>>, 
     '_rels/.rels': relations([['officeDocument', main]]),
     [`${folder}/_rels/${file}.rels`]: relations([
       ...sheets.map((sheet) => ['worksheet', sheet] as const),
-      ...links.map((link) => [link.endsWith('.png') ? 'image' : 'hyperlink', link] as const),
+      ...links.map((link) => [/^http/.test(link) ? 'hyperlink' : link.replace('.xml', ''), link] as const),
     ]),
     ...parts,
   };
@@ -298,6 +298,61 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const broken = await openFile(page, 'broken.docx');
   await broken.getByRole('alert').getByText('This is not a valid Office Open XML document.').waitFor();
   expect(foreign).toEqual([]);
+});
+
+test('the pages of Word files are those of an office program, whoever wrote them', async () => {
+  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}"`;
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${content}</w:p>`;
+  const section = (width: number, height: number, more = '') =>
+    `<w:sectPr>${more}<w:pgSz w:w="${width}" w:h="${height}"/></w:sectPr>`;
+  const noted = (id: number) => paragraph(`${run(`Text ${id}.`)}<w:r><w:footnoteReference w:id="${id}"/></w:r>`);
+  const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
+  const gone = '<w:rPr><w:del w:id="1"/></w:rPr>';
+  const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
+  const row = `<w:tr>${cell('a')}${cell('b')}</w:tr>`;
+  const table = `<w:tbl><w:tblPr><w:tblStyle w:val="Striped"/><w:tblLook w:val="0420"/></w:tblPr>${row.repeat(3)}</w:tbl>`;
+  const header = '<w:headerReference w:type="default" r:id="rId1"/>';
+  const body = [
+    // No paper is named up to here, and no page begins with the second section.
+    paragraph(run('One'), `<w:sectPr>${header}</w:sectPr>`),
+    `<w:sdt><w:sdtContent>${paragraph(run('Two'))}</w:sdtContent></w:sdt>`,
+    paragraph(`<w:del w:id="2"><w:r><w:delText>Gone</w:delText></w:r></w:del>`, gone),
+    table,
+    paragraph(run('Three'), '<w:sectPr><w:type w:val="continuous"/></w:sectPr>'),
+    paragraph(run('Wide'), section(16838, 11906)),
+    numbers.map(noted).join(''),
+    section(11906, 16838),
+  ];
+  const notes = numbers.map((id) => `<w:footnote w:id="${id}">${paragraph(run(`Note ${id}`))}</w:footnote>`);
+  writeOfficeFile(
+    'study.docx',
+    {
+      'word/document.xml': `<w:document ${names}><w:body>${body.join('')}</w:body></w:document>`,
+      'word/header.xml': `<w:hdr ${names}>${paragraph(run('Corridor'))}</w:hdr>`,
+      'word/footnotes.xml': `<w:footnotes ${names}>${notes.join('')}</w:footnotes>`,
+      'word/styles.xml': `<w:styles ${names}><w:style w:type="table" w:styleId="Striped"><w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="112233"/></w:tcPr></w:tblStylePr></w:style></w:styles>`,
+    },
+    ['header.xml', 'footnotes.xml', 'styles.xml'],
+  );
+
+  const { page } = await openPage();
+  const document = await openFile(page, 'study.docx');
+  await document.getByText('Page 1 / 4').waitFor();
+  const pages = await document.frameLocator('iframe').locator('section').all();
+  const texts = await Promise.all(pages.map((sheet) => sheet.innerText()));
+  expect(texts.slice(0, 2).map((text) => text.split(/\s+/).join(' '))).toEqual([
+    'Corridor One Two a b a b a b Three',
+    'Corridor Wide',
+  ]);
+  // Each text stands on the page of its note.
+  const ids = (text = '', name: string) => [...text.matchAll(new RegExp(`${name} (\\d+)`, 'g'))].map(([, id]) => id);
+  for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));
+  expect(texts.slice(2).flatMap((text) => ids(text, 'Note'))).toEqual(numbers.map(String));
+  const shades = await pages[0]
+    ?.locator('td')
+    .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell).backgroundColor));
+  expect(shades?.map((shade) => shade === 'rgb(17, 34, 51)')).toEqual([true, true, false, false, false, false]);
 });
 
 /** A presentation with a slide for each text. */

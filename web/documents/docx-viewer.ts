@@ -1,14 +1,18 @@
 import { type Options, parseAsync, renderDocument } from 'docx-preview';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
-import { paginate } from './paginate.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
+import { assemblePages } from './word-pages.ts';
 import { applyWordStyles, narrowestText, repairWordPages, WORD_FONTS } from './word-repairs.ts';
+import { layOut } from './word-sections.ts';
+import { repairWordXml } from './word-source.ts';
 
-const OPTIONS: Partial<Options> = {
+const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
   inWrapper: false,
-  // Pages are cut where they are full; where another program cut them with other fonts says nothing here.
+  // Each stretch of text becomes a page, as the pages are put together afterwards.
   ignoreLastRenderedPageBreak: true,
+  // What was read is read again after it was repaired.
+  keepOrigin: true,
   renderComments: true,
   // Tabulators reach their stops.
   experimental: true,
@@ -25,6 +29,11 @@ main:not([style]) { visibility: hidden; }
 
 .docx { font-family: "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif; }
 .docx ol, .docx ul { margin: 0; }
+section.docx > article:has(~ article) { margin-bottom: 0; }
+p[class*="docx-num-"][style*="--hanging"]::before { display: inline-block; min-width: var(--hanging); text-indent: 0; }
+section > ol { margin: 6pt 0 0; padding-left: 1.6em; font-size: 9pt; z-index: 1; }
+section > ol::before { content: ""; display: block; width: 144pt; margin: 0 0 4pt -1.6em; border-top: 0.75pt solid; }
+article > ol { margin: 12pt 0 0; list-style: lower-roman; }
 :is(header, footer) p:has(.docx-tab-stop) span { white-space: pre; }
 `;
 
@@ -34,15 +43,23 @@ export async function openDocx(
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
+  for (const part of parsed.parts) {
+    if (!part._documentParser || part === parsed.stylesPart || part === parsed.numberingPart) continue;
+    const { documentElement } = part._xmlDocument;
+    repairWordXml(documentElement);
+    part.parseXml(documentElement);
+  }
   const styles = parsed.stylesPart?.styles ?? [];
   const { body } = parsed.documentPart;
   const textWidth = narrowestText(body);
   applyWordStyles(body, styles, textWidth);
-  for (const { rootElement } of parsed.parts) {
+  for (const { rootElement, notes } of parsed.parts) {
+    for (const note of notes ?? []) applyWordStyles(note, styles, textWidth);
     if (!/^(?:header|footer)$/.test(rootElement?.type)) continue;
     markPageNumbers(rootElement);
     applyWordStyles(rootElement, styles, textWidth);
   }
+  const layout = layOut(body, styles, parsed.settingsPart?.settings?.evenAndOddHeaders ?? false);
   const nodes = await renderDocument(parsed, OPTIONS);
   const { document, main } = await createPaperFrame(container);
   const style = document.createElement('style');
@@ -55,7 +72,7 @@ export async function openDocx(
     // The library measures them so long after it has drawn, and must not find the pages cut and scaled. This timer began later.
     await new Promise((resolve) => setTimeout(resolve, TABULATORS_MS));
   }
-  const pages = paginate([...main.querySelectorAll<HTMLElement>(':scope > section')]);
+  const pages = assemblePages([...main.querySelectorAll<HTMLElement>(':scope > section')], layout);
   writePageNumbers(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {

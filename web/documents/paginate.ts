@@ -1,74 +1,79 @@
-/**
- * Cuts sections that are longer than their paper into pages. A paragraph stays whole, a table is cut between its rows, and
- * each page gets the header and the footer of its section.
- */
-export function paginate(sections: readonly HTMLElement[]): HTMLElement[] {
-  return sections.flatMap((section) => {
-    const page = section.getBoundingClientRect();
-    const height = Number.parseFloat(getComputedStyle(section).minHeight);
-    const articles = section.querySelectorAll<HTMLElement>(':scope > article');
-    const [article] = articles;
-    // Columns flow by themselves, and so does what several sections share.
-    if (!article || articles.length > 1 || article.style.columnCount || !(page.height > height + 1)) return [section];
+import type { Stretch } from './word-sections.ts';
 
-    const surroundings = page.height - article.getBoundingClientRect().height;
-    const parts = cut(article, height - surroundings);
-    const pages = parts.map((part, index) => {
-      if (index === 0) return section;
-      const next = section.cloneNode(false) as HTMLElement;
-      for (const child of section.children) {
-        if (child === article) next.append(part);
-        else if (/^(?:HEADER|FOOTER)$/.test(child.tagName)) next.append(child.cloneNode(true));
-      }
-      return next;
-    });
-    section.after(...pages.slice(1));
-    // Notes stand at the end of their section.
-    const notes = section.querySelector(':scope > article ~ ol');
-    if (notes) pages.at(-1)?.querySelector('article')?.after(notes);
-    return pages;
-  });
+/** Decides what stands on which page. Heights are in pixels. */
+
+/** A paragraph, a row of a table or a note: it stays whole. */
+export interface Line {
+  readonly top: number;
+  readonly bottom: number;
+  /** The height of the notes that it refers to, which stand on the same page. */
+  readonly notes: number;
+  /** The height of the rows that stand above it once more when it begins a page. */
+  readonly header: number;
+  readonly isKeptWithNext: boolean;
 }
 
-/** The article and those that follow it, none higher than `room` unless a single piece of it is. */
-function cut(article: HTMLElement, room: number): HTMLElement[] {
-  const pieces = [...article.children].flatMap((child) =>
-    child.tagName === 'TABLE' ? [...child.querySelectorAll<HTMLElement>(':scope > tr, :scope > tbody > tr')] : [child],
-  );
-  // Everything is measured before anything moves: each move would lay out the whole document again.
-  const places = pieces.map((piece) => piece.getBoundingClientRect());
-  const firsts: Element[] = [];
-  let top = places[0]?.top ?? 0;
-  for (const [index, place] of places.entries()) {
-    if (place.bottom - top <= room || place.top === top) continue;
-    const first = pieces[index];
-    if (first) firsts.push(first);
-    top = place.top;
+export interface Flow extends Stretch {
+  readonly lines: readonly Line[];
+  readonly columns: number;
+}
+
+export interface Page {
+  /** As a place in the list of papers. */
+  readonly paper: number;
+  readonly parts: Part[];
+}
+
+/** The lines of a flow from this one on, up to where its next part begins. */
+interface Part {
+  readonly flow: number;
+  readonly first: number;
+}
+
+/** Lets texts flow through pages. `rooms` is how high the text can be on each paper. */
+export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page[] {
+  const pages: Page[] = [];
+  let room = 0;
+  let isFresh = false;
+  function open({ papers: { first, even, usual } }: Stretch, beginsSection: boolean): void {
+    const isEven = pages.length % 2 === 1;
+    const paper = beginsSection ? first : isEven ? even : usual;
+    pages.push({ paper, parts: [] });
+    room = rooms[paper] ?? 0;
+    isFresh = true;
   }
 
-  const parts = [article];
-  for (const first of firsts.reverse()) {
-    const part = article.cloneNode(false) as HTMLElement;
-    const table = first.closest('table');
-    let following: Element | null = first;
-    if (table && table.parentElement === article) {
-      following = table;
-      if (first.previousElementSibling?.tagName === 'TR') {
-        const rest = table.cloneNode(false) as HTMLElement;
-        const columns = table.querySelector(':scope > colgroup');
-        if (columns) rest.append(columns.cloneNode(true));
-        rest.append(...followersOf(first));
-        table.after(rest);
-        following = rest;
-      }
+  for (const [index, flow] of flows.entries()) {
+    const { lines, columns } = flow;
+    let first = 0;
+    let height = 0;
+    const begin = (line: number) => {
+      first = line;
+      height = 0;
+      pages.at(-1)?.parts.push({ flow: index, first });
+    };
+    if (flow.beginsPage || pages.length === 0) open(flow, flow.beginsSection);
+    begin(0);
+    let notes = 0;
+    for (let at = 0; at < lines.length; at += 1) {
+      const [line, top] = [lines[at], lines[first]];
+      if (!line || !top) break;
+      notes += line.notes;
+      height = (line.bottom - top.top) / columns + notes + (first > 0 ? top.header : 0);
+      // What is higher than a page has one of its own.
+      if (height <= room + 1 || (isFresh && at === first)) continue;
+      let next = at;
+      while (next > first && lines[next - 1]?.isKeptWithNext) next -= 1;
+      if (next === first && isFresh) next = at;
+      // A page on which there was no room for the first line holds nothing of this text.
+      if (next === first) pages.at(-1)?.parts.pop();
+      open(flow, false);
+      begin(next);
+      notes = 0;
+      at = next - 1;
     }
-    part.append(...followersOf(following));
-    parts.splice(1, 0, part);
+    room -= height;
+    isFresh &&= lines.length === 0;
   }
-  return parts;
-}
-
-function followersOf(first: Element): Element[] {
-  const siblings = [...(first.parentElement?.children ?? [])];
-  return siblings.slice(siblings.indexOf(first));
+  return pages;
 }

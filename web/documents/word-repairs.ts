@@ -1,37 +1,21 @@
+import {
+  type Body,
+  ENDNOTE,
+  FOOTNOTE,
+  HEADER_ROW,
+  KEPT_WITH_NEXT,
+  type Piece,
+  paragraphSetting,
+  type Style,
+  type Tabulator,
+} from './word-model.ts';
+
 /** What the Word library leaves to programs that have Word's own rules and fonts. */
 
-interface Piece {
-  readonly type?: string;
-  children?: readonly Piece[];
-  /** Of the section that ends with this paragraph. */
-  readonly sectionProps?: Section;
-  styleName?: string;
-  tabs?: readonly Tabulator[];
-}
-
-interface Tabulator {
-  /** In points, as in "216.00pt". */
-  readonly position: string;
-  readonly style: string;
-}
-
-interface Style {
-  readonly id: string;
-  readonly target: string;
-  readonly isDefault?: boolean;
-  readonly basedOn?: string;
-  readonly paragraphProps?: { readonly tabs?: readonly Tabulator[] };
-}
-
-interface Section {
-  readonly pageSize?: { readonly width: string };
-  readonly pageMargins?: { readonly left: string; readonly right: string };
-}
-
 /** How wide the text of the narrowest section is, in points. */
-export function narrowestText(body: Piece & { readonly props?: Section }): number {
+export function narrowestText(body: Body): number {
   const points = (length = '') => Number.parseFloat(length) || 0;
-  const sections = [body.props, ...(body.children ?? []).map(({ sectionProps }) => sectionProps)];
+  const sections = [body.props, ...body.children.map(({ sectionProps }) => sectionProps)];
   const widths = sections.flatMap((section) =>
     section?.pageSize
       ? points(section.pageSize.width) - points(section.pageMargins?.left) - points(section.pageMargins?.right)
@@ -48,11 +32,6 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
   const byId = new Map(styles.map((style) => [style.id, style]));
   const usual = styles.find(({ target, isDefault }) => isDefault && target === 'p')?.id;
 
-  function tabsOf(id = '', depth = 0): readonly Tabulator[] | undefined {
-    const style = byId.get(id);
-    if (!style || depth > styles.length) return undefined;
-    return style.paragraphProps?.tabs ?? tabsOf(style.basedOn, depth + 1);
-  }
   function within(tab: Tabulator): Tabulator {
     const isOutside = tab.style === 'right' && Number.parseFloat(tab.position) >= textWidth;
     return isOutside ? { ...tab, position: `${textWidth - 1}pt` } : tab;
@@ -60,12 +39,53 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
   function visit(piece: Piece): void {
     if (piece.type === 'paragraph') {
       piece.styleName ??= usual;
-      piece.tabs = (piece.tabs ?? tabsOf(piece.styleName))?.map(within);
+      piece.tabs = (piece.tabs ?? paragraphSetting(byId, piece.styleName, 'tabs'))?.map(within);
       passEmptyMiddle(piece);
+      if (piece.keepNext ?? paragraphSetting(byId, piece.styleName, 'keepNext')) mark(piece, KEPT_WITH_NEXT);
+    }
+    if (piece.type === 'table') markCells(piece);
+    for (const [type, name] of NOTES) {
+      if (!piece.children?.some((child) => child.type === type)) continue;
+      mark(piece, name);
+      // The library would draw the note twice.
+      piece.verticalAlign = undefined;
     }
     for (const child of piece.children ?? []) visit(child);
   }
   visit(root);
+}
+
+const NOTES = [
+  ['footnoteReference', FOOTNOTE],
+  ['endnoteReference', ENDNOTE],
+] as const;
+
+function mark(piece: Piece, name: string): void {
+  piece.className = `${piece.className ?? ''} ${name}`.trim();
+}
+
+/** The style of a table depends on where a cell stands. Not all programs write that with each of them. */
+function markCells({ className, children: rows = [] }: Piece): void {
+  for (const row of rows) if (row.isHeader !== undefined && row.isHeader !== false) mark(row, HEADER_ROW);
+  if (className === undefined) return;
+  const look = new Set(className.split(' '));
+  function nameOf(line: 'row' | 'col', index: number, end: number): string {
+    const hasFirst = look.has(`first-${line}`);
+    if (hasFirst && index === 0) return `first-${line}`;
+    if (look.has(`last-${line}`) && end === 0) return `last-${line}`;
+    if (look.has(line === 'row' ? 'no-hband' : 'no-vband')) return '';
+    return (index - Number(hasFirst)) % 2 === 0 ? `odd-${line}` : `even-${line}`;
+  }
+  for (const [index, row] of rows.entries()) {
+    const cells = row.children ?? [];
+    const written = row.className?.includes(HEADER_ROW) ? [HEADER_ROW] : [];
+    row.className = [nameOf('row', index, rows.length - 1 - index), ...written].join(' ');
+    let column = 0;
+    for (const [place, cell] of cells.entries()) {
+      cell.className = nameOf('col', column, cells.length - 1 - place);
+      column += cell.span ?? 1;
+    }
+  }
 }
 
 /** Two tabulators with nothing between them lead to the right edge; the library loses its way at the empty middle. */
@@ -84,6 +104,7 @@ const FONTS: readonly (readonly [names: string, files: string])[] = [
   ['宋体,SimSun,新宋体,NSimSun', 'SimSun,STSongti-SC-Regular,STSong,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
   ['仿宋,FangSong,仿宋_GB2312,FangSong_GB2312', 'FangSong,STFangsong,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
   ['楷体,KaiTi,楷体_GB2312,KaiTi_GB2312', 'KaiTi,STKaiti,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
+  ['Consolas,Courier New', 'Consolas,Menlo-Regular,CourierNewPSMT,LiberationMono,DejaVuSansMono'],
   ['黑体,SimHei', 'SimHei,STHeitiSC-Medium,PingFangSC-Regular,NotoSansCJKsc-Regular,Noto Sans CJK SC'],
 ];
 
@@ -169,17 +190,45 @@ export function repairWordPages(main: HTMLElement): void {
   for (const style of main.querySelectorAll('style')) {
     style.textContent = style.textContent
       .replace(LINES, (_, lines) => `line-height: ${Number(lines) * factor}`)
+      .replace(/null (\w+) null/g, '0.5pt $1 black')
       .replace(/\{[^}]*[\uf020-\uf0ff][^}]*\}/g, (rule) => readable(rule, rule));
   }
   for (const element of main.querySelectorAll<HTMLElement>('[style*="line-height"]')) {
     const { lineHeight } = element.style;
     if (/^[\d.]+$/.test(lineHeight)) element.style.lineHeight = String(Number(lineHeight) * factor);
   }
+  for (const formula of main.querySelectorAll('p > span > math')) formula.setAttribute('display', 'block');
+  // Elements for a single sign don't hold several side by side.
+  for (const sign of main.querySelectorAll('math :is(mn, mo, ms):has(> *)')) {
+    const row = main.ownerDocument.createElementNS(sign.namespaceURI, 'mrow');
+    row.append(...sign.childNodes);
+    sign.replaceWith(row);
+  }
+  giveLettersToParagraphs(main);
   const walker = main.ownerDocument.createTreeWalker(main, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
     const { currentNode: node } = walker;
     const { parentElement: parent } = node;
     if (!parent || parent.tagName === 'STYLE' || node.nodeValue?.search(PRIVATE_SIGN) === -1) continue;
     node.nodeValue = readable(node.nodeValue ?? '', getComputedStyle(parent).fontFamily);
+  }
+}
+
+/**
+ * The library gives letters to the texts in a paragraph only, so that its number and its lines were those of other letters. A number
+ * takes the room by which the first line stands out.
+ */
+function giveLettersToParagraphs(main: HTMLElement): void {
+  const paragraphs = [...main.querySelectorAll('p')];
+  for (const paragraph of paragraphs)
+    if (!paragraph.querySelector('span')) paragraph.append(document.createElement('span'));
+  const looks = paragraphs.map((paragraph) => {
+    const { fontSize, fontFamily } = getComputedStyle(paragraph.querySelector('span') ?? paragraph);
+    return { fontSize, fontFamily, hanging: -Number.parseFloat(getComputedStyle(paragraph).textIndent) };
+  });
+  for (const [index, { style }] of paragraphs.entries()) {
+    const { hanging = 0, ...letters } = looks[index] ?? {};
+    Object.assign(style, letters);
+    if (hanging > 0) style.setProperty('--hanging', `${hanging}px`);
   }
 }

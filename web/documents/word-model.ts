@@ -1,0 +1,89 @@
+/** What the Word library makes of a document, as far as it is changed here before the library draws it. */
+
+export interface Piece {
+  readonly type?: string;
+  children?: readonly Piece[];
+  className?: string;
+  styleName?: string;
+  /** Of the section that ends with this paragraph. */
+  sectionProps?: Section;
+  tabs?: readonly Tabulator[];
+  numbering?: { readonly id: string; readonly level: number };
+  pageBreakBefore?: boolean;
+  readonly keepNext?: boolean;
+  readonly break?: string;
+  readonly cssStyle?: Readonly<Record<string, string>>;
+  verticalAlign?: string;
+  /** Of a table's cell: how many columns it takes. */
+  readonly span?: number;
+  /** Of a table's row. */
+  readonly isHeader?: boolean | null;
+}
+
+export interface Tabulator {
+  /** In points, as in "216.00pt". */
+  readonly position: string;
+  readonly style: string;
+}
+
+export interface Style {
+  readonly id: string;
+  readonly target: string;
+  readonly isDefault?: boolean;
+  readonly basedOn?: string;
+  readonly paragraphProps?: {
+    readonly tabs?: readonly Tabulator[];
+    readonly keepNext?: boolean;
+    pageBreakBefore?: boolean;
+  };
+}
+
+export interface Section {
+  readonly type?: string;
+  readonly pageSize?: { readonly width: string; readonly height: string };
+  readonly pageMargins?: PageMargins;
+  readonly headerRefs?: readonly SurroundingReference[];
+  readonly footerRefs?: readonly SurroundingReference[];
+  readonly titlePage?: boolean;
+}
+
+export interface PageMargins {
+  readonly left: string;
+  readonly right: string;
+  readonly top: string;
+  readonly bottom: string;
+  readonly header: string;
+  readonly footer: string;
+}
+
+export interface SurroundingReference {
+  readonly id: string;
+  readonly type: string;
+}
+
+export interface Body extends Piece {
+  children: readonly Piece[];
+  readonly props?: Section;
+}
+
+/** What a style says of its paragraphs, or the style that it is based on. */
+export function paragraphSetting<Name extends keyof NonNullable<Style['paragraphProps']>>(
+  styles: ReadonlyMap<string, Style>,
+  id: string | undefined,
+  name: Name,
+): NonNullable<Style['paragraphProps']>[Name] | undefined {
+  const seen = new Set<string>();
+  for (let style = styles.get(id ?? ''); style && !seen.has(style.id); style = styles.get(style.basedOn ?? '')) {
+    const value = style.paragraphProps?.[name];
+    if (value !== undefined) return value;
+    seen.add(style.id);
+  }
+  return undefined;
+}
+
+/** The classes of what the pages are put together by. */
+export const SECTION_END = 'section-end';
+export const FOOTNOTE = 'footnote-mark';
+export const ENDNOTE = 'endnote-mark';
+export const HEADER_ROW = 'header-row';
+export const KEPT_WITH_NEXT = 'kept-with-next';

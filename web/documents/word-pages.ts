@@ -1,0 +1,194 @@
+import { type Flow, type Line, type Page, paginate } from './paginate.ts';
+import { ENDNOTE, FOOTNOTE, HEADER_ROW, KEPT_WITH_NEXT, SECTION_END } from './word-model.ts';
+import type { Layout, Stretch } from './word-sections.ts';
+
+/** Puts the pages of a Word document together from what the library drew: papers, and texts that flow through them. */
+
+/** Where an article stands on its paper. */
+interface Place {
+  readonly left: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+interface Text extends Flow, Place {
+  readonly article: HTMLElement;
+  /** What the lines are measured of. */
+  readonly elements: readonly Element[];
+}
+
+interface Paper extends Place {
+  readonly section: HTMLElement;
+}
+
+type Notes = ReadonlyMap<Element, Element>;
+
+export function assemblePages(sections: readonly HTMLElement[], { paperCount, stretches }: Layout): HTMLElement[] {
+  for (const section of sections) section.querySelector(`.${SECTION_END}`)?.remove();
+  const notes: Notes = new Map(sections.flatMap(footnotesOf));
+  numberNotes(notes, sections);
+  const drawn = sections.flatMap((section) => {
+    const article = section.querySelector<HTMLElement>(':scope > article');
+    return article ? [{ section, article }] : [];
+  });
+  const sheets = drawn.slice(0, paperCount);
+  for (const { article } of sheets) article.style.flex = '1';
+  const articles = drawn.slice(paperCount).map(({ section, article }, index) => {
+    // Behind the last stretch, the library puts the notes of the whole document.
+    if (!stretches[index]) article.append(...section.querySelectorAll(':scope > ol'));
+    const stretch = stretches[index] ?? { ...stretches.at(-1), beginsPage: false };
+    return { ...(stretch as Stretch), article, columns: isolateColumn(article) };
+  });
+
+  // Everything is measured before anything moves: each move would lay out the whole document again.
+  const papers = sheets.map(({ section, article }): Paper => ({ section, ...placeOf(article) }));
+  const texts = articles.map((text): Text => ({ ...text, ...placeOf(text.article), ...linesOf(text.article, notes) }));
+  const plan = paginate(
+    texts,
+    papers.map(({ height }) => height),
+  );
+  // From the end, each part takes what is left of its text from its first line on.
+  const pages = plan.toReversed().flatMap((page) => assemble(page, papers, texts, notes));
+  sections[0]?.before(...pages.toReversed());
+  for (const section of sections) section.remove();
+  return pages.toReversed();
+}
+
+function placeOf(article: HTMLElement): Place {
+  const { left, width, height } = article.getBoundingClientRect();
+  return { left: left - (article.parentElement?.getBoundingClientRect().left ?? 0), width, height };
+}
+
+/** Columns are measured as a single one, which is cut like any other text. Gives their number. */
+function isolateColumn({ style }: HTMLElement): number {
+  const columns = Number(style.columnCount) || 1;
+  if (columns > 1) style.width = `calc((100% - ${style.columnGap || '0px'} * ${columns - 1}) / ${columns})`;
+  style.columnCount = '';
+  return columns;
+}
+
+/** The marks of a stretch, each with its note. */
+function footnotesOf(section: HTMLElement): [Element, Element][] {
+  const notes = section.querySelectorAll(':scope > ol > li');
+  return [...section.querySelectorAll(`.${FOOTNOTE}`)].flatMap((mark, index) => {
+    const note = notes[index];
+    return note ? [[mark, note]] : [];
+  });
+}
+
+/** The library counts the notes of each stretch from 1. */
+function numberNotes(notes: Notes, sections: readonly HTMLElement[]): void {
+  for (const [index, [mark, note]] of [...notes].entries()) {
+    write(mark, `${index + 1}`);
+    note.setAttribute('value', `${index + 1}`);
+  }
+  const endnotes = sections.flatMap((section) => [...section.querySelectorAll(`.${ENDNOTE}`)]);
+  for (const [index, mark] of endnotes.entries()) write(mark, roman(index + 1));
+}
+
+function write(mark: Element, number: string): void {
+  const sign = mark.querySelector('sup');
+  if (sign) sign.textContent = number;
+}
+
+const ROMAN = { m: 1000, cm: 900, d: 500, cd: 400, c: 100, xc: 90, l: 50, xl: 40, x: 10, ix: 9, v: 5, iv: 4, i: 1 };
+
+function roman(number: number): string {
+  const [sign, value] = Object.entries(ROMAN).find(([, value]) => value <= number) ?? [];
+  return sign && value ? sign + roman(number - value) : '';
+}
+
+function linesOf(article: HTMLElement, notes: Notes): { lines: Line[]; elements: Element[] } {
+  const heightOf = (elements: readonly Element[]) =>
+    elements.reduce((sum, element) => sum + element.getBoundingClientRect().height, 0);
+  const lines: Line[] = [];
+  const elements: Element[] = [];
+  function add(element: Element, header = 0): void {
+    const { top, bottom } = element.getBoundingClientRect();
+    const noted = notes.size > 0 ? notesIn([element], notes) : [];
+    const isKeptWithNext = element.matches(`.${KEPT_WITH_NEXT}`);
+    lines.push({ top, bottom, notes: heightOf(noted), header, isKeptWithNext });
+    elements.push(element);
+  }
+  for (const child of article.children) {
+    if (child.tagName === 'TABLE') {
+      const header = headerOf(child);
+      const height = heightOf(header);
+      for (const row of rowsOf(child)) add(row, header.includes(row) ? 0 : height);
+    } else if (child.tagName === 'OL') for (const note of child.children) add(note);
+    else add(child);
+  }
+  return { lines, elements };
+}
+
+function notesIn(elements: readonly Element[], notes: Notes): Element[] {
+  const marks = elements.flatMap((element) => [...element.querySelectorAll(`.${FOOTNOTE}`)]);
+  return marks.flatMap((mark) => notes.get(mark) ?? []);
+}
+
+function rowsOf(table: Element): Element[] {
+  return [...table.children].filter(({ tagName }) => tagName === 'TR');
+}
+
+/** The first rows of a table, where they stand on each of its pages. */
+function headerOf(table: Element): Element[] {
+  const rows = rowsOf(table);
+  const end = rows.findIndex((row) => !row.matches(`.${HEADER_ROW}`));
+  return rows.slice(0, Math.max(0, end));
+}
+
+function assemble(
+  { paper, parts }: Page,
+  papers: readonly Paper[],
+  texts: readonly Text[],
+  notes: Notes,
+): HTMLElement[] {
+  const sheet = papers[paper];
+  if (!sheet) return [];
+  const articles = parts.toReversed().flatMap(({ flow, first }, index) => {
+    const text = texts[flow];
+    if (!text) return [];
+    const part = partFrom(text, first);
+    const { style } = part;
+    style.width = '';
+    if (text.columns > 1) {
+      style.columnCount = `${text.columns}`;
+      // Only where more text follows on the page are they equally long.
+      if (index === 0) Object.assign(style, { flex: '1 1 0', minHeight: '0', columnFill: 'auto' });
+    }
+    if (Math.abs(text.left - sheet.left) > 1) style.marginLeft = `${text.left - sheet.left}px`;
+    return [part];
+  });
+  const page = sheet.section.cloneNode(true) as HTMLElement;
+  const list = page.ownerDocument.createElement('ol');
+  list.append(...notesIn(articles.toReversed(), notes));
+  page.querySelector(':scope > article')?.replaceWith(...articles.toReversed(), ...(list.firstChild ? [list] : []));
+  return [page];
+}
+
+/** What a text still holds, from a line on. */
+function partFrom({ article, elements }: Text, line: number): HTMLElement {
+  const first = elements[line];
+  if (line === 0 || !first) return article;
+  const part = article.cloneNode(false) as HTMLElement;
+  const { parentElement: parent } = first;
+  if (parent === article || !parent) part.append(...from(first));
+  else if (!elements[line - 1] || elements[line - 1]?.parentElement !== parent) part.append(...from(parent));
+  else {
+    const rest = parent.cloneNode(false) as HTMLElement;
+    const columns = parent.querySelector(':scope > colgroup');
+    const header = parent.tagName === 'TABLE' ? headerOf(parent) : [];
+    rest.append(
+      ...[...(columns ? [columns] : []), ...header].map((repeated) => repeated.cloneNode(true)),
+      ...from(first),
+    );
+    part.append(rest, ...from(parent).slice(1));
+  }
+  return part;
+}
+
+/** An element and those behind it. */
+function from(first: Element): Element[] {
+  const siblings = [...(first.parentElement?.children ?? [])];
+  return siblings.slice(siblings.indexOf(first));
+}

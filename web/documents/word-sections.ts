@@ -1,0 +1,160 @@
+import {
+  type Body,
+  type PageMargins,
+  type Piece,
+  paragraphSetting,
+  SECTION_END,
+  type Section,
+  type Style,
+  type SurroundingReference,
+} from './word-model.ts';
+
+/**
+ * Where pages begin, and which header and footer they have. The library would start a page with every section and draw the first
+ * header on all of them: it is given the paper of all pages as sections of their own, and each stretch of text between two breaks
+ * as another. The pages are put together afterwards.
+ */
+
+/** A stretch of text that begins where the former one ends, or on a new page. */
+export interface Stretch {
+  readonly beginsPage: boolean;
+  readonly beginsSection: boolean;
+  /** As places in the list of papers. */
+  readonly papers: { readonly first: number; readonly even: number; readonly usual: number };
+}
+
+export interface Layout {
+  readonly paperCount: number;
+  readonly stretches: readonly Stretch[];
+}
+
+const A4 = { width: '595.3pt', height: '841.9pt' };
+const MARGINS: PageMargins = {
+  left: '72pt',
+  right: '72pt',
+  top: '72pt',
+  bottom: '72pt',
+  header: '36pt',
+  footer: '36pt',
+};
+
+export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boolean): Layout {
+  const byId = new Map(styles.map((style) => [style.id, style]));
+  const papers: Section[] = [];
+  const placeOfPaper = new Map<string, number>();
+  function paper(section: Section, kind: string): number {
+    const pick = (references: readonly SurroundingReference[] = []) =>
+      references.filter(({ type }) => type === kind).map(({ id }) => ({ id, type: 'default' }));
+    const { pageSize, pageMargins } = section;
+    const own = { pageSize, pageMargins, headerRefs: pick(section.headerRefs), footerRefs: pick(section.footerRefs) };
+    const key = JSON.stringify(own);
+    const place = placeOfPaper.get(key) ?? papers.push(own) - 1;
+    placeOfPaper.set(key, place);
+    return place;
+  }
+
+  const stretches: Stretch[] = [];
+  const pieces: Piece[] = [];
+  let former: Section | undefined;
+  let endsWithBreak = false;
+  for (const { section: written, content } of sectionsOf(body)) {
+    const section = completed(written, former);
+    const usual = paper(section, 'default');
+    const first = section.titlePage ? paper(section, 'first') : usual;
+    const even = hasEvenHeaders ? paper(section, 'even') : usual;
+    const isSamePaper = JSON.stringify(former?.pageSize) === JSON.stringify(section.pageSize);
+    const isContinuous = section.type === 'continuous' && isSamePaper && !endsWithBreak;
+    former = section;
+    const { headerRefs: _, footerRefs: __, titlePage: ___, ...bare } = section;
+    const parted = stretchesOf(content, byId);
+    endsWithBreak = parted.endsWithBreak;
+    for (const [index, stretch] of parted.stretches.entries()) {
+      stretches.push({
+        beginsPage: index > 0 || !isContinuous,
+        beginsSection: index === 0,
+        papers: { first, even, usual },
+      });
+      pieces.push(...stretch, sectionEnd(bare));
+    }
+  }
+  for (const { paragraphProps } of styles) delete paragraphProps?.pageBreakBefore;
+  body.children = [...papers.map(sectionEnd), ...pieces];
+  return { paperCount: papers.length, stretches };
+}
+
+function sectionEnd(section: Section): Piece {
+  return { type: 'paragraph', children: [], className: SECTION_END, sectionProps: section };
+}
+
+function sectionsOf(body: Body): { section: Section; content: Piece[] }[] {
+  const sections: { section: Section; content: Piece[] }[] = [];
+  let content: Piece[] = [];
+  for (const piece of body.children) {
+    content.push(piece);
+    if (!piece.sectionProps) continue;
+    sections.push({ section: piece.sectionProps, content });
+    piece.sectionProps = undefined;
+    content = [];
+  }
+  if (content.length > 0 || sections.length === 0) sections.push({ section: body.props ?? {}, content });
+  return sections;
+}
+
+/** A section has the headers and footers of the one before, where it names no others. Not all programs write a size of paper. */
+function completed(section: Section, former: Section | undefined): Section {
+  const inherited = (name: 'headerRefs' | 'footerRefs') => {
+    const own = section[name] ?? [];
+    return [...own, ...(former?.[name] ?? []).filter(({ type }) => !own.some((reference) => reference.type === type))];
+  };
+  return {
+    ...section,
+    pageSize: section.pageSize ?? former?.pageSize ?? A4,
+    pageMargins: section.pageMargins ?? former?.pageMargins ?? MARGINS,
+    headerRefs: inherited('headerRefs'),
+    footerRefs: inherited('footerRefs'),
+  };
+}
+
+/** The content of a section, parted at its page breaks. */
+function stretchesOf(
+  content: readonly Piece[],
+  styles: ReadonlyMap<string, Style>,
+): { stretches: Piece[][]; endsWithBreak: boolean } {
+  const stretches: Piece[][] = [[]];
+  let endsWithBreak = false;
+  for (const piece of content) {
+    const isAtTop = stretches.at(-1)?.length === 0;
+    const breaksBefore = piece.pageBreakBefore ?? paragraphSetting(styles, piece.styleName, 'pageBreakBefore');
+    if (endsWithBreak || (breaksBefore && !isAtTop)) stretches.push([]);
+    piece.pageBreakBefore = undefined;
+    const parts = piece.type === 'paragraph' ? partedAtBreaks(piece) : [piece];
+    // What ends with a break leaves nothing to the next page.
+    endsWithBreak = parts.length > 1 && !parts.at(-1)?.children?.some(hasContent);
+    if (endsWithBreak) parts.pop();
+    for (const [index, part] of parts.entries()) {
+      if (index > 0) stretches.push([]);
+      stretches.at(-1)?.push(index > 0 ? { ...part, numbering: { id: 'none', level: 0 } } : part);
+    }
+  }
+  return { stretches, endsWithBreak };
+}
+
+function hasContent({ type, children }: Piece): boolean {
+  return children ? children.some(hasContent) : !type?.startsWith('bookmark');
+}
+
+const RUNNING_TEXT = /^(?:paragraph|run|hyperlink|smartTag)$/;
+
+function partedAtBreaks(piece: Piece): Piece[] {
+  if (!RUNNING_TEXT.test(piece.type ?? '')) return [piece];
+  const parts: Piece[][] = [[]];
+  for (const child of piece.children ?? []) {
+    if (child.type === 'break' && child.break === 'page') parts.push([]);
+    else {
+      const [first, ...others] = partedAtBreaks(child);
+      if (first) parts.at(-1)?.push(first);
+      parts.push(...others.map((other) => [other]));
+    }
+  }
+  return parts.length === 1 ? [piece] : parts.map((children) => ({ ...piece, children }));
+}

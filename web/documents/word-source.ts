@@ -1,0 +1,116 @@
+/**
+ * The XML of a Word file, written as the Word library understands it. The library passes over whatever lies in an element that it
+ * doesn't know, text included.
+ */
+
+/** Elements that only hold others: their content takes their place. */
+const WRAPPINGS = new Set([
+  ...['sdt', 'sdtContent', 'customXml', 'smartTag', 'ins', 'moveTo', 'dir', 'bdo', 'ruby', 'rubyBase'],
+  ...['AlternateContent', 'Choice', 'Fallback'],
+]);
+/** What a reader of the document doesn't see, and marks that mislead the library. */
+const HIDDEN = new Set([
+  ...['del', 'moveFrom', 'sdtPr', 'sdtEndPr', 'customXmlPr', 'smartTagPr', 'rubyPr', 'rt', 'lastRenderedPageBreak'],
+]);
+const SIGNS: Readonly<Record<string, string>> = { noBreakHyphen: '\u2011', softHyphen: '\u00ad' };
+const FIELD_PARTS = /^(?:fldChar|instrText)$/;
+
+export function repairWordXml(root: Element): void {
+  const isOf = (name: string) => (element: Element) => element.localName === name;
+  // The changes that are tracked hold the marks of paragraphs and rows that are gone.
+  const isGone = (marks: Element | undefined) =>
+    [...(marks?.children ?? [])].some(({ localName }) => isDeletion(localName));
+  const all = [...root.getElementsByTagName('*')];
+  const paragraphs = all.filter(isOf('p')).filter((paragraph) => isGone(within(paragraph, 'pPr', 'rPr')));
+  const rows = all.filter(isOf('tr')).filter((row) => isGone(within(row, 'trPr')));
+
+  for (const element of all) repairElement(element);
+  for (const row of rows) {
+    const table = row.parentElement;
+    row.remove();
+    if (table && !within(table, 'tr')) table.remove();
+  }
+  for (const paragraph of paragraphs) joinWithNext(paragraph);
+  repairFields(all.filter(isOf('r')));
+}
+
+function isDeletion(name: string): boolean {
+  return name === 'del' || name === 'moveFrom';
+}
+
+function within(element: Element, ...path: readonly string[]): Element | undefined {
+  return path.reduce<Element | undefined>(
+    (parent, name) => [...(parent?.children ?? [])].find(({ localName }) => localName === name),
+    element,
+  );
+}
+
+function repairElement(element: Element): void {
+  const { localName: name } = element;
+  if (name === 'AlternateContent') {
+    // Of several ways to say the same, the library knows the oldest.
+    const choices = [...element.children];
+    for (const choice of choices.slice(0, -1)) choice.remove();
+  }
+  if (HIDDEN.has(name)) element.remove();
+  else if (WRAPPINGS.has(name)) element.replaceWith(...element.childNodes);
+  else if (name === 'fldSimple') element.replaceWith(...fieldRuns(element));
+  else if (SIGNS[name]) element.replaceWith(create(element, 't', SIGNS[name]));
+  else if (name === 'cr') element.replaceWith(create(element, 'br'));
+  else if (name === 'ptab') element.replaceWith(create(element, 'tab'));
+}
+
+/** An element of the same vocabulary as another one. */
+function create(like: Element, name: string, ...content: readonly (Node | string)[]): Element {
+  const element = like.ownerDocument.createElementNS(like.namespaceURI, name);
+  element.append(...content);
+  return element;
+}
+
+/** A field in one element, as it is written otherwise: between marks. */
+function fieldRuns(field: Element): Element[] {
+  const mark = (type: string) => {
+    const character = create(field, 'fldChar');
+    character.setAttribute('fldCharType', type);
+    return create(field, 'r', character);
+  };
+  const [instruction] = [...field.attributes].filter(({ localName }) => localName === 'instr');
+  const command = create(field, 'r', create(field, 'instrText', instruction?.value ?? ''));
+  return [mark('begin'), command, mark('separate'), ...field.children, mark('end')];
+}
+
+/** The end of a paragraph was deleted: what is left of it belongs to the next one. */
+function joinWithNext(paragraph: Element): void {
+  const next = paragraph.nextElementSibling;
+  const content = [...paragraph.children].filter(({ localName }) => localName !== 'pPr');
+  if (within(paragraph, 'pPr', 'sectPr')) return;
+  if (next?.localName === 'p') {
+    const properties = within(next, 'pPr');
+    if (properties) properties.after(...content);
+    else next.prepend(...content);
+    paragraph.remove();
+  } else if (content.length === 0 && paragraph.previousElementSibling?.localName === 'p') paragraph.remove();
+}
+
+/** The library drops a run that holds a part of a field, whatever else is in it. */
+function repairFields(runs: readonly Element[]): void {
+  for (const run of runs) {
+    const properties = within(run, 'rPr');
+    const content = [...run.children].filter((child) => child !== properties);
+    if (!content.some(isFieldPart) || content.every(isFieldPart)) continue;
+    let last = run;
+    for (const [index, child] of content.entries()) {
+      const before = content[index - 1];
+      if (before && isFieldPart(before) !== isFieldPart(child)) {
+        const next = create(run, 'r', ...(properties ? [properties.cloneNode(true)] : []));
+        last.after(next);
+        last = next;
+      }
+      last.append(child);
+    }
+  }
+}
+
+function isFieldPart({ localName }: Element): boolean {
+  return FIELD_PARTS.test(localName);
+}
