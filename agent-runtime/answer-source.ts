@@ -16,7 +16,9 @@ const LONGEST_RETRY_MS = 60_000;
 const COMPACT_AT_SHARE = 0.8;
 /** How often a request that is too long is made shorter. */
 const MAX_SHORTENINGS = 4;
-const CONTENT_REFUSALS = [400, 413, 415, 422];
+/** Also of a gateway that takes no body of this size, whatever the model can read. */
+const TOO_LARGE = 413;
+const CONTENT_REFUSALS = [400, TOO_LARGE, 415, 422];
 const TOO_OFTEN = 429;
 
 export interface AnswerParts extends RequestParts {
@@ -68,13 +70,14 @@ export class AnswerSource {
         endRetry({ success: false, finalError: 'Retry cancelled' });
         return this.storeAnswer(builder, 'aborted');
       }
-      if (isTooLong(failure) && !builder.isBegun && shortenings < MAX_SHORTENINGS) {
-        shortenings += 1;
-        if (await this.shorten(model, signal)) continue;
-      }
       if (isContentRefused(failure)) {
         refusal ??= failure;
         if (this.requests.leaveOutMore(model)) continue;
+      }
+      const canBeShorter = isTooLong(failure) || failure.status === TOO_LARGE;
+      if (canBeShorter && !builder.isBegun && shortenings < MAX_SHORTENINGS) {
+        shortenings += 1;
+        if (await this.shorten(model, signal)) continue;
       }
       if (!failure.isTemporary || retries === MAX_RETRIES) {
         // What the service said to the whole request tells best what is wrong.

@@ -124,7 +124,7 @@ export class RequestWriter {
   leaveOutMore({ record }: UsableModel): boolean {
     this.trials ??= this.possibleTrials(record);
     const next = this.trials.shift();
-    if (next) this.trial = next;
+    this.trial = next ?? {};
     return next !== undefined;
   }
 

@@ -116,6 +116,8 @@ describe('start and end', () => {
       'tool',
       'user',
     ]);
+    // Some tools tell by it what became of the call.
+    expect(server.requests.at(-1)?.messages[3]?.content).toMatch(/unknown\ntoolCallId: call_\w+$/);
   });
 });
 
@@ -276,14 +278,12 @@ describe('runs', () => {
     expect(server.requests.at(-1)?.messages.map(({ role }) => role)).toEqual(['system', 'user']);
   });
 
-  it('makes the context shorter when the server says that it is too long', async () => {
+  it.each([
+    { status: 400, error: "This model's maximum context length is 2000 tokens" },
+    { status: 413, error: 'Request Entity Too Large' },
+  ])('makes the context shorter when the server says $error', async (refusal) => {
     const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 2_000 } });
-    server.play([
-      { text: 'Noted.' },
-      { status: 400, error: "This model's maximum context length is 2000 tokens" },
-      { text: 'The user likes line 4.' },
-      { text: 'Line 4, of course.' },
-    ]);
+    server.play([{ text: 'Noted.' }, refusal, { text: 'The user likes line 4.' }, { text: 'Line 4, of course.' }]);
     await agent.run('I like line 4.');
     const lines = await agent.run('Which line do I like?');
 
