@@ -4,6 +4,7 @@ import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diag
 import { messageOf } from '../host/util/failure.ts';
 import { onHangUp } from '../host/util/hang-up.ts';
 import { hostPlatform } from '../host/util/host-platform.ts';
+import { ignoreOutputFailures } from '../host/util/output-failures.ts';
 import { AgentHostSupervisor } from './agent-host-supervisor.ts';
 import { bridgeRequests } from './bridge-requests.ts';
 import { downloadToFile } from './downloads.ts';
@@ -71,6 +72,7 @@ class DesktopApplication {
   }
 
   async start(): Promise<void> {
+    ignoreOutputFailures();
     process.on('uncaughtExceptionMonitor', (error) => this.logError('desktop_uncaught_exception', error));
     for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => this.quit());
     onHangUp(() => this.quit());

@@ -72,13 +72,13 @@ export class HostLifecycle {
       this.lease?.();
     });
     process.on('uncaughtException', (error) => {
-      console.error(error);
+      printFailure(error);
       process.exitCode = 1;
       this.shutdown('uncaughtException');
     });
     process.on('unhandledRejection', (reason) => {
       logHostError('unhandled_rejection', reason);
-      console.error(reason);
+      printFailure(reason);
     });
     this.watchParent();
   }
@@ -223,6 +223,15 @@ export class HostLifecycle {
   /** Browsers open connections ahead of need; the server takes one without a request for busy and would wait for it. */
   private closeUnusedConnections(): void {
     if (this.openRequests === 0 && !this.options.server.listening) this.options.server.closeAllConnections();
+  }
+}
+
+/** For the handlers of failures, which must not raise the next one: a value can refuse to be printed. */
+function printFailure(failure: unknown): void {
+  try {
+    console.error(failure);
+  } catch {
+    // The log has it already.
   }
 }
 

@@ -1,6 +1,8 @@
 import { resolveAppPaths } from './util/app-paths.ts';
 import { initializeHostLogging } from './util/diagnostic-log.ts';
+import { ignoreOutputFailures } from './util/output-failures.ts';
 
+ignoreOutputFailures();
 // The desktop shell records the output of its host itself.
 const isDesktop = process.env.BRELK_DESKTOP === '1' || process.argv.includes('--desktop');
 initializeHostLogging(resolveAppPaths().logsDir, !isDesktop);

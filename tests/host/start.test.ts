@@ -3,7 +3,7 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { launchHost, startHost } from '../support/host.ts';
+import { createHome, eventually, homeEnvironment, launchHost, processesLeft, startHost } from '../support/host.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const folder = temporaryFolder();
@@ -60,6 +60,22 @@ test('stops by itself, and in order, when its parent is gone', async () => {
   parent.kill();
   expect(await host.ended()).toBe(0);
   expect(host.log()).toContainEqual(expect.objectContaining({ event: 'host_shutdown', signal: 'parent_exit' }));
+});
+
+test('serves on when nobody reads its output any more, and still ends in order', async () => {
+  const host = launchHost();
+  await host.printed(/Pi runtime/);
+  host.process.stdout?.destroy();
+  host.process.stderr?.destroy();
+  await eventually('it serves', () => host.log().some(({ event }) => event === 'host_ready'));
+  expect(await host.stop()).toBe(0);
+});
+
+test.runIf(process.platform === 'linux')('does not outlive a client that is killed while its host starts', async () => {
+  const client = spawn(process.execPath, ['bin/orbanquel', 'modules'], { env: homeEnvironment(createHome()) });
+  await eventually('the host starts', () => processesLeft('brelk').length > 0);
+  client.kill('SIGKILL');
+  await eventually('the host has ended', () => processesLeft('brelk').length === 0);
 });
 
 test('lets one host write an agent directory, and the waiting one as soon as it is gone', async () => {
