@@ -29,14 +29,14 @@ test('folders of an earlier version open, also one that the host was killed over
   const page = await newPage();
   page.on('dialog', (dialog) => dialog.accept());
   await page.goto(host.url);
-  await page.getByRole('button', { name: 'Count them' }).waitFor();
+  await page.getByTitle('Count them', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Migration needs attention' }).click();
   const source = page.getByRole('listitem').filter({ hasText: 'Damaged' });
   await source.getByRole('button', { name: 'View report and actions' }).click();
   await page.getByRole('button', { name: 'Retry source' }).click();
   await source.getByText('ready · published · revision 1').waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Draw them' }).click();
+  await page.getByTitle('Draw them', { exact: true }).click();
   await page.getByText('Draw them').nth(1).waitFor();
   await expect.poll(() => page.getByText('Migration needs attention').count()).toBe(0);
 });

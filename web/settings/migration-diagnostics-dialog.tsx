@@ -68,6 +68,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
     // The rest of the workbench follows what was just read.
     await probeHostHealth();
     if (answer.dataState === 'ready') await session.list();
+    return answer;
   }
 
   async function readReport({ id }: MigrationItem) {
@@ -77,8 +78,11 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
   /** A decision counts for what the report says: after a refresh the next one goes by the new report. */
   const refresh = () =>
     attempt(async () => {
-      await load();
-      if (report) await readReport(report.item);
+      const { inventory: found } = await load();
+      const item = found?.items.find(({ id }) => id === report?.item.id);
+      // The host forgets what is over.
+      if (item) await readReport(item);
+      else setReport(undefined);
     });
 
   const post = (address: string, body: JsonRecord, converted: string | null = null) =>

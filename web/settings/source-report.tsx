@@ -73,18 +73,21 @@ export function SourceReport({
       <h3>{t('workspaceFlow.sourceReport')}</h3>
       <code>{path}</code>
       {reportError && <p className="alert">{reportError}</p>}
-      <div className="diagnostics-actions">
-        {SOURCE_ACTIONS.map((choice) => (
-          <Button
-            key={choice.action}
-            variant={VARIANTS[choice.action]}
-            disabled={isBusy}
-            onClick={() => decide(choice)}
-          >
-            {t(choice.labelKey)}
-          </Button>
-        ))}
-      </div>
+      {/* What became a workspace is no source any more. */}
+      {item.stage !== 'published' && (
+        <div className="diagnostics-actions">
+          {SOURCE_ACTIONS.map((choice) => (
+            <Button
+              key={choice.action}
+              variant={VARIANTS[choice.action]}
+              disabled={isBusy}
+              onClick={() => decide(choice)}
+            >
+              {t(choice.labelKey)}
+            </Button>
+          ))}
+        </div>
+      )}
       {prepared && prepared.issues.length > 0 && (
         <ul className="settings-card">
           {prepared.issues.map((issue) => (
