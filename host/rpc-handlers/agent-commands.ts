@@ -8,7 +8,7 @@ import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { PendingMessage, PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import { oversizeOf, pictureType } from '../util/picture.ts';
+import { pictureType } from '../util/picture.ts';
 import type { RpcHandlerTable, RpcReply } from './rpc-command.ts';
 
 /**
@@ -157,8 +157,8 @@ function acceptsImages(model: unknown): boolean {
 }
 
 /**
- * As many pictures as fit, in their order. The agent can open the others as files, and those that a service would refuse:
- * browsers call drawings and photos of every kind an image.
+ * As many pictures as fit, in their order. The others are files that the agent can open, and so are the drawings, scans and
+ * HEIC photos that browsers call images but no model sees.
  */
 async function inlineImages(
   directory: string,
@@ -172,7 +172,7 @@ async function inlineImages(
     if (attachment.kind !== 'image' || length > room) continue;
     const picture = await readFile(attachmentFilePath(directory, attachment));
     const mimeType = pictureType(picture);
-    if (!mimeType || oversizeOf(picture)) continue;
+    if (!mimeType) continue;
     images.push({ type: 'image' as const, data: picture.toString('base64'), mimeType });
     room -= length;
   }
