@@ -16,9 +16,16 @@ import type { WorkspaceStore } from './workspace-store.ts';
 
 /** For the start of a host, before anybody creates. One that can't be settled stays for another start. */
 export async function settleCreations(store: WorkspaceStore): Promise<void> {
-  if (!existsSync(store.catalogFile)) return;
+  let entries: readonly WorkspaceEntry[];
+  try {
+    ({ entries } = store.catalog());
+  } catch {
+    // There is none before the first start. What else may be wrong with it is told when the data is opened.
+    return;
+  }
   const locked: WorkspaceEntry[] = [];
-  for (const entry of store.catalog().entries.filter(isUnfinished)) {
+  for (const entry of entries) {
+    if (!isUnfinished(entry) && !isStillLocked(store, entry)) continue;
     await settleCreation(store, entry).catch((error) => {
       if (failureCode(error) === 'writer_busy') locked.push(entry);
       else report(entry, error);
@@ -42,6 +49,11 @@ export async function settleCreationsAround(store: WorkspaceStore, directory: st
 /** Without a request it belongs to a move or to a conversion, which completes it. */
 function isUnfinished({ state, creationRequestId }: WorkspaceEntry): boolean {
   return state === 'creating' && creationRequestId !== null;
+}
+
+/** A host that was killed after all was done has left its lock, often in a folder of the user's. */
+function isStillLocked({ userDataDirectory }: WorkspaceStore, entry: WorkspaceEntry): boolean {
+  return entry.creationRequestId !== null && existsSync(`${creationLock(entry, userDataDirectory)}.orbanquel-lock`);
 }
 
 async function settleCreation(store: WorkspaceStore, reserved: WorkspaceEntry): Promise<void> {

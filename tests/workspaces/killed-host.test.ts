@@ -3,10 +3,12 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { readJsonObject } from '../../host/util/json-storage.ts';
 import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
-import { createFailingDisk, type FailingDisk } from '../support/failing-disk.ts';
-import { eventually, startHost, type TestHost } from '../support/host.ts';
-import { asked, writeFile } from '../support/legacy-folder.ts';
+import { createFailingDisk, type DiskFailure, type FailingDisk } from '../support/failing-disk.ts';
+import { eventually, launchHost, startHost, type TestHost } from '../support/host.ts';
+import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
 /**
  * The host is ended just before a change of the disk, and started again at once. A few changes are tried every time, named by
@@ -79,10 +81,7 @@ test.each(TASKS)(
     const disk = createFailingDisk();
     useModel(disk, 'http://127.0.0.1:9');
     let host = await startAgain(disk);
-    const ends = TRIES_ALL
-      ? Array.from({ length: 1_000 }, (_, n) => ({ at: n + 1 }))
-      : places.map((of) => ({ at: 1, of }));
-    for (const end of ends) {
+    for (const end of endsAt(places)) {
       const task = await prepare(host);
       disk.fail(end);
       const answer = await call(host, task.method, task.path, task.body).catch(() => undefined);
@@ -93,16 +92,55 @@ test.each(TASKS)(
       }
       host = await startAgain(disk);
       await carryOut(host, task);
-      const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
-      const found = task.result.map(([directory]) => [
-        directory,
-        workspaces.find(({ path }) => path === directory)?.conversations.length,
-      ]);
-      expect(found, `after ${JSON.stringify(end)}`).toEqual(task.result);
-      expect(workspaces.filter(({ availability }) => availability !== 'ready')).toEqual([]);
+      await expectWorkspaces(host, task.result, end);
     }
   },
 );
+
+test('a host that is killed while it converts a folder of an earlier version goes on with it', {
+  timeout: 3_600_000,
+}, async () => {
+  const disk = createFailingDisk();
+  const places = { tasks: join(disk.home, 'data/scenario'), sessions: join(disk.home, 'agent/sessions') };
+  for (const end of endsAt(['reports', 'workspace.json', 'workspaces.json'])) {
+    const directory = writeLegacyFolder(places, `task-${randomUUID()}`, [[asked('Count them', 5)]]);
+    disk.fail(end);
+    const killed = launchHost(disk.options);
+    const hasEnded = () => killed.process.exitCode !== null || killed.process.signalCode !== null;
+    await eventually('the end of the conversion', () => hasEnded() || isConverted(disk, directory));
+    const status = await killed.stop();
+    disk.mend();
+    if (status !== 'SIGKILL') {
+      expect([status, TRIES_ALL]).toEqual([0, true]);
+      break;
+    }
+    const host = await startAgain(disk);
+    await eventually(`the conversion after ${JSON.stringify(end)}`, () => isConverted(disk, directory), PATIENCE_MS);
+    await expectWorkspaces(host, [[directory, 1]], end);
+    await host.stop();
+  }
+});
+
+function isConverted({ home }: FailingDisk, directory: string): boolean {
+  const { items } = readJsonObject(join(home, 'data/migrations/workspace-v1/state.json'), { items: [] }) as {
+    items: MigrationItem[];
+  };
+  return items.some(({ path, state }) => path === directory && state === 'ready');
+}
+
+function endsAt(places: string[]): DiskFailure[] {
+  return TRIES_ALL ? Array.from({ length: 1_000 }, (_, n) => ({ at: n + 1 })) : places.map((of) => ({ at: 1, of }));
+}
+
+async function expectWorkspaces(host: TestHost, expected: Task['result'], end: DiskFailure): Promise<void> {
+  const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
+  const found = expected.map(([directory]) => [
+    directory,
+    workspaces.find(({ path }) => path === directory)?.conversations.length,
+  ]);
+  expect(found, `after ${JSON.stringify(end)}`).toEqual(expected);
+  expect(workspaces.filter(({ availability }) => availability !== 'ready')).toEqual([]);
+}
 
 async function startAgain({ options }: FailingDisk): Promise<TestHost> {
   const host = await startHost(options);
