@@ -7,8 +7,8 @@ import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
 
 /**
  * Builds an assistant message from the stream of its pieces and announces it as it grows. Each update carries the whole
- * message so far, so pieces are gathered for a moment first, and longer the longer the message is. An update's delta is
- * exactly what its message has more than the one before.
+ * message so far, so pieces are gathered for a moment first, and longer the longer the message is; only the first piece
+ * of each kind goes at once. An update's delta is exactly what its message has more than the one before.
  */
 
 const SHORTEST_PAUSE_MS = 40;
@@ -25,6 +25,7 @@ export class AnswerBuilder implements AnswerSink {
   private readonly calls = new Map<number, { part: ToolCallPart; argumentText: string }>();
   private pending: { channel: Channel; delta: string } | undefined;
   private timer: NodeJS.Timeout | undefined;
+  private readonly begunChannels = new Set<Channel>();
   private length = 0;
   private hasBegun = false;
 
@@ -107,7 +108,9 @@ export class AnswerBuilder implements AnswerSink {
     this.pending ??= { channel, delta: '' };
     this.pending.delta += delta;
     this.length += delta.length;
-    this.timer ??= setTimeout(() => this.flush(), Math.max(SHORTEST_PAUSE_MS, this.length / CHARACTERS_A_MS));
+    const pause = this.begunChannels.has(channel) ? Math.max(SHORTEST_PAUSE_MS, this.length / CHARACTERS_A_MS) : 0;
+    this.begunChannels.add(channel);
+    this.timer ??= setTimeout(() => this.flush(), pause);
   }
 
   private flush(): void {
