@@ -14,8 +14,13 @@ export const CITATION_MARKER_RE = /\[\[cite:[\w.:-]+(?:\s*,\s*[\w.:-]+)*\]\]/g;
 const REFERENCES_START = '<!-- brelk:references:start -->';
 const REFERENCES_END = '<!-- brelk:references:end -->';
 
+/**
+ * A fenced block. At the start of a line anything may stand after its first backticks, in the middle of one only the name of
+ * a language.
+ */
+export const FENCED_BLOCK = /(?:^[ \t]*```[^`\n]*|```\w*)\n[\s\S]*?```/gm;
 /** Fenced blocks and code spans, in which a marker is only text. */
-const CODE = /(```[\s\S]*?```|`[^`]*`)/;
+const CODE = new RegExp(`(${FENCED_BLOCK.source}|\`[^\`\n]*\`)`, 'm');
 
 export interface CitationEntry {
   source: SourceVersion;

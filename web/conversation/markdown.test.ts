@@ -5,7 +5,7 @@ const anchor = (address: string, text = address) => `<a href="${address}" target
 
 test.each([
   ['markup of the text is text', '<b>x</b> & "y"', '<p>&lt;b&gt;x&lt;/b&gt; &amp; &quot;y&quot;</p>'],
-  ['a script address leaves its text', '[x](javascript:alert(1))', '<p>x)</p>'],
+  ['a script address leaves its text', '[x](javascript:alert(1))', '<p>x</p>'],
   [
     'an address keeps its marks',
     'https://h/a_b_c.pdf __b__',
@@ -21,7 +21,11 @@ test.each([
     '[_a_ b](https://h/*x*?a=1&b=_2_)',
     `<p>${anchor('https://h/*x*?a=1&amp;b=_2_', '<em>a</em> b')}</p>`,
   ],
-  ['words keep theirs', 'a_b_c ***d*** ~~e~~', '<p>a<em>b</em>c <strong><em>d</em></strong> <del>e</del></p>'],
+  [
+    'emphasis, nested and inside of Chinese',
+    '***d*** ~~e~~ **f *g* _h_** 这是**重点：**内容 *_i_*',
+    '<p><strong><em>d</em></strong> <del>e</del> <strong>f <em>g</em> <em>h</em></strong> 这是<strong>重点：</strong>内容 <em><em>i</em></em></p>',
+  ],
   [
     'the stop of a sentence is not part of an address',
     '**a https://h/a.b.** c https://h/?a=1.',
@@ -53,6 +57,40 @@ test.each([
 });
 
 test.each([
+  'road_network_v2.csv, MAX_SPEED 路网_终_稿',
+  '__init__.py and __main__.py, self.__dict__',
+  '3*4*5 = 60, 2*3 and 4*5, x**2 + y**2',
+  '(v1+v2)*t*0.5 = 2*(a+b) + 3*(c+d)',
+  'data/*.csv 和 logs/*.txt, counts_*.csv and roads_*.csv',
+  'src/**/*.ts and lib/**/*.js, */5 * * * *',
+  '85*, 90*; a * b * c',
+])('names, formulas and patterns stay as written: %s', (text) => {
+  expect(renderMarkdown(text)).toBe(`<p>${text}</p>`);
+});
+
+test.each([
+  ['详见 ', 'https://example.com/report.pdf', '，共三页。'],
+  ['(see ', 'https://h/A_(b)', '); '],
+  ['“', 'https://h/a', '”说'],
+  ['is it ', 'https://h/?a=1&amp;', '?!'],
+])('an address in a sentence: %s%s%s', (before, address, after) => {
+  expect(renderMarkdown(before + address.replace('&amp;', '&') + after)).toBe(
+    `<p>${before}${anchor(address)}${after}</p>`,
+  );
+});
+
+test.each(['```c++', '  ``` c++', '```{c++, echo=FALSE}', '```c++ title="a.cpp"'])(
+  'a fence may begin with %s',
+  (opening) => {
+    const growing = `a\n${opening}\n# b\n\nc_d_`;
+    const text = `${growing}\n\`\`\`\n# e`;
+    expect(renderMarkdown(text)).toContain('<span>c++</span></div><pre><code># b\n\nc_d_</code></pre></div><h1>e</h1>');
+    expect(markdownChunks(text)).toEqual([text]);
+    expect(markdownChunks(growing, true)).toEqual([`${growing}\n\`\`\``]);
+  },
+);
+
+test.each([
   [
     'items',
     '- a\n+ [x] b\n  * c\n1. d',
@@ -70,6 +108,13 @@ test.each([
     '| a | b | c |\n|:-:|--:|\n| 1 | **2** |\nend',
     '<div class="table-wrapper"><table><thead><tr><th style="text-align:center">a</th><th style="text-align:right">b</th><th style="text-align:left">c</th></tr></thead>' +
       '<tbody><tr><td style="text-align:center">1</td><td style="text-align:right"><strong>2</strong></td></tr></tbody></table></div><p>end</p>',
+  ],
+  [
+    'bars in cells',
+    '| a | b |\n|--|--|\n| `x|y` | 1\\|2 |\n| `p | q` |',
+    '<div class="table-wrapper"><table><thead><tr><th style="text-align:left">a</th><th style="text-align:left">b</th></tr></thead>' +
+      '<tbody><tr><td style="text-align:left"><code>x|y</code></td><td style="text-align:left">1|2</td></tr>' +
+      '<tr><td style="text-align:left">`p</td><td style="text-align:left">q`</td></tr></tbody></table></div>',
   ],
   [
     'code, also inside of a list',

@@ -1,4 +1,4 @@
-import { CITATION_MARKER_RE } from '../../contracts/citation-compiler.ts';
+import { CITATION_MARKER_RE, FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
 import { escapeHtml } from '../shared/escape-html.ts';
 
 /**
@@ -30,26 +30,59 @@ const ASIDE = /\x01(\d+)\x02/g;
 const MARKS = '*_~';
 const MASKS = '\x03\x04\x05';
 
-const FENCE = /(^[ \t]*)?```(\w*)\n([\s\S]*?)```/gm;
+const BLOCK_OR_GAP = new RegExp(String.raw`${FENCED_BLOCK.source}|\n(?:[ \t]*\n)+`, 'gm');
+const FENCE_PARTS = /^([ \t]*)```([^\n]*)\n([\s\S]*)```$/;
 const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
+const BAR = /(?<!\\)\|/;
 
-/** Everything of a bare address but the stop of its sentence; characters that no address may hold end it. */
-const ADDRESS = String.raw`https?:\/\/(?:(?!&(?:quot|lt|gt);|\.{1,3}(?:[\s<]|$))[^\s<\x01])+`;
+/** Addresses may hold brackets in pairs. */
+const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]+)\)`;
+/** Characters that no address may hold end it, and the stops of a Chinese sentence, which no blank sets apart. */
+const ADDRESS = String.raw`https?:\/\/(?![.,;:!?)])(?:(?!&(?:quot|lt|gt);)[^\s<\x01，。；：！？、）】》」”])+`;
 const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
-const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]\(([^)]+)\)|(?<!["']|&quot;)${ADDRESS}`, 'g');
+const IMAGE = new RegExp(String.raw`!\[([^[\]]*)\]${TARGET}`, 'g');
+const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
+const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
 /** Chinese goes on without a blank after an address; the addresses of files never held any. */
 const PLAIN_ADDRESS = /^[!-~\x03-\x05]+/;
 /** Marks with more of the same address after them; the others may end an emphasis around it. */
 const INNER_MARKS = /(?<![*_~])(?:_+|\*)(?=[!-)+-/:-@[-^`{-~]*[\p{L}\p{N}])/gu;
 
+/** Marks that are only characters: those of names in programs, of products and powers, and of patterns for files. */
+const PLAIN_MARKS = [
+  // `__init__.py`, `self.__dict__`, `__len__()`
+  /(?<=[\p{L}\p{N}_][./])__[\p{L}\p{N}_]+__|__[\p{L}\p{N}_]+__(?=\(|[./][\p{L}\p{N}_])/gu,
+  // `3*4`, `x**2`, `(a+b)*2*(c+d)`
+  /(?<=[A-Za-z0-9])\*+(?=[A-Za-z0-9])|(?<=[A-Za-z0-9)\]])\*(?=[A-Za-z0-9(])/g,
+  // `data/*.csv`, `roads_*`, `*_v2.csv`, `*/x`, `src/**/*.ts`
+  /(?<!\*)\*(?=\.\w)|\*(?<=(?<!\w)[A-Za-z0-9]\w*_\*)|(?<!\S)\*(?=\/\S|_\w*\.\w)|(?<=\/)\*+(?=\/)|\*\*(?=\/\*)/g,
+];
+/** Longer than any emphasis; a search without an end would take its time in data on one line. */
+const EMPHASISED = '.{1,2000}?';
 const EMPHASIS: [RegExp, string][] = [
-  [/\*\*\*(.+?)\*\*\*/g, '<strong><em>$1</em></strong>'],
-  [/\*\*(.+?)\*\*/g, '<strong>$1</strong>'],
-  [/__(.+?)__/g, '<strong>$1</strong>'],
-  [/\*(.+?)\*/g, '<em>$1</em>'],
-  [/_(.+?)_/g, '<em>$1</em>'],
+  [asterisks(3), '<strong><em>$1</em></strong>'],
+  [asterisks(2), '<strong>$1</strong>'],
+  [underscores(2), '<strong>$1</strong>'],
+  [asterisks(1), '<em>$1</em>'],
+  [underscores(1), '<em>$1</em>'],
   [/~~(.+?)~~/g, '<del>$1</del>'],
 ];
+
+/** They also stand inside of Chinese text, and behind a word for a note below. */
+function asterisks(count: 1 | 2 | 3): RegExp {
+  const [before, after] = count === 1 ? [String.raw`(?<!\*)`, String.raw`(?!\*)`] : ['', ''];
+  const marks = `${before}\\*{${count}}${after}`;
+  return new RegExp(String.raw`${marks}(?![\s,;:!?)\]，。；：！？、）】》」])(${EMPHASISED})(?<!\s)${marks}`, 'g');
+}
+
+/** Only at the edge of a word: names hold them too. */
+function underscores(count: 1 | 2): RegExp {
+  const letter = String.raw`[\p{L}\p{N}_]`;
+  return new RegExp(
+    String.raw`(?<!${letter})_{${count}}(?![\s_])(${EMPHASISED})(?<![\s_])_{${count}}(?!${letter})`,
+    'gu',
+  );
+}
 
 const LEGACY_RESOURCE =
   /^\/api\/(?:live-sessions|sessions|session-history|file|files|file-content|file-preview|export)(?:\/|$)/;
@@ -67,9 +100,12 @@ export function renderMarkdown(
   const lines = markdown
     .replaceAll('\r\n', '\n')
     .replace(CONTROL, '')
-    .replace(FENCE, (_, indent: string | undefined, fenceLanguage: string, code: string) => {
+    .replace(FENCED_BLOCK, (written) => {
+      const [, indent = '', info = '', code = ''] = FENCE_PARTS.exec(written) ?? [];
       const text = indent ? code.replace(new RegExp(`^[ \\t]{1,${indent.length}}`, 'gm'), '') : code;
-      blocks.push({ language: fenceLanguage, code: escapeHtml(text.replace(/\n$/, '')) });
+      // Some write more than the language there, such as a file's name, or the language in braces.
+      const [fenceLanguage = ''] = /[^\s{},]+/.exec(info) ?? [];
+      blocks.push({ language: escapeHtml(fenceLanguage), code: escapeHtml(text.replace(/\n$/, '')) });
       return `\0${blocks.length - 1}\0`;
     })
     .split('\n');
@@ -169,8 +205,8 @@ export function markdownChunks(markdown: string, isGrowing = false): string[] {
   const text = isGrowing ? closeFence(written) : written;
   const chunks: string[] = [];
   let start = 0;
-  for (const { 0: found, index } of text.matchAll(/```\w*\n[\s\S]*?```|\n(?:[ \t]*\n)+/g)) {
-    if (found.startsWith('`')) continue;
+  for (const { 0: found, index } of text.matchAll(BLOCK_OR_GAP)) {
+    if (found.includes('`')) continue;
     chunks.push(text.slice(start, index));
     start = index + found.length;
   }
@@ -178,9 +214,9 @@ export function markdownChunks(markdown: string, isGrowing = false): string[] {
 }
 
 function closeFence(text: string): string {
-  const isOpen = /(?:^|\n)[ \t]*```\w*\n/.test(text.replace(/```\w*\n[\s\S]*?```/g, ''));
+  const isOpen = /^[ \t]*```[^`\n]*\n/m.test(text.replace(FENCED_BLOCK, ''));
   // The first line of a fence says nothing until it is whole.
-  return isOpen ? `${text}\n\`\`\`` : text.replace(/(^|\n)[ \t]*```\w*$/, '$1');
+  return isOpen ? `${text}\n\`\`\`` : text.replace(/(^|\n)[ \t]*```[^`\n]*$/, '$1');
 }
 
 /** Text between items starts a new list, which goes on counting where the text's own numbers do. */
@@ -199,17 +235,29 @@ function renderTable([header = '', separator = '', ...rows]: string[], inline: (
     .map((piece) => piece.trim())
     .filter(Boolean)
     .map((piece) => (piece.endsWith(':') ? (piece.startsWith(':') ? 'center' : 'right') : 'left'));
-  function renderRow(line: string, cell: 'th' | 'td'): string {
-    const texts = line.trim().replace(/^\|/, '').replace(/\|$/, '').split('|');
+  const columns = cellsOf(header, alignments.length);
+  function renderRow(texts: readonly string[], cell: 'th' | 'td'): string {
     const cells = texts.map(
-      (text, column) => `<${cell} style="text-align:${alignments[column] ?? 'left'}">${inline(text.trim())}</${cell}>`,
+      (text, column) => `<${cell} style="text-align:${alignments[column] ?? 'left'}">${inline(text)}</${cell}>`,
     );
     return `<tr>${cells.join('')}</tr>`;
   }
   return (
-    `<div class="table-wrapper"><table><thead>${renderRow(header, 'th')}</thead>` +
-    `<tbody>${rows.map((row) => renderRow(row, 'td')).join('')}</tbody></table></div>`
+    `<div class="table-wrapper"><table><thead>${renderRow(columns, 'th')}</thead>` +
+    `<tbody>${rows.map((row) => renderRow(cellsOf(row, columns.length), 'td')).join('')}</tbody></table></div>`
   );
+}
+
+/** A bar in code is part of it only where the row would have too many cells otherwise: some write code across cells. */
+function cellsOf(row: string, columns: number): string[] {
+  const line = row
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/(?<!\\)\|$/, '');
+  const cells = line.split(BAR);
+  const isCodeCut = cells.length > columns;
+  const whole = isCodeCut ? line.replace(/`[^`]+`/g, (code) => code.split(BAR).join('\\|')).split(BAR) : cells;
+  return whole.map((cell) => cell.replaceAll('\\|', '|').trim());
 }
 
 function renderInline(source: string, context: Context): string {
@@ -235,7 +283,7 @@ function renderInline(source: string, context: Context): string {
   let html = escapeHtml(source)
     .replace(/`([^`]+)`/g, (written, code) => setAside(`<code>${code}</code>`, written))
     .replace(CITATION_MARKER_RE, (written) => setAside(renderCitation(written, numbers, language), written))
-    .replace(/!\[([^[\]]*)\]\(([^)]+)\)/g, (written, alternative: string, escapedTarget: string) => {
+    .replace(IMAGE, (written, alternative: string, escapedTarget: string) => {
       const target = plain(escapedTarget);
       const known = currentAddress(target);
       const address = resolveImage ? resolveImage(known) : known;
@@ -246,20 +294,33 @@ function renderInline(source: string, context: Context): string {
       return isLegacyResourceLink(target) ? `${alternative} (${refusal(language)})` : alternative;
     })
     // The marks of an address are part of it, never emphasis.
-    .replace(/\]\([^)]+\)/g, mask)
+    .replace(LINK_TARGET, mask)
     .replace(BARE_ADDRESS, (address) => address.replace(INNER_MARKS, mask));
 
+  for (const pattern of PLAIN_MARKS) html = html.replace(pattern, mask);
   for (const [pattern, markup] of EMPHASIS) html = html.replace(pattern, markup);
 
   return unmask(
     html.replace(LINK_OR_ADDRESS, (written, text?: string, target?: string) => {
-      const address = currentAddress(plain(target ?? written));
+      const [bare, rest] = text ? [written, ''] : withoutStop(written);
+      const address = currentAddress(plain(target ?? bare));
       if (isLegacyResourceLink(address)) {
-        return text ? `${text} (${refusal(language)})` : written.replace(PLAIN_ADDRESS, refusal(language));
+        return text ? `${text} (${refusal(language)})` : bare.replace(PLAIN_ADDRESS, refusal(language)) + rest;
       }
-      return !text || isSafeLinkTarget(address) ? anchor(address, text ?? written) : text;
+      return !text || isSafeLinkTarget(address) ? anchor(address, text ?? bare) + rest : text;
     }),
   ).replace(ASIDE, (_, index) => asides[index]?.html ?? '');
+}
+
+/** A bare address, and what stands behind it in its sentence: a stop, and a bracket that it didn't open. */
+function withoutStop(written: string): [address: string, rest: string] {
+  let address = written;
+  for (let longer = ''; longer !== address; ) {
+    longer = address;
+    address = address.replace(/(?:[.,:!?]|(?<!&amp);)$/, '');
+    if (address.endsWith(')') && address.split(')').length > address.split('(').length) address = address.slice(0, -1);
+  }
+  return [address, written.slice(address.length)];
 }
 
 function mask(text: string): string {

@@ -1,5 +1,5 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
-import { compileCitations } from '../../contracts/citation-compiler.ts';
+import { compileCitations, FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { markdownChunks, renderMarkdown } from '../conversation/markdown.ts';
 import { safeTemplate } from '../conversation/safe-markdown.ts';
@@ -38,8 +38,11 @@ interface Placeholder {
  * What Markdown must not touch, in the order in which it begins: fenced blocks, code spans, comments, dollar signs that
  * somebody escaped, and formulas. After "$5 and $6" stands no formula.
  */
-const PIECES =
-  /(?:^[ \t]*)?```([^\n`]*)\n([\s\S]*?)```|`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$|\$([^$\n]+)\$(?!\d)/gm;
+const PIECES = new RegExp(
+  `(${FENCED_BLOCK.source})|${/`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$|\$([^$\n]+)\$(?!\d)/.source}`,
+  'gm',
+);
+const DIAGRAM = /^\s*```\s*mermaid\s*\n([\s\S]*)```$/i;
 
 const PART_CHUNKS = 40;
 /** Markup included. */
@@ -61,10 +64,12 @@ export async function buildReportHtml(
   }
   const prose = (compiled?.markdown ?? text)
     .replaceAll('\r\n', '\n')
-    .replace(PIECES, (written, info?: string, block?: string, display?: string, inline?: string) => {
+    .replace(PIECES, (written, block?: string, display?: string, inline?: string) => {
       if (block !== undefined) {
-        const isDiagram = info?.trim().toLowerCase() === 'mermaid';
-        return isDiagram ? setAside('diagram', block.trim(), written) : setAside('code', written, written);
+        const [, diagram] = DIAGRAM.exec(block) ?? [];
+        return diagram === undefined
+          ? setAside('code', written, written)
+          : setAside('diagram', diagram.trim(), written);
       }
       if (display !== undefined) return setAside('display', display.trim(), written);
       if (inline !== undefined) return setAside('inline', inline.trim(), written);
@@ -163,7 +168,7 @@ async function htmlOf(
 ): Promise<string> {
   if (!placeholder) return '';
   const { kind, content } = placeholder;
-  if (kind === 'code') return codeBlock(content);
+  if (kind === 'code') return safeTemplate(renderMarkdown(content)).innerHTML;
   if (kind !== 'diagram') return formulas?.renderFormula(content, kind === 'display') ?? '';
   try {
     const { renderDiagram } = await import('./diagrams.ts');
@@ -173,10 +178,4 @@ async function htmlOf(
     // What can't be drawn can still be read.
     return `<div class="code-block-wrapper"><pre><code>${escapeHtml(content)}</code></pre></div>`;
   }
-}
-
-/** The renderer takes one word after the fence; some write more there, such as a file's name. */
-function codeBlock(written: string): string {
-  const [, language = ''] = /```\s*([\w]*)/.exec(written) ?? [];
-  return safeTemplate(renderMarkdown(written.replace(/```[^\n]*\n/, `\`\`\`${language}\n`))).innerHTML;
 }
