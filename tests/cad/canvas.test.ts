@@ -69,6 +69,7 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await page.getByRole('textbox').last().fill('Label this');
     await page.keyboard.press('Enter');
     await panel.getByText('Drawing updated to r2').waitFor();
+    await page.getByRole('tab', { name: / · r2$/ }).waitFor();
     expect(seen.entities).toMatchObject([{ type: 'LWPOLYLINE', layer: 'KERB' }]);
     await panel.getByRole('button', { name: 'Layers 4/5' }).waitFor();
   });

@@ -126,7 +126,12 @@ function seekOf(target: VideoCanvasTarget, { recordingStartTime }: VideoSceneIte
 
 function reduceCad(_: CanvasView | undefined, canvas: CanvasPresentation): CadView | undefined {
   const isShown = parseCadCanvasPayload(canvas.payload) && readTarget(canvas, parseCadCanvasTarget) !== 'invalid';
-  return isShown ? { ...head(canvas), kind: 'cad', revision: canvas.revision } : undefined;
+  if (!isShown) return undefined;
+  const { title, revision } = canvas;
+  // The file that the drawing was opened from keeps its name and its first content. An earlier revision names itself.
+  const name = ` · r${revision}`;
+  const isNamed = revision === 1 || title.endsWith(name);
+  return { ...head(canvas), title: isNamed ? title : title + name, kind: 'cad', revision };
 }
 
 function head(canvas: CanvasPresentation) {
