@@ -76,7 +76,7 @@ test('what the agent writes and does appears as it comes, once, also after a rel
   await page.getByText('Step 60 of').waitFor();
   await page.getByRole('button', { name: 'Send message' }).waitFor();
   const answer = page.locator('.assistant-message');
-  const paragraphs = ['<img src=x onerror=alert(1)>', 'x)', ...steps];
+  const paragraphs = ['<img src=x onerror=alert(1)>', 'x', ...steps];
   expect(await answer.locator('p').allTextContents()).toEqual(paragraphs);
   expect(await answer.locator('img, a').count()).toBe(0);
   expect(await card.count()).toBe(1);

@@ -68,7 +68,7 @@ const EMPHASIS: [RegExp, string][] = [
   [/~~(.+?)~~/g, '<del>$1</del>'],
 ];
 
-/** They also stand inside of Chinese text, and behind a word for a note below. */
+/** Chinese sets no blanks around them. An asterisk before a stop belongs to the word before it, as in a table's notes. */
 function asterisks(count: 1 | 2 | 3): RegExp {
   const [before, after] = count === 1 ? [String.raw`(?<!\*)`, String.raw`(?!\*)`] : ['', ''];
   const marks = `${before}\\*{${count}}${after}`;
