@@ -68,6 +68,22 @@ test('sources are numbered by their first citation, and an unknown id is told', 
   expect(exportCitationMarkdown(text, envelope)).toMatch(/^One \[1\] two \[2\]\[1\] three \[引用不可用\]\.\n\n<!--/);
 });
 
+test('references are written in the language of their reader, and replace those in the other', () => {
+  const text = 'One [[cite:f2]] two [[cite:p1,f1]] three [[cite:lost]].';
+  const chinese = compileCitations(text, envelope).markdown;
+  const { markdown } = compileCitations(chinese, envelope, 'gbt7714-numeric', 'en-US');
+  expect(markdown.slice(text.length)).toBe(`
+
+<!-- brelk:references:start -->
+## References
+
+1. Li, Wu. A {b}\n\\c[S]. 2024, Version 01234567, s · Data row 5 (Excerpt), Page 2 · Lines 5–5 (Excerpt), https://a.
+2. Anonymous. Title plain[Z]. Version 01234567, Whole source (Excerpt).
+<!-- brelk:references:end -->`);
+  expect(exportCitationMarkdown(text, envelope, 'en-US')).toContain('three [Citation unavailable].');
+  expect(exportCitationBibliography(envelope, 'ris', 'en-US')).toContain('N1  - Whole source (Excerpt)');
+});
+
 test('only the block that ends the text is replaced: what stands after an older one is kept', () => {
   const block = compileCitations('[[cite:p1]]', envelope).markdown.slice('[[cite:p1]]'.length);
   const text = `Old${block}\n\nNew text`;

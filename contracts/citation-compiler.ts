@@ -1,5 +1,6 @@
 import {
   CITATION_CONTENT_LABELS,
+  type CitationContentKind,
   type CitationEnvelope,
   type CitationLocator,
   type Evidence,
@@ -44,6 +45,8 @@ export interface CompiledCitations {
 }
 
 export type CitationProfile = 'gbt7714-numeric' | 'plain';
+/** Of what is written around the citations; titles and names stay as they are. */
+export type CitationLanguage = 'zh-CN' | 'en-US';
 export type BibliographyFormat = 'csl-json' | 'ris' | 'bibtex';
 
 export function replaceCitationMarkers(text: string, replace: (ids: string[]) => string): string {
@@ -83,6 +86,7 @@ export function compileCitations(
   markdown: string,
   envelope: CitationEnvelope,
   profile: CitationProfile = 'gbt7714-numeric',
+  language: CitationLanguage = 'zh-CN',
 ): CompiledCitations {
   const index = citationEvidenceIndex(envelope);
   const body = withoutReferences(markdown);
@@ -105,8 +109,8 @@ export function compileCitations(
     citationMap.set(evidenceId, { sourceVersionId, evidenceId, number: reference.number });
   }
   const format = profile === 'gbt7714-numeric' ? formatGbt7714Reference : formatPlainReference;
-  const lines = [...references.values()].map(format);
-  const block = ['\n', REFERENCES_START, '## 参考文献', '', ...lines, REFERENCES_END].join('\n');
+  const lines = [...references.values()].map((reference) => format(reference, language));
+  const block = ['\n', REFERENCES_START, `## ${WORDS[language].references}`, '', ...lines, REFERENCES_END].join('\n');
   return {
     markdown: lines.length > 0 ? body + block : body,
     numbers,
@@ -127,37 +131,94 @@ function withoutReferences(markdown: string): string {
 }
 
 /** The compiled text for readers that know no markers. */
-export function exportCitationMarkdown(markdown: string, envelope: CitationEnvelope): string {
-  const compiled = compileCitations(markdown, envelope);
-  return replaceCitationMarkers(compiled.markdown, (ids) => {
-    const labels = ids.map((id) => {
-      const number = compiled.numbers.get(id);
-      return number === undefined ? '[引用不可用]' : `[${number}]`;
-    });
-    return [...new Set(labels)].join('');
-  });
+export function exportCitationMarkdown(
+  markdown: string,
+  envelope: CitationEnvelope,
+  language: CitationLanguage = 'zh-CN',
+): string {
+  const compiled = compileCitations(markdown, envelope, 'gbt7714-numeric', language);
+  return numberCitationMarkers(compiled.markdown, compiled.numbers, language);
 }
 
-export function citationLocatorText(locator: CitationLocator): string {
+/** The text with plain numbers in place of its markers. */
+export function numberCitationMarkers(
+  text: string,
+  numbers: ReadonlyMap<string, number>,
+  language: CitationLanguage = 'zh-CN',
+): string {
+  return replaceCitationMarkers(text, (ids) =>
+    [...new Set(ids.map((id) => `[${numbers.get(id) ?? WORDS[language].unavailable}]`))].join(''),
+  );
+}
+
+const WORDS = {
+  'zh-CN': {
+    references: '参考文献',
+    unavailable: '引用不可用',
+    anonymous: '佚名',
+    source: '整份来源',
+    result: (field: string) => `结果字段 ${field}`,
+    rows: (rows: string) => `数据行 ${rows}`,
+    page: (page: string | number) => `第 ${page} 页`,
+    printedPage: (page: string) => `印刷页 ${page}`,
+    lines: (lines: string) => `行 ${lines}`,
+    version: (digest: string) => `版本 ${digest}`,
+    note: (text: string) => `（${text}）`,
+    comma: '，',
+    semicolon: '；',
+    enumeration: '、',
+    contentKinds: CITATION_CONTENT_LABELS,
+  },
+  'en-US': {
+    references: 'References',
+    unavailable: 'Citation unavailable',
+    anonymous: 'Anonymous',
+    source: 'Whole source',
+    result: (field: string) => `Result field ${field}`,
+    rows: (rows: string) => `Data ${rows.includes('–') ? 'rows' : 'row'} ${rows}`,
+    page: (page: string | number) => `Page ${page}`,
+    printedPage: (page: string) => `Printed page ${page}`,
+    lines: (lines: string) => `${lines.includes('–') ? 'Lines' : 'Line'} ${lines}`,
+    version: (digest: string) => `Version ${digest}`,
+    note: (text: string) => ` (${text})`,
+    comma: ', ',
+    semicolon: '; ',
+    enumeration: ', ',
+    contentKinds: {
+      excerpt: 'Excerpt',
+      summary: 'Summary',
+      result: 'Data result',
+      'source-only': 'Source',
+    },
+  },
+};
+
+export function citationContentLabel(kind: CitationContentKind, language: CitationLanguage): string {
+  return WORDS[language].contentKinds[kind];
+}
+
+export function citationLocatorText(locator: CitationLocator, language: CitationLanguage = 'zh-CN'): string {
+  const words = WORDS[language];
   switch (locator.kind) {
     case 'source':
-      return '整份来源';
+      return words.source;
     case 'result':
-      return `结果字段 ${locator.field}`;
+      return words.result(locator.field);
     case 'table': {
       const { sheet, cell, rowStart, rowEnd, columns } = locator;
       const lastRow = rowEnd === undefined || rowEnd === rowStart ? '' : `–${rowEnd}`;
-      return joined([sheet, cell, rowStart && `数据行 ${rowStart}${lastRow}`, columns?.join('、')], ' · ');
+      const rows = rowStart && words.rows(`${rowStart}${lastRow}`);
+      return joined([sheet, cell, rows, columns?.join(words.enumeration)], ' · ');
     }
     case 'document': {
       const { page, printedPage, section, nodeId, lineStart, lineEnd } = locator;
       const lastLine = lineEnd === undefined ? '' : `–${lineEnd}`;
       return joined(
         [
-          page && `第 ${page} 页`,
-          printedPage && `印刷页 ${printedPage}`,
+          page && words.page(page),
+          printedPage && words.printedPage(printedPage),
           section || nodeId,
-          lineStart && `行 ${lineStart}${lastLine}`,
+          lineStart && words.lines(`${lineStart}${lastLine}`),
         ],
         ' · ',
       );
@@ -165,11 +226,16 @@ export function citationLocatorText(locator: CitationLocator): string {
   }
 }
 
-function locationText({ locator, contentKind }: Evidence): string {
-  return `${citationLocatorText(locator)}（${CITATION_CONTENT_LABELS[contentKind]}）`;
+/** Where the evidence stands, and of which kind it is. */
+export function citationPlaceText({ locator, contentKind }: Evidence, language: CitationLanguage): string {
+  const { note } = WORDS[language];
+  return citationLocatorText(locator, language) + note(citationContentLabel(contentKind, language));
 }
 
-export function formatGbt7714Reference({ number, source, evidence }: CitationReference): string {
+export function formatGbt7714Reference(
+  { number, source, evidence }: CitationReference,
+  language: CitationLanguage = 'zh-CN',
+): string {
   const {
     author = [],
     issuer,
@@ -180,21 +246,32 @@ export function formatGbt7714Reference({ number, source, evidence }: CitationRef
     version,
     url,
   } = source.metadata ?? {};
-  const creators = author.length > 0 ? author.join('，') : (issuer ?? '佚名');
-  const digest = `版本 ${source.content.sha256.slice(0, 8)}`;
-  const details = [issuedAt, edition, standardNumber, version, digest, ...evidence.map(locationText), url];
-  return `${number}. ${creators}. ${source.title}[${bibliographicType ?? 'Z'}]. ${joined(details, '，')}.`;
+  const words = WORDS[language];
+  const creators = author.length > 0 ? author.join(words.comma) : (issuer ?? words.anonymous);
+  const digest = words.version(source.content.sha256.slice(0, 8));
+  const places = evidence.map((item) => citationPlaceText(item, language));
+  const details = [issuedAt, edition, standardNumber, version, digest, ...places, url];
+  return `${number}. ${creators}. ${source.title}[${bibliographicType ?? 'Z'}]. ${joined(details, words.comma)}.`;
 }
 
-function formatPlainReference({ number, source, evidence }: CitationReference): string {
-  return `${number}. ${source.title}（${evidence.map(locationText).join('；')}）`;
+function formatPlainReference({ number, source, evidence }: CitationReference, language: CitationLanguage): string {
+  const { note, semicolon } = WORDS[language];
+  const places = evidence.map((item) => citationPlaceText(item, language));
+  return `${number}. ${source.title}${note(places.join(semicolon))}`;
 }
 
 /** Every source of the envelope as one entry, with the places of its evidence as a note. */
-export function exportCitationBibliography(envelope: CitationEnvelope, format: BibliographyFormat): string {
+export function exportCitationBibliography(
+  envelope: CitationEnvelope,
+  format: BibliographyFormat,
+  language: CitationLanguage = 'zh-CN',
+): string {
   const places = new Map<string, string[]>(envelope.sources.map(({ sourceVersionId }) => [sourceVersionId, []]));
-  for (const evidence of envelope.evidence) places.get(evidence.sourceVersionId)?.push(locationText(evidence));
-  const note = ({ sourceVersionId }: SourceVersion) => places.get(sourceVersionId)?.join('；') ?? '';
+  for (const evidence of envelope.evidence) {
+    places.get(evidence.sourceVersionId)?.push(citationPlaceText(evidence, language));
+  }
+  const { semicolon } = WORDS[language];
+  const note = ({ sourceVersionId }: SourceVersion) => places.get(sourceVersionId)?.join(semicolon) ?? '';
   if (format === 'csl-json') {
     return JSON.stringify(
       envelope.sources.map((source) => cslItem(source, note(source))),

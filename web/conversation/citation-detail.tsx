@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { CitationDetail } from '../../contracts/citation.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { failureText } from '../shared/failure-text.ts';
@@ -15,7 +16,12 @@ interface DetailRequest {
 interface DetailAnswer {
   readonly request: DetailRequest;
   readonly details: readonly CitationDetail[];
-  readonly warnings: readonly string[];
+  readonly warnings: readonly DetailWarning[];
+}
+
+interface DetailWarning {
+  readonly id: string;
+  readonly cause: unknown;
 }
 
 /** Where the focus was when the dialog opened. Messages are drawn anew meanwhile, so the place is kept as well. */
@@ -34,6 +40,7 @@ export function CitationDetailProvider({
   sessionId: string | null | undefined;
   children: ReactNode;
 }) {
+  const { t } = useTranslation();
   const [request, setRequest] = useState<DetailRequest>();
   const [answer, setAnswer] = useState<DetailAnswer>();
   const origin = useRef<Origin>(undefined);
@@ -74,7 +81,7 @@ export function CitationDetailProvider({
         onOpenChange={(isOpen) => {
           if (!isOpen) close();
         }}
-        title="引用依据"
+        title={t('citation.evidence')}
         className="modal-dialog-wide"
         onCloseAutoFocus={(event) => {
           event.preventDefault();
@@ -83,11 +90,11 @@ export function CitationDetailProvider({
       >
         {!loaded && (
           <p className="note" role="status">
-            正在读取固定版本…
+            {t('citation.readingVersion')}
           </p>
         )}
-        {loaded?.warnings.map((warning) => (
-          <Alert key={warning}>{warning}</Alert>
+        {loaded?.warnings.map(({ id, cause }) => (
+          <Alert key={id}>{t('citation.failure', { id, reason: failureText(cause, t('citation.unavailable')) })}</Alert>
         ))}
         {loaded?.details.map((detail) => (
           <CitationEvidence
@@ -108,10 +115,10 @@ async function loadDetails(request: DetailRequest, signal: AbortSignal): Promise
     ids.map((id) => browserKernel.commands.citation.detail(sessionId, id, signal)),
   );
   const details: CitationDetail[] = [];
-  const warnings: string[] = [];
+  const warnings: DetailWarning[] = [];
   settled.forEach((result, index) => {
     if (result.status === 'fulfilled') details.push(result.value);
-    else warnings.push(`${ids[index]}：${failureText(result.reason, '依据不可用')}`);
+    else warnings.push({ id: ids[index] ?? '', cause: result.reason });
   });
   return { request, details, warnings };
 }

@@ -1,13 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { citationCanvasTarget } from '../../contracts/canvas-document.ts';
-import {
-  CITATION_CONTENT_LABELS,
-  type CitationDetail,
-  type CitationLocator,
-  type CitationPreview,
-  type SourceVersion,
-} from '../../contracts/citation.ts';
-import { citationLocatorText } from '../../contracts/citation-compiler.ts';
+import type { CitationDetail, CitationLocator, CitationPreview, SourceVersion } from '../../contracts/citation.ts';
+import { citationContentLabel, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { citationResourceUrl } from '../shared/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -15,19 +10,6 @@ import { Button } from '../shared/button.tsx';
 import { documentFormatOf } from '../shared/documents.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
 import { OpenCurrentVersionButton } from './open-current-version-button.tsx';
-
-const METADATA_LABELS: Record<string, string> = {
-  bibliographicType: '文献类型',
-  author: '作者',
-  issuer: '发布机构',
-  issuedAt: '发布日期',
-  standardNumber: '标准编号',
-  edition: '版次',
-  url: '来源网址',
-  version: '来源版本',
-  timeRange: '时间范围',
-  querySummary: '查询说明',
-};
 
 /**
  * A web page is often one line, over whose breaks browsers sit for minutes when they get it in one piece. So a text is cut
@@ -47,6 +29,7 @@ export function CitationEvidence({
   /** The user has opened the source and has seen enough of the evidence. */
   onLeave: () => void;
 }) {
+  const { t, language } = useTranslation();
   const { source, evidence, preview } = detail;
   const failure = preview.kind === 'none' ? preview.code : undefined;
   return (
@@ -54,11 +37,11 @@ export function CitationEvidence({
       <header>
         <h3>{source.title}</h3>
         <small>
-          {CITATION_CONTENT_LABELS[evidence.contentKind]} · {citationLocatorText(evidence.locator)}
+          {citationContentLabel(evidence.contentKind, language)} · {citationLocatorText(evidence.locator, language)}
         </small>
       </header>
       {evidence.text && <blockquote>{evidence.text}</blockquote>}
-      {evidence.contentKind === 'summary' && <p className="note">以上为知识归纳；请结合下方原件核对。</p>}
+      {evidence.contentKind === 'summary' && <p className="note">{t('citation.summaryNote')}</p>}
       <Preview preview={preview} locator={evidence.locator} />
       <div className="citation-actions">
         {!failure && <SourceActions sessionId={sessionId} detail={detail} onLeave={onLeave} />}
@@ -68,12 +51,12 @@ export function CitationEvidence({
       </div>
       {preview.kind === 'none' && failure && (
         <details>
-          <summary>错误诊断 · {failure}</summary>
+          <summary>{t('citation.diagnostics', { code: failure })}</summary>
           <p>{preview.reason}</p>
         </details>
       )}
       <details>
-        <summary>来源与版本信息</summary>
+        <summary>{t('citation.sourceFacts')}</summary>
         <SourceFacts source={source} />
       </details>
     </section>
@@ -101,7 +84,7 @@ function Preview({ preview, locator }: { preview: CitationPreview; locator: Cita
       ) : (
         <TablePreview preview={preview} locator={locator} />
       )}
-      {preview.truncated && <p className="note">当前显示定位附近最多 200 行；完整内容请查看原件。</p>}
+      {preview.truncated && <p className="note">{t('citation.previewTruncated')}</p>}
     </>
   );
 }
@@ -113,6 +96,7 @@ function TablePreview({
   preview: Extract<CitationPreview, { kind: 'table' }>;
   locator: CitationLocator;
 }) {
+  const { t } = useTranslation();
   const frame = useRef<HTMLDivElement>(null);
   const isCited = (row: number) =>
     locator.kind === 'table' && row >= (locator.rowStart ?? 1) && row <= (locator.rowEnd ?? locator.rowStart ?? 0);
@@ -127,7 +111,7 @@ function TablePreview({
       <table className="data-table">
         <thead>
           <tr>
-            {['行', ...table.columns].map((column, index) => (
+            {[t('citation.row'), ...table.columns].map((column, index) => (
               <th key={`${index}:${column}`}>{column}</th>
             ))}
           </tr>
@@ -158,6 +142,7 @@ function SourceActions({
   detail: CitationDetail;
   onLeave: () => void;
 }) {
+  const { t } = useTranslation();
   const openDocument = useDocumentOpener();
   const { content, title, sourceVersionId } = source;
   if (content.kind !== 'file') return null;
@@ -182,27 +167,33 @@ function SourceActions({
             onLeave();
           }}
         >
-          在 Canvas 查看{canvasTarget ? '定位' : '原件'}
+          {t(canvasTarget ? 'citation.showPlace' : 'citation.showOriginal')}
         </Button>
       )}
       <a className="ui-button ui-button-quiet" href={`${citationResourceUrl(sessionId, sourceVersionId)}?${query}`}>
-        下载原件
+        {t('citation.downloadOriginal')}
       </a>
     </>
   );
 }
 
 function SourceFacts({ source }: { source: SourceVersion }) {
+  const { t } = useTranslation();
   const { content, metadata = {}, acquiredAt, executionRef } = source;
-  const facts: [string, string][] = [['固定版本', content.sha256]];
+  const facts: [string, string][] = [[t('citation.fixedVersion'), content.sha256]];
   if (content.kind === 'file') {
-    facts.push(['受控位置', content.assetId ? `${content.assetId} / ${content.path}` : content.path]);
+    facts.push([t('citation.location'), content.assetId ? `${content.assetId} / ${content.path}` : content.path]);
   }
   for (const [key, value] of Object.entries(metadata)) {
-    facts.push([METADATA_LABELS[key] ?? key, Array.isArray(value) ? value.join('、') : String(value)]);
+    const name = `citation.metadata.${key}`;
+    const label = t(composedKey(name));
+    facts.push([label === name ? key : label, Array.isArray(value) ? value.join(t('common.comma')) : String(value)]);
   }
-  facts.push(['取得时间', acquiredAt]);
-  facts.push(['执行记录', executionRef ? `${executionRef.operation} · ${executionRef.path}` : '未提供受控执行记录']);
+  facts.push([t('citation.acquiredAt'), acquiredAt]);
+  facts.push([
+    t('citation.execution'),
+    executionRef ? `${executionRef.operation} · ${executionRef.path}` : t('citation.noExecution'),
+  ]);
   return (
     <dl className="citation-facts">
       {facts.map(([label, value]) => (

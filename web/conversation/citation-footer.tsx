@@ -1,5 +1,5 @@
-import { CITATION_CONTENT_LABELS } from '../../contracts/citation.ts';
-import { citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { citationContentLabel, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { useTranslation } from '../i18n/use-translation.ts';
 import { Icon } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import type { CitationProjection } from './citation-projection.ts';
@@ -12,6 +12,7 @@ export function CitationFooter({
   projection: CitationProjection | undefined;
   sessionId: string;
 }) {
+  const { t, language } = useTranslation();
   const openCitation = useCitationOpener();
   if (!projection) return null;
   const { citations, unavailableIds } = projection;
@@ -26,12 +27,13 @@ export function CitationFooter({
     >
       <summary>
         <Icon name="chevron" />
-        引用依据 {citations.length} 项{unavailableIds.length > 0 && ` · ${unavailableIds.length} 项不可用`}
+        {t('citation.evidenceCount', { count: citations.length })}
+        {unavailableIds.length > 0 && ` · ${t('citation.unavailableCount', { count: unavailableIds.length })}`}
       </summary>
       <ol>
         {citations.map(({ source, evidence, number }) => {
           const { evidenceId, locator, contentKind } = evidence;
-          const place = citationLocatorText(locator);
+          const place = citationLocatorText(locator, language);
           return (
             <li key={evidenceId}>
               <button
@@ -44,7 +46,7 @@ export function CitationFooter({
                 <span className="citation-number">{number}</span>
                 <span>{source.title}</span>
                 <small>
-                  {CITATION_CONTENT_LABELS[contentKind]} · {place}
+                  {citationContentLabel(contentKind, language)} · {place}
                 </small>
               </button>
             </li>
@@ -53,7 +55,7 @@ export function CitationFooter({
       </ol>
       {unavailableIds.length > 0 && (
         <p className="note" role="status">
-          部分依据不可用或使用旧格式：{unavailableIds.join('、')}
+          {t('citation.unavailableIds', { ids: unavailableIds.join(t('common.comma')) })}
         </p>
       )}
     </details>

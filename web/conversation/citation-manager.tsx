@@ -21,7 +21,7 @@ const EXPORTS: Record<BibliographyFormat, string> = { bibtex: 'bib', 'csl-json':
 
 /** The evidence of a conversation, page by page, and its bibliography as a file. */
 export function CitationManager({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
   const openCitation = useCitationOpener();
   const [offset, setOffset] = useState(0);
   const [filter, setFilter] = useState('');
@@ -47,7 +47,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
   async function exportAll(format: BibliographyFormat) {
     setExporting(true);
     try {
-      const bibliography = exportCitationBibliography(await loadAllCitations(sessionId), format);
+      const bibliography = exportCitationBibliography(await loadAllCitations(sessionId), format, language);
       saveText(`citations.${EXPORTS[format]}`, bibliography);
     } catch (cause) {
       setError(failureText(cause));
@@ -62,15 +62,15 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
     <ModalDialog
       open
       onOpenChange={onClose}
-      title="引用依据管理"
+      title={t('citation.manager')}
       className="modal-dialog-wide"
       footer={
         <>
           <Button variant="quiet" disabled={offset === 0} onClick={() => setOffset(Math.max(0, offset - PAGE_SIZE))}>
-            上一页
+            {t('citation.previousPage')}
           </Button>
           <Button variant="quiet" disabled={next === undefined} onClick={() => setOffset(next ?? offset)}>
-            下一页
+            {t('citation.nextPage')}
           </Button>
         </>
       }
@@ -78,8 +78,8 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
       <div className="citation-toolbar">
         <input
           className="text-field"
-          aria-label="筛选本页依据"
-          placeholder="筛选本页依据"
+          aria-label={t('citation.filterPage')}
+          placeholder={t('citation.filterPage')}
           value={filter}
           onChange={(event) => setFilter(event.target.value)}
         />
@@ -93,7 +93,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
         <Alert>{error}</Alert>
       ) : !envelope ? (
         <p className="note" role="status">
-          正在读取…
+          {t('common.loading')}
         </p>
       ) : shown.length === 0 ? (
         <p className="note">{t('conversation.noCitations')}</p>
@@ -103,10 +103,10 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
             <li key={evidence.evidenceId}>
               <span>
                 <strong>{source.title}</strong>
-                <small>{citationLocatorText(evidence.locator)}</small>
+                <small>{citationLocatorText(evidence.locator, language)}</small>
               </span>
               <Button variant="quiet" onClick={() => openCitation(sessionId, [evidence.evidenceId])}>
-                查看依据
+                {t('citation.view')}
               </Button>
             </li>
           ))}

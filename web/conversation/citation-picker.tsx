@@ -35,7 +35,7 @@ export function useCitationInsert(
   setError: (error: string) => void,
   onCitationEnvelope: (envelope: CitationEnvelope) => void,
 ): CitationInsert {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const [envelope, setEnvelope] = useState<CitationEnvelope | null>();
   const listing = useRef(new AbortController());
@@ -65,7 +65,7 @@ export function useCitationInsert(
     candidates: entries.map(({ source, evidence }) => ({
       evidenceId: evidence.evidenceId,
       title: source.title,
-      position: citationLocatorText(evidence.locator),
+      position: citationLocatorText(evidence.locator, language),
       quote: evidence.text,
     })),
     draftChanged(draft) {
@@ -101,7 +101,7 @@ export function CitationPicker({
         <strong>{t('conversation.insertCitation')}</strong>
         <IconButton icon="close" label={t('conversation.closeCitationPicker')} onClick={onClose} />
       </header>
-      {candidates.length === PAGE_SIZE && <p className="note">当前显示前 200 项；其余依据请在引用管理器分页查看。</p>}
+      {candidates.length === PAGE_SIZE && <p className="note">{t('citation.firstPage')}</p>}
       {candidates.length === 0 && (
         <p className="note" role="status">
           {t(isLoading ? 'conversation.loadingCitations' : 'conversation.noInsertableCitation')}
@@ -115,7 +115,7 @@ export function CitationPicker({
             {candidate.quote && <span>{candidate.quote}</span>}
           </button>
           <button type="button" className="text-button" onClick={() => openCitation(sessionId, [candidate.evidenceId])}>
-            查看依据
+            {t('citation.view')}
           </button>
         </div>
       ))}

@@ -1,10 +1,10 @@
-import { CITATION_CONTENT_LABELS, type CitationEnvelope, parseCitationEnvelope } from '../../contracts/citation.ts';
+import { type CitationEnvelope, parseCitationEnvelope } from '../../contracts/citation.ts';
 import {
   type CitationEntry,
   citationEvidenceIndex,
   citationIdsInText,
-  citationLocatorText,
-  replaceCitationMarkers,
+  citationPlaceText,
+  numberCitationMarkers,
 } from '../../contracts/citation-compiler.ts';
 import { asRecord } from '../../contracts/common.ts';
 import { i18n } from '../i18n/i18n.ts';
@@ -116,27 +116,22 @@ function readRegistered({ details }: TranscriptMessage) {
 /** A message's text for other programs: numbers for the markers, and below it what they stand for. */
 export function copyTextWithReferences(text: string, projection: CitationProjection | undefined): string {
   if (!projection) return text;
-  const numbered = replaceCitationMarkers(text, (ids) => {
-    const labels = ids.map((id) => {
-      const number = projection.numbers.get(id);
-      return number === undefined ? '[引用不可用]' : `[${number}]`;
-    });
-    return [...new Set(labels)].join('');
-  });
+  const numbered = numberCitationMarkers(text, projection.numbers, i18n.language);
   const references = referencesMarkdown(projection);
   return references ? `${numbered}\n\n${references}` : numbered;
 }
 
 export function referencesMarkdown({ citations }: CitationProjection): string {
   if (citations.length === 0) return '';
+  const isEnglish = i18n.language === 'en-US';
+  const [colon, semicolon] = isEnglish ? [': ', '; '] : ['：', '；'];
   const lines: string[] = [];
   for (const { number, source, evidence } of citations) {
-    const { locator, contentKind, text } = evidence;
-    const quote = text ? `：${text.replace(/\s+/g, ' ')}` : '';
-    const place = `${citationLocatorText(locator)}（${CITATION_CONTENT_LABELS[contentKind]}）${quote}`;
+    const quote = evidence.text ? `${colon}${evidence.text.replace(/\s+/g, ' ')}` : '';
+    const place = citationPlaceText(evidence, i18n.language) + quote;
     // Sources are numbered in the order of their coming, from 1.
     const line = lines[number - 1];
-    lines[number - 1] = line ? `${line}；${place}` : `${number}. **${source.title}** — ${place}`;
+    lines[number - 1] = line ? `${line}${semicolon}${place}` : `${number}. **${source.title}** — ${place}`;
   }
-  return [i18n.language === 'en-US' ? '## References' : '## 参考文献', '', ...lines].join('\n');
+  return [isEnglish ? '## References' : '## 参考文献', '', ...lines].join('\n');
 }

@@ -1,5 +1,6 @@
 import type { CanvasContext } from '../../contracts/canvas.ts';
 import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts/geo-interaction.ts';
+import { i18n } from '../i18n/i18n.ts';
 import { createStore, watchChanges } from '../runtime/create-store.ts';
 
 /** What the user picked on a map or a canvas and wants to send with the next message, for each conversation. */
@@ -25,7 +26,7 @@ export const mapContextStore = {
     const attached = mapContextStore.get(conversationId);
     if (attached.some(({ contextId }) => contextId === context.contextId)) return;
     if (attached.length >= GEO_CONTEXTS_PER_MESSAGE) {
-      throw new Error(`一条消息最多附加 ${GEO_CONTEXTS_PER_MESSAGE} 个地图上下文。`);
+      throw new Error(i18n.t('geo.contextLimit'));
     }
     maps.set((all) => ({ ...all, [conversationId]: [...attached, context] }));
   },

@@ -37,7 +37,7 @@ export function MessageDeliverables({
 
   return (
     <section className="deliverables">
-      <h3>交付成果</h3>
+      <h3>{t('conversation.deliverables')}</h3>
       {[...sources.values()].map((source) => {
         const { title, content } = source;
         const path = content.kind === 'file' ? content.path : title;

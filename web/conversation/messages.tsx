@@ -27,6 +27,7 @@ export const UserMessage = memo(function UserMessage({
   projection,
   resourceLinks,
 }: MessageProps & { attachments: AttachmentRecords }) {
+  const { t } = useTranslation();
   const openCitations = useCitationClicks(sessionId);
   const text = visibleMessageText(message);
   const { attachmentIds = [], geoContextIds = [], canvasContextIds = [] } = message;
@@ -35,8 +36,8 @@ export const UserMessage = memo(function UserMessage({
     <article className="conversation-message user-message" onClick={openCitations}>
       <div className="user-bubble">
         <MessageAttachmentCards sessionId={sessionId} attachmentIds={attachmentIds} attachments={attachments} />
-        <ContextChips icon="map" name="地图上下文" ids={geoContextIds} />
-        <ContextChips icon="file" name="Canvas 上下文" ids={canvasContextIds} />
+        <ContextChips icon="map" name={t('conversation.mapSelection')} ids={geoContextIds} />
+        <ContextChips icon="file" name={t('conversation.canvasSelection')} ids={canvasContextIds} />
         <MarkdownText text={text} numbers={projection?.numbers} links={resourceLinks} />
         <MessageDeliverables projection={projection} sessionId={sessionId} />
         <CitationFooter projection={projection} sessionId={sessionId} />

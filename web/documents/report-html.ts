@@ -55,7 +55,7 @@ export async function buildReportHtml(
   view: DocumentView,
   citations: CitationEnvelope | undefined,
 ): Promise<RenderedReport> {
-  const compiled = citations && compileCitations(text, citations);
+  const compiled = citations && compileCitations(text, citations, 'gbt7714-numeric', i18n.language);
   const token = `REPORT${randomUuid().replaceAll('-', '')}TOKEN`;
   const placeholders: Placeholder[] = [];
   function setAside(kind: Placeholder['kind'], content: string, written: string): string {

@@ -82,7 +82,9 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
       return t('document.locationUnavailable');
     }
     area.scrollTop = rowPlace(row) - area.clientHeight / 2;
-    return locator.columns?.length ? `相关字段：${locator.columns.join('、')}` : '';
+    return locator.columns?.length
+      ? t('document.citedColumns', { names: locator.columns.join(t('common.comma')) })
+      : '';
   }
 
   function press({ target }: MouseEvent) {
@@ -128,7 +130,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           {view.format === 'markdown' && (
             <span className="reader-exports">
               <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('markdown')}>
-                导出 Markdown
+                {t('document.exportMarkdown')}
               </Button>
               <Button variant="outline" disabled={!markdown || busy !== undefined} onClick={() => run('export')}>
                 {t(busy === 'export' ? 'workspace.generating' : 'workspace.downloadPdf')}

@@ -22,7 +22,7 @@ export function useReportActions({
   article: RefObject<HTMLElement | null>;
   setNotice: (notice: string) => void;
 }) {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
   const [busy, setBusy] = useState<Action>();
 
   async function runReportAction(kind: Action): Promise<void> {
@@ -34,7 +34,7 @@ export function useReportActions({
       if (kind === 'markdown' && content?.format === 'markdown') {
         const { text, citations } = content;
         const name = `${view.title.replace(/\.md$/i, '')}.md`;
-        saveText(name, citations ? exportCitationMarkdown(text, citations) : text, 'text/markdown');
+        saveText(name, citations ? exportCitationMarkdown(text, citations, language) : text, 'text/markdown');
       }
       if (kind === 'export' && article.current) await exportReportPdf(article.current, view.title);
     } catch (cause) {

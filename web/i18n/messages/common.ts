@@ -22,6 +22,8 @@ export const commonMessages = {
   'common.submit': ['提交回答', 'Submit'],
   'common.yes': ['是', 'Yes'],
   'common.no': ['否', 'No'],
+  /** Between the members of a list. */
+  'common.comma': ['、', ', '],
   'common.itemCount': ['{{count}} 项', '{{count}} items', '{{count}} item'],
   'common.referenceCount': ['引用数', 'References'],
   'common.skillCount': ['技能数', 'Skills'],

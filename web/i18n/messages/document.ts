@@ -3,6 +3,8 @@ export const documentMessages = {
   'document.reader': ['文档：{{title}}', 'Document: {{title}}'],
   'document.outline': ['目录', 'Contents'],
   'document.refresh': ['刷新文档', 'Refresh document'],
+  'document.exportMarkdown': ['导出 Markdown', 'Export Markdown'],
+  'document.citedColumns': ['相关字段：{{names}}', 'Cited fields: {{names}}'],
   'document.currentFile': ['当前文件', 'Current file'],
   'document.citationVersion': ['引用版本', 'Citation version'],
   'document.locationUnavailable': [
