@@ -4,15 +4,11 @@ import { fileURLToPath } from 'node:url';
 import { ROOT, runTool, setup } from './setup.mjs';
 
 /** What the compiler writes with each change of what the host consists of. `bin/brelk` looks at them too. */
-const HOST_RECORDS = ['contracts', 'host-util', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
+export const HOST_RECORDS = ['contracts', 'host-util', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
 
 /** Builds into `dist/` what is older than its sources. */
 export async function build() {
-  runTool('typescript/bin/tsc', '-b');
-  await whenStale('modules', ['modules', 'contracts', 'scripts/build-modules.mjs'], async () => {
-    const { buildModules } = await import('./build-modules.mjs');
-    await buildModules();
-  });
+  await compile();
   await whenStale('host', [...HOST_RECORDS, 'package-lock.json', 'scripts/build-host.mjs'], async () => {
     const { buildHost } = await import('./build-host.mjs');
     await buildHost();
@@ -20,6 +16,15 @@ export async function build() {
   await whenStale('workbench', ['web', 'contracts', 'package-lock.json'], async () => {
     const { build: bundle } = await import('vite');
     await bundle({ configFile: join(ROOT, 'web', 'vite.config.ts'), logLevel: 'warn' });
+  });
+}
+
+/** What the programs need to run file by file. */
+export async function compile() {
+  runTool('typescript/bin/tsc', '-b');
+  await whenStale('modules', ['modules', 'contracts', 'scripts/build-modules.mjs'], async () => {
+    const { buildModules } = await import('./build-modules.mjs');
+    await buildModules();
   });
 }
 

@@ -1,0 +1,85 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import fs, { watch } from 'node:fs';
+import module from 'node:module';
+import { createServer } from 'node:net';
+import path, { basename, join } from 'node:path';
+import url from 'node:url';
+import { compile, HOST_RECORDS } from './build.mjs';
+import { ROOT, setup } from './setup.mjs';
+
+/**
+ * For work on this code, `npm run dev`: an edit in `web/` shows in the open page at once, which keeps its state, and an
+ * edit in `host/` or `contracts/` starts the host again. Models and conversations lie in a data folder of their own.
+ */
+
+/** The compiler writes several records one after the other. */
+const SETTLING_MS = 200;
+
+await setup(['python'], ['bash', 'browser', 'font']);
+await compile();
+const { default: getExePath } = await import('../node_modules/typescript/lib/getExePath.js');
+const { resolveAppPaths } = await import('../dist/host/util/app-paths.js');
+const data = `${resolveAppPaths().userDataDir}-dev`;
+const env = { ...process.env, BRELK_USER_DATA_DIR: data, PI_CODING_AGENT_DIR: data };
+// The page's server sends its requests on to the host, so every host must have the same port.
+const port = String(await freePort());
+
+// Without the launcher, which would leave the compiler behind when it is ended.
+const compiler = spawn(getExePath({ fs, module, path, url }), ['-b', '--watch', '--preserveWatchOutput'], {
+  cwd: ROOT,
+  stdio: ['ignore', 'inherit', 'inherit'],
+});
+let isEnding = false;
+let host = startHost();
+let timer;
+watch(join(ROOT, 'dist', '.types'), (_, name) => {
+  if (!HOST_RECORDS.some((record) => basename(record) === name)) return;
+  clearTimeout(timer);
+  timer = setTimeout(restartHost, SETTLING_MS);
+});
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, end);
+
+const { createServer: createPageServer } = await import('vite');
+const target = `http://127.0.0.1:${port}`;
+const pages = await createPageServer({
+  configFile: join(ROOT, 'web', 'vite.config.ts'),
+  server: {
+    // The only name by which the host knows itself. It compares a request's origin with its `Host`: both pass unchanged.
+    host: '127.0.0.1',
+    open: true,
+    proxy: { '/api': { target, changeOrigin: false }, '/ws': { target, changeOrigin: false, ws: true } },
+  },
+});
+await pages.listen();
+console.log(`\nThe workbench from its sources: ${pages.resolvedUrls.local[0]}\nIts data: ${data}\n`);
+
+function startHost() {
+  const parameters = [join(ROOT, 'bin', 'brelk'), '--port', port, '--parent-pid', String(process.pid)];
+  const child = spawn(process.execPath, parameters, { stdio: ['ignore', 'inherit', 'inherit'], env });
+  return { child, ended: once(child, 'exit') };
+}
+
+/** Also after one that a mistake ended. What was compiled meanwhile is in the next one too. */
+async function restartHost() {
+  const former = host;
+  former.child.kill();
+  await former.ended;
+  if (!isEnding && host === former) host = startHost();
+}
+
+async function end() {
+  isEnding = true;
+  compiler.kill();
+  host.child.kill();
+  await host.ended;
+  process.exit();
+}
+
+async function freePort() {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address();
+  server.close();
+  return port;
+}
