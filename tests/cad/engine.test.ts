@@ -145,7 +145,8 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
       { op: 'move', selector: { kind: 'handle', handle: road.handle }, dx: 5, dy: 0 },
       { op: 'copy', selector: { kind: 'layer', layer: '信号灯' }, dx: 0, dy: 10, count: 2 },
       { op: 'delete', selector: { kind: 'handle', handle: lamp.handle } },
-      { op: 'drawText', layer: '标注', position: [640_100, 3_457_450], text: '待行区 ^50%', height: 2 },
+      { op: 'drawText', layer: '标注', position: [640_100, 3_457_450], text: '待行区 ^50%\u0007', height: 2 },
+      { op: 'drawText', layer: '标注', position: [640_100, 3_457_440], text: '10^3\n{a}', height: 2 },
       {
         op: 'drawHatch',
         layer: '标线',
@@ -158,7 +159,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     ]);
     expect(result).toMatchObject({
       ok: true,
-      plan: { operationCount: 5, wouldCreate: 4, wouldModify: 1, wouldDelete: 1 },
+      plan: { operationCount: 6, wouldCreate: 5, wouldModify: 1, wouldDelete: 1 },
       drawing: { revision: 2, path: 'cad/site/r2.dxf', units: 'm' },
     });
     const written = readFileSync(out('r2.dxf'), 'utf8').replace(/^ +/gm, '');
@@ -172,7 +173,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
       (road.bounds?.min[0] ?? 0) + 5,
     );
     expect(after.some(({ handle }) => handle === lamp.handle)).toBe(false);
-    expect(after.map(({ text }) => text)).toContain('待行区 ^50%');
+    expect(after.map(({ text }) => text)).toEqual(expect.arrayContaining(['待行区 ^50%', '10^3\n{a}']));
   });
 
   test('takes over what an agent draws as its skill teaches, with true lengths', async () => {
@@ -221,6 +222,53 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     });
     expect(readFileSync(file('preview.png')).readUInt32BE(16)).toBe(800);
     expect(readFileSync(file('preview.pdf')).subarray(0, 5).toString()).toBe('%PDF-');
+  });
+
+  test('loses no entity without a word', async () => {
+    const script = `
+import ezdxf
+document = ezdxf.new(units=6)
+model = document.modelspace()
+model.add_line((0, 0), (9, 0))
+model.add_leader([(1, 1), (2, 2), (4, 2)])
+for x in range(3): model.add_blockref("直行箭头", (x, 0))
+document.saveas("junction.dxf")`;
+    expect(await output(['-c', script])).toMatchObject({ code: 0 });
+    const verified = await run('verify', { path: 'junction.dxf', policy: 'basic' });
+    expect(verified.result).toMatchObject({ ok: false });
+    expect(verified.result.checks).toContainEqual({
+      id: 'entities',
+      status: 'fail',
+      count: 3,
+      message: expect.stringMatching(/"直行箭头" is missing: \w+, \w+, \w+\./),
+    });
+
+    const imported = await run('draw', {
+      kind: 'import',
+      fileId: 'junction',
+      sourcePath: 'junction.dxf',
+      dryRun: false,
+    });
+    expect(imported.result).toMatchObject({
+      ok: true,
+      plan: { wouldCreate: 2 },
+      drawing: { entityCount: 2 },
+      warnings: [{ code: 'cad.lost', severity: 'warning', message: expect.stringContaining('直行箭头') }],
+    });
+
+    // A leader is within the bounds like anything else.
+    mkdirSync(join(workspace, 'cad/junction'), { recursive: true });
+    copyFileSync(imported.out('r1.dxf'), join(workspace, 'cad/junction/r1.dxf'));
+    const everything = {
+      kind: 'bounds' as const,
+      min: [-1, -1] as [number, number],
+      max: [10, 10] as [number, number],
+    };
+    const moved = await edit([{ op: 'move', selector: everything, dx: 50, dy: 0 }], {
+      fileId: 'junction',
+      expectedSha256: imported.result.drawing?.sha256,
+    });
+    expect(moved.result).toMatchObject({ plan: { matchedCount: 2, wouldModify: 2 }, warnings: [] });
   });
 
   test('tells a long drawing page by page', async () => {

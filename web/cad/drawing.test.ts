@@ -59,13 +59,31 @@ test('a drawing is read with its layers, blocks and areas, and each place knows 
 test('texts come in the script of their code page and without their formatting', () => {
   const encoded = dxf(
     ['HEADER', 9, '$ACADVER', 1, 'AC1015', 9, '$DWGCODEPAGE', 3, 'ANSI_936'],
-    ['ENTITIES', 0, 'MTEXT', 5, '1', 8, '0', 10, 0, 20, 0, 40, 2, 71, 5, 1, '{\\fSimSun|b0;@@}\\PR=12%%d \\S1/2;'],
+    [
+      'ENTITIES',
+      0,
+      'MTEXT',
+      5,
+      '1',
+      8,
+      '0',
+      10,
+      0,
+      20,
+      0,
+      40,
+      2,
+      71,
+      5,
+      1,
+      '{\\fSimSun|b0;@@}\\PR=12%%d \\S1/2; 10^ 3',
+    ],
   );
   const chinese = [0xc2, 0xb7];
   const marks = encoded.findIndex((byte, index) => byte === 0x40 && encoded[index + 1] === 0x40);
   encoded.set(chinese, marks);
   expect(buildDrawing(encoded).texts).toMatchObject([
-    { lines: ['路', 'R=12° 1/2'], align: 'center', baseline: 'middle', height: 2 },
+    { lines: ['路', 'R=12° 1/2 10^3'], align: 'center', baseline: 'middle', height: 2 },
   ]);
 });
 

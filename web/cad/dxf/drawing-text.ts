@@ -1,10 +1,13 @@
 /** Texts of a drawing without the codes that set them. */
 
 const SIGNS: Record<string, string> = { d: '°', p: '±', c: '⌀', '%': '%', u: '', o: '', k: '' };
+/** What stands behind a caret: a blank for the caret itself, else the letter of a control character. */
+const CONTROLS: Record<string, string> = { ' ': '^', I: ' ', J: ' ', M: '' };
 
-/** "%%d" and its like, and characters that are written as their number. */
+/** "%%d" and its like, and characters that are written as their number or behind a caret. */
 export function plainText(text: string): string {
   return text
+    .replace(/\^([ IJM])/g, (_, control: string) => CONTROLS[control] ?? '')
     .replace(/%%(\d{3})/g, (_, number) => String.fromCharCode(Number(number)))
     .replace(/%%([a-z%])/gi, (all, sign: string) => SIGNS[sign.toLowerCase()] ?? all)
     .replace(/\\U\+([0-9A-F]{4})/gi, (_, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
@@ -68,5 +71,5 @@ export function formattedText(text: string): FormattedText {
     }
   }
   if (plain.trimEnd().length > beginLength) begin = {};
-  return { ...begin, lines: plainText(plain).split('\n') };
+  return { ...begin, lines: plainText(plain.replaceAll('^J', '\n')).split('\n') };
 }

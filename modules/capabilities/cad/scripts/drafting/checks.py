@@ -3,9 +3,10 @@
 import re
 from collections import Counter, defaultdict
 
-from .drawing_file import declared_units, faults, units_of
+from .audit import audit
+from .drawing_file import declared_units, units_of
 from .entities import TEXT_TYPES, layer_of, text_of
-from .failure import counted, finding
+from .failure import counted, finding, shorten
 from .linework import gaps, overlaps
 
 # What stands alone this many times further away than the rest is wide makes everything else tiny on the screen.
@@ -33,7 +34,7 @@ class Report:
             self.checks.append({"id": name, "status": "pass", "message": passed, "count": 0})
             return
         status = "fail" if is_failure or self.is_strict else "warning"
-        self.checks.append({"id": name, "status": status, "message": message, "count": len(found)})
+        self.checks.append({"id": name, "status": status, "message": shorten(message, 1_000), "count": len(found)})
         self.diagnostics += found[:SINGLE_FINDINGS]
 
     @property
@@ -55,9 +56,14 @@ def check_drawing(document, outlines, policy, was_damaged):
 
 
 def check_structure(report, document, was_damaged):
-    found = [problem for problem in faults(document, was_damaged) if problem["code"] == "cad.audit"]
-    message = f"The file has {counted(len(found), 'fault')} in its structure."
-    report.check("structure", "The file is sound.", found, message, is_failure=True)
+    state = audit(document, was_damaged)
+    message = f"The file has {counted(len(state.faults), 'fault')} in its structure."
+    report.check("structure", "The file is sound.", state.faults, message, is_failure=True)
+    lost = [
+        finding("cad.lost", f"{entity.cause}.", handle=entity.handle, layer=entity.layer) for entity in state.lost
+    ]
+    message = f"{counted(len(lost), 'entity', 'entities')} can't be drawn. {state.describe_loss()}"
+    report.check("entities", "Every entity can be drawn.", lost, message, is_failure=True)
 
 
 def check_units(report, document):

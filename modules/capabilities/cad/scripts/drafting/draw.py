@@ -2,7 +2,8 @@
 
 import shutil
 
-from .drawing_file import BINARY_HEAD, check_size, declare_units, faults, open_drawing, save_drawing, units_of
+from .audit import audit
+from .drawing_file import BINARY_HEAD, check_size, declare_units, open_drawing, save_drawing, units_of
 from .failure import MAX_LISTED, CadFailure, finding
 from .inspection import told_extents
 from .job import sha256
@@ -73,8 +74,7 @@ class Revision:
         if request.get("exportPreview"):
             from .preview import export_preview
 
-            self.document.audit()  # Leaves out what would stop the painter.
-            size, findings = export_preview(self.document, job, f"r{self.number}")
+            size, findings = export_preview(self.document, job, f"r{self.number}", is_audited=False)
             self.findings += findings
             if size:
                 members["preview"] = {"png": f"{name}.png", "pdf": f"{name}.pdf", **size}
@@ -94,8 +94,9 @@ def edit(job, request):
     from .editing import Editor
 
     path = base_revision(job, request)
-    document, _ = open_drawing(path, f"Revision {request['baseRevision']}")
-    findings = declare_units(document, request.get("units"))
+    document, was_damaged = open_drawing(path, f"Revision {request['baseRevision']}")
+    findings = audit(document).findings() if was_damaged else []
+    findings += declare_units(document, request.get("units"))
     editor = Editor(document)
     editor.apply(request["operations"])
     plan = editor.plan(len(request["operations"]))
@@ -156,13 +157,14 @@ def take_over(path, request, wanted_units, other_units=None):
     document, was_damaged = open_drawing(path, request["sourcePath"])
     before = units_of(document)
     findings = declare_units(document, wanted_units or (other_units if before is None else None))
-    problems = faults(document)
-    if unmendable := [problem for problem in problems if problem["code"] == "cad.audit"]:
-        raise CadFailure(f"{request['sourcePath']} has faults that can't be mended.", "cad.audit", unmendable)
+    state = audit(document)
+    if state.faults:
+        raise CadFailure(f"{request['sourcePath']} has faults that can't be mended.", "cad.audit", state.faults)
     if not len(document.modelspace()):
         findings.append(finding("cad.empty", "The drawing's model is empty."))
     if was_damaged:
         findings.append(finding("cad.mended", "The file was damaged. The drawing holds what could be read of it."))
+    problems = state.findings()
     findings += problems
     is_sound = not was_damaged and not problems and before == units_of(document) and has_handles(document, path)
     return document, path if is_sound else None, source, findings

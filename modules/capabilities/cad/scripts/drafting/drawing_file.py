@@ -5,12 +5,12 @@ import re
 from pathlib import Path
 
 import ezdxf
-from ezdxf import recover
-from ezdxf.entities import DXFGraphic
+from ezdxf.document import Drawing
 from ezdxf.filemanagement import dxf_file_info
 from ezdxf.lldxf.encoding import decode_mif_to_unicode
+from ezdxf.recover import Recover
 
-from .failure import CadFailure, counted, finding
+from .failure import CadFailure, finding
 from .job import MAX_FILE_BYTES
 
 UNIT_CODES = {"mm": 4, "m": 6}
@@ -20,7 +20,6 @@ MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
 BINARY_HEAD = b"AutoCAD Binary DXF"
 NUMBERED_CHARACTER = re.compile(r"\\U\+([0-9A-Fa-f]{4})")
-MOST_FAULTS_TOLD = 50
 # Room for the header and the comments that some programs put before it.
 HEAD_BYTES = 256 * 1024
 
@@ -45,8 +44,12 @@ def open_drawing(path, name):
 
 
 def recover_drawing(path, name):
+    """Not yet audited: the library's own way would delete entities before anybody could tell which."""
     try:
-        document, _ = recover.readfile(path)
+        with open(path, "rb") as file:
+            sections = Recover.run(file).section_dict
+        document = Drawing()
+        document._load_section_dict(sections)
         return document
     except MemoryError:
         raise
@@ -132,23 +135,3 @@ def declare_units(document, wanted):
     return [
         finding("cad.units_declared", f"The drawing declared {before}; now {wanted}. Its coordinates are unchanged.")
     ]
-
-
-def faults(document, was_damaged=False):
-    """What is wrong inside of the document. The audit mends what it can, in memory: save before, not after."""
-    auditor = document.audit()
-    found = []
-    if was_damaged:
-        message = "The file's structure is damaged. What could be read was recovered; importing it makes a sound copy."
-        found.append(finding("cad.audit", message))
-    for problem in auditor.errors[:MOST_FAULTS_TOLD]:
-        found.append(finding("cad.audit", problem.message or "Unnamed fault.", entity=alive(problem.entity)))
-    if auditor.fixes:
-        number = counted(len(auditor.fixes), "small fault")
-        message = f"{number} that importing or saving the file puts right, such as: {auditor.fixes[0].message}"
-        found.append(finding("cad.mendable", message, "info"))
-    return found
-
-
-def alive(entity):
-    return entity if isinstance(entity, DXFGraphic) and entity.is_alive else None

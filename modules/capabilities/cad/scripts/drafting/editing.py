@@ -4,7 +4,7 @@ from ezdxf.entities import DXFTagStorage
 from ezdxf.math import Vec2
 
 from .drawing_file import MODERN_VERSION
-from .entities import is_drafted_block, layer_of, set_layer
+from .entities import is_drafted_block, layer_of, set_layer, written_text
 from .failure import CadFailure, counted, finding
 from .layers import ensure_layer, label_style
 from .outlines import Outlines
@@ -52,7 +52,7 @@ class Editor:
         }
 
     def select(self, operation):
-        entities = select(self.document, self.outlines, operation["selector"])
+        entities = select(self.document, self.outlines, operation["selector"], self.findings)
         if not entities:
             raise CadFailure("No entity matches the selector.", "cad.selection")
         if len(entities) > MAX_MATCHED:
@@ -108,7 +108,8 @@ class Editor:
         self.add(self.model.add_lwpolyline(operation["points"], close=is_closed, dxfattribs=self.on_layer(operation)))
 
     def draw_text(self, operation):
-        text, height = "\n".join(operation["text"].splitlines()).replace("\t", " "), operation["height"]
+        text = written_text("\n".join(operation["text"].splitlines()).replace("\t", " "))
+        height = operation["height"]
         attributes = {**self.on_layer(operation), "style": label_style(self.document)}
         rotation = operation.get("rotationDeg", 0)
         if "\n" in text:
@@ -118,9 +119,7 @@ class Editor:
             label = self.model.add_mtext(content, dxfattribs=attributes)
             label.dxf.insert = operation["position"]
         else:
-            # A caret begins a control character unless a blank follows.
-            content = text.replace("^", "^ ")
-            label = self.model.add_text(content, height=height, rotation=rotation, dxfattribs=attributes)
+            label = self.model.add_text(text, height=height, rotation=rotation, dxfattribs=attributes)
             label.set_placement(operation["position"])
         self.add(label)
 

@@ -1,5 +1,7 @@
 """What every entity has, also those that the library only carries along without knowing them."""
 
+import re
+
 from ezdxf.entities import DXFTagStorage
 from ezdxf.lldxf.types import dxftag
 from ezdxf.render.arrows import ARROWS
@@ -9,6 +11,7 @@ LISTED_TYPES = frozenset(
     ["LINE", "LWPOLYLINE", "POLYLINE", "CIRCLE", "ARC", "TEXT", "MTEXT", "POINT", "INSERT", "HATCH"]
 )
 TEXT_TYPES = frozenset(["TEXT", "MTEXT"])
+CONTROL_CHARACTERS = re.compile("[\x00-\x09\x0b-\x1f\x7f-\x9f]")
 
 
 def layer_of(entity):
@@ -35,6 +38,11 @@ def text_of(entity):
     if kind == "INSERT":
         return "; ".join(f"{attribute.dxf.tag}: {attribute.plain_text()}" for attribute in entity.attribs)
     return ""
+
+
+def written_text(text):
+    """The text as a drawing holds it: a caret begins a control character unless a blank follows."""
+    return CONTROL_CHARACTERS.sub("", text).replace("^", "^ ")
 
 
 def is_drafted_block(block):

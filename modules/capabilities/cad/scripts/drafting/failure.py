@@ -15,15 +15,15 @@ class CadFailure(Exception):
         return [finding(self.code, str(self), "error"), *self.findings][:MAX_LISTED]
 
 
-def finding(code, message, severity="warning", entity=None, layer=None, details=None):
+def finding(code, message, severity="warning", entity=None, handle=None, layer=None, details=None):
     """One diagnostic. An entity brings its handle and its layer."""
     record = {"code": code, "severity": severity, "message": shorten(message, 2_000)}
     if entity is not None:
         from .entities import layer_of
 
         handle, layer = entity.dxf.handle, layer or layer_of(entity)
-        if handle:
-            record["entityHandle"] = shorten(handle, 16)
+    if handle:
+        record["entityHandle"] = shorten(handle, 16)
     if layer:
         record["layer"] = shorten(layer, 255)
     if details:

@@ -5,7 +5,8 @@ import json
 import re
 from collections import Counter
 
-from .drawing_file import UNIT_CODES, declared_units, faults, open_drawing, units_of
+from .audit import audit
+from .drawing_file import UNIT_CODES, declared_units, open_drawing, units_of
 from .entities import LISTED_TYPES, is_drafted_block, layer_of, text_of
 from .failure import MAX_LISTED, CadFailure, counted, finding, shorten
 from .geometry import LARGEST_COORDINATE, describe, number
@@ -25,7 +26,7 @@ def inspect(job):
     path = job.workspace_file(request["path"])
     digest = sha256(path)
     document, was_damaged = open_drawing(path, request["path"])
-    warnings = faults(document, was_damaged)
+    warnings = audit(document, was_damaged).findings()
     outlines = Outlines(document)
     sections = set(request["include"])
     result = {
@@ -120,7 +121,7 @@ def first_records(records, what, warnings):
 
 def chosen(document, outlines, request, warnings):
     if "selector" in request:
-        return select(document, outlines, request["selector"])
+        return select(document, outlines, request["selector"], warnings)
     if "selectionHandles" not in request:
         return list(document.modelspace())
     found = {handle: find(document, handle) for handle in request["selectionHandles"]}

@@ -5,6 +5,7 @@ import math
 import shapely
 from ezdxf.enums import TextEntityAlignment
 
+from .entities import written_text
 from .layers import label_style
 from .outlines import text_width
 
@@ -35,7 +36,7 @@ class LabelWriter:
         needed = text_width(text, self.height)
         height = self.height * max(SMALLEST_PART, min(1, room / needed if needed else 1))
         label = self.model.add_text(
-            text.replace("^", "^ "), height=height, rotation=rotation, dxfattribs={**attributes, "style": self.style}
+            written_text(text), height=height, rotation=rotation, dxfattribs={**attributes, "style": self.style}
         )
         label.set_placement(position, align=alignment)
         self.written += 1

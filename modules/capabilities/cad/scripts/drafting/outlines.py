@@ -84,7 +84,7 @@ class Outlines:
         if kind in ("IMAGE", "WIPEOUT"):
             return entity.boundary_path_wcs()
         if kind in ("LEADER", "MLINE"):
-            return list(entity.vertices) if kind == "LEADER" else [vertex.location for vertex in entity.vertices]
+            return Vec3.list(entity.vertices) if kind == "LEADER" else [vertex.location for vertex in entity.vertices]
         if hasattr(entity, "virtual_entities"):
             return [point for part in entity.virtual_entities() for point in self.points(part, depth + 1)]
         return list(paths.make_path(entity).flattening(math.inf, segments=8))

@@ -7,6 +7,7 @@ from matplotlib.backends.backend_agg import FigureCanvasAgg
 from matplotlib.backends.backend_pdf import FigureCanvasPdf
 from matplotlib.figure import Figure
 
+from .audit import audit
 from .draughtsman import Draughtsman
 from .entities import layer_of
 from .failure import CadFailure, finding
@@ -25,10 +26,12 @@ MOST_PARTS = 100_000
 WHITE = "#ffffff"
 
 
-def export_preview(document, job, name, options=None):
+def export_preview(document, job, name, options=None, is_audited=True):
     """Leaves both files for the host. Gives the picture's size, or nothing, and what is to be said about it: a drawing
     that can't be shown is still a drawing."""
     try:
+        if not is_audited:
+            audit(document)  # Leaves out what would stop the painter.
         return draw_preview(document, job.output(f"{name}.png"), job.output(f"{name}.pdf"), options or {})
     except MemoryError:
         raise

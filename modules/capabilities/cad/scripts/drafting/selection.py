@@ -1,11 +1,15 @@
 """Finds the entities of the model that a selector means."""
 
 from .entities import layer_of
-from .failure import CadFailure
+from .failure import CadFailure, finding
+from .outlines import INFINITE_TYPES
+
+MOST_HANDLES_TOLD = 50
 
 
-def select(document, outlines, selector):
-    """In the order of the drawing. Bounds take what lies wholly inside, so that nothing passing by is touched."""
+def select(document, outlines, selector, findings):
+    """In the order of the drawing. Bounds take what lies wholly inside, so that nothing passing by is touched; what has no
+    place that could be told is named in the findings."""
     model = document.modelspace()
     if selector["kind"] == "handle":
         entity = find(document, selector["handle"])
@@ -25,7 +29,20 @@ def select(document, outlines, selector):
     ]
     if selector["kind"] == "layer":
         return found
-    return [entity for entity in found if is_inside(outlines.bounds(entity), selector["min"], selector["max"])]
+    measured = [(entity, outlines.bounds(entity)) for entity in found]
+    tell_unmeasured([entity for entity, bounds in measured if bounds is None], findings)
+    return [entity for entity, bounds in measured if bounds and is_inside(bounds, selector["min"], selector["max"])]
+
+
+def tell_unmeasured(entities, findings):
+    """Endless lines lie inside of no bounds. Whatever else can't be measured may."""
+    unknown = [entity for entity in entities if entity.dxftype() not in INFINITE_TYPES]
+    if unknown:
+        kinds = ", ".join(sorted({entity.dxftype() for entity in unknown}))
+        verb = "entity of the drawing wasn't" if len(unknown) == 1 else "entities of the drawing weren't"
+        message = f"{len(unknown):,} {verb} looked for in the bounds, as nobody can tell where they lie: {kinds}."
+        handles = [entity.dxf.handle for entity in unknown[:MOST_HANDLES_TOLD]]
+        findings.append(finding("cad.unmeasured", f"{message} Select them by handle.", details={"handles": handles}))
 
 
 def find(document, handle):
@@ -36,7 +53,5 @@ def find(document, handle):
 
 
 def is_inside(bounds, lower, upper):
-    if bounds is None:
-        return False
     left, bottom, right, top = bounds
     return left >= lower[0] and bottom >= lower[1] and right <= upper[0] and top <= upper[1]

@@ -11,10 +11,10 @@ def verify(job):
     path = job.workspace_file(request["path"])
     try:
         document, was_damaged = open_drawing(path, request["path"])
+        report = check_drawing(document, Outlines(document), request["policy"], was_damaged)
     except CadFailure as failure:
         check = {"id": "structure", "status": "fail", "message": str(failure), "count": 1}
         return result(False, [check], failure.diagnostics())
-    report = check_drawing(document, Outlines(document), request["policy"], was_damaged)
     members = {}
     if request.get("exportPreview"):
         from .preview import export_preview

@@ -1,0 +1,116 @@
+"""Finds what is wrong inside of a document. The library mends what it can, in memory, and deletes what it can't keep."""
+
+import re
+from collections import defaultdict
+from dataclasses import dataclass, field
+
+from ezdxf.entities import DXFGraphic
+
+from .entities import layer_of
+from .failure import CadFailure, counted, finding
+
+MOST_FAULTS_TOLD = 50
+MOST_CAUSES_TOLD = 10
+MOST_HANDLES_TOLD = 10
+MAX_HANDLES = 500
+# How the library names an entity in its messages.
+NAMED_ENTITY = re.compile(r"\(#([0-9A-Fa-f]+)\)")
+
+
+@dataclass(frozen=True)
+class LostEntity:
+    """What an audit deleted, with its content."""
+
+    kind: str
+    handle: str
+    layer: str
+    missing_block: str | None
+
+    @property
+    def cause(self):
+        if self.missing_block is not None:
+            return f'The block "{self.missing_block}" is missing'
+        # Scripts forget to draw what a dimension looks like.
+        return "Dimension without its lines, call render()" if self.kind == "DIMENSION" else f"Damaged {self.kind}"
+
+
+@dataclass
+class Audit:
+    faults: list = field(default_factory=list)
+    lost: list = field(default_factory=list)
+    # Messages of the faults whose repair took nothing away.
+    mended: list = field(default_factory=list)
+
+    def findings(self):
+        found = [*self.faults, *self.loss()]
+        if self.mended:
+            number = counted(len(self.mended), "small fault")
+            message = f"{number} that importing or saving the file puts right, such as: {self.mended[0]}"
+            found.append(finding("cad.mendable", message, "info"))
+        return found
+
+    def loss(self):
+        """One warning for everything, so that it can't be overlooked among the others."""
+        if not self.lost:
+            return []
+        verb = "entity can't be drawn and is" if len(self.lost) == 1 else "entities can't be drawn and are"
+        message = f"{len(self.lost):,} {verb} left out. {self.describe_loss()}"
+        if any(entity.missing_block is not None for entity in self.lost):
+            message += " Define the missing blocks in the file and submit it again."
+        return [finding("cad.lost", message, details={"handles": [entity.handle for entity in self.lost[:MAX_HANDLES]]})]
+
+    def describe_loss(self):
+        by_cause = defaultdict(list)
+        for entity in self.lost:
+            by_cause[entity.cause].append(entity.handle)
+        told = [f"{cause}: {listed(handles)}." for cause, handles in list(by_cause.items())[:MOST_CAUSES_TOLD]]
+        if len(by_cause) > MOST_CAUSES_TOLD:
+            told.append(f"There are {len(by_cause) - MOST_CAUSES_TOLD} more causes.")
+        return " ".join(told)
+
+
+def listed(handles):
+    named = ", ".join(handles[:MOST_HANDLES_TOLD])
+    return named if len(handles) <= MOST_HANDLES_TOLD else f"{named} and {len(handles) - MOST_HANDLES_TOLD} more"
+
+
+def audit(document, was_damaged=False):
+    """Save the document before for what it was, and after for what is left of it."""
+    # An entity that was deleted no longer knows what it was.
+    known = [(entity, entity.dxf.handle, layer_of(entity), inserted_block(entity)) for entity in contents(document)]
+    try:
+        auditor = document.audit()
+    except RecursionError:
+        raise CadFailure("The drawing's blocks are nested too deeply.", "cad.too_deep") from None
+    result = Audit()
+    if was_damaged:
+        message = "The file's structure is damaged. What could be read was recovered; importing it makes a sound copy."
+        result.faults.append(finding("cad.audit", message))
+    for problem in auditor.errors[:MOST_FAULTS_TOLD]:
+        result.faults.append(finding("cad.audit", problem.message or "Unnamed fault.", entity=alive(problem.entity)))
+    result.lost = [
+        LostEntity(entity.dxftype(), handle or "?", layer, block if is_missing(document, block) else None)
+        for entity, handle, layer, block in known
+        if not entity.is_alive
+    ]
+    lost = {entity.handle for entity in result.lost}
+    result.mended = [fix.message for fix in auditor.fixes if lost.isdisjoint(NAMED_ENTITY.findall(fix.message))]
+    for block in document.blocks:
+        block.purge()  # Else the deleted ones would still be counted.
+    return result
+
+
+def contents(document):
+    return [entity for block in document.blocks for entity in block]
+
+
+def inserted_block(entity):
+    return entity.dxf.get("name", "") if entity.dxftype() == "INSERT" else None
+
+
+def is_missing(document, block):
+    return block is not None and block not in document.blocks
+
+
+def alive(entity):
+    return entity if isinstance(entity, DXFGraphic) and entity.is_alive else None
