@@ -23,7 +23,8 @@ export function cadPresentation(
 ): CanvasPresentation {
   const revision = historicalRevision ?? manifest.currentRevision;
   const entry = revisionOf(manifest, revision);
-  const suffix = historicalRevision === undefined ? '' : ` · r${historicalRevision}`;
+  // The file that the drawing was made from still shows its first revision.
+  const suffix = revision === 1 && historicalRevision === undefined ? '' : ` · r${revision}`;
   const payload: Partial<CadCanvasPayload> = {
     format: 'dxf',
     path: entry?.path ?? '',

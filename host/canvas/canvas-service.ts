@@ -233,8 +233,7 @@ export class CanvasService {
     const viewId = trimmed(input.viewId);
     const revision = asInteger(input.revision) ?? -1;
     if (!viewId || revision < 0) throw new Failure('viewId and a non-negative revision are required.');
-    const view = await this.previous(session, viewId);
-    if (!view || view.operation === 'clear') throw viewNotFound();
+    const view = await this.attachable(session, viewId);
     const { adapterId, resources } = view;
     if (adapterId === CAD_CANVAS_ADAPTER_ID && !declaration(session, adapterId)) throw noCad();
     if (view.revision !== revision) throw new Failure('Canvas view revision has changed.', { status: 409 });
@@ -254,6 +253,15 @@ export class CanvasService {
     if (!context) throw new Failure('Canvas context is invalid or exceeds protocol limits.');
     addCanvasContext(session, context);
     return context;
+  }
+
+  private async attachable(session: PiRpcSession, viewId: string): Promise<CanvasPresentation> {
+    const view = await this.previous(session, viewId);
+    if (view && view.operation !== 'clear') return view;
+    // Users open drawings by themselves, which the conversation's history doesn't tell.
+    const opened = viewId.startsWith('cad:') && (await this.collaborators.cad.resolvePresentation(session, viewId));
+    if (opened) return opened;
+    throw viewNotFound();
   }
 
   private async selectionOf(session: PiRpcSession, view: CanvasPresentation, selection: unknown): Promise<unknown> {

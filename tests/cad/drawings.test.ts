@@ -40,7 +40,10 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
 
     const [, drawn, edited, verified] = toolDetails(talk);
     expect(drawn).toMatchObject({ canvas: { operation: 'present', revision: 1, title: 'Junction 12' }, reused: false });
-    expect(edited).toMatchObject({ canvas: { operation: 'update', revision: 2 }, result: { ok: true } });
+    expect(edited).toMatchObject({
+      canvas: { operation: 'update', revision: 2, title: 'Junction 12 · r2' },
+      result: { ok: true },
+    });
     expect(verified).toMatchObject({ result: { ok: true, preview: {} } });
 
     // What the user selects in the drawing stands for its id and version in the agent's next calls.

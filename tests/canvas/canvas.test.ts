@@ -156,18 +156,18 @@ test.skipIf(!hasPythonLibraries)('what the user points at in a drawing counts fo
 
   const { viewId, revision, payload } = canvas;
   const selection = { kind: 'cad-selection', handles: ['2F'], layers: ['0'], count: 1, truncated: false };
-  const { context } = await succeed(host, 'POST', `${talk.path}/canvas-contexts`, {
-    viewId,
-    revision,
-    target,
-    selection,
-  });
+  const attach = () => succeed(host, 'POST', `${talk.path}/canvas-contexts`, { viewId, revision, target, selection });
+  const { context } = await attach();
   expect(context).toMatchObject({ selection: { ...selection, drawingSha256: payload.sha256 } });
   const contextIds = [context.contextId];
   const inspect: ToolUse[] = [['canvas_inspect_context', { contextIds }]];
   await useTools(server, talk, [enable('com.orbanquel.canvas')]);
   const [read] = await useTools(server, talk, inspect, { canvasContextIds: contextIds });
   expect(read?.details).toMatchObject({ contexts: [context] });
+  // Also when the agent has put the drawing away and the user has opened it again.
+  await useCanvas(talk, { viewId, operation: 'clear' });
+  await open({ target });
+  await attach();
   appendFileSync(join(talk.directory, payload.path), '999\nedited\n');
   const [changed] = await useTools(server, talk, inspect, { canvasContextIds: contextIds });
   expect(changed?.content[0].text).toContain('attach the drawing again');
