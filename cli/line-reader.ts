@@ -1,6 +1,7 @@
 import { createInterface, type Interface } from 'node:readline';
+import { inputPrompt } from './terminal-language.ts';
 
-const PROMPT = '你> ';
+const PROMPT = inputPrompt(process.stdout);
 
 /**
  * The lines that a person types or a script sends. Only while one is awaited the terminal is edited in: in between it is

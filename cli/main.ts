@@ -8,6 +8,7 @@ import { type CliConversation, openConversation } from './conversation.ts';
 import { LineReader } from './line-reader.ts';
 import { DEFAULT_MODULES, moduleCatalog, moduleList, selectionLabel } from './module-selection.ts';
 import { runPrompt } from './prompt-run.ts';
+import { inTerminalLanguage } from './terminal-language.ts';
 import { terminalText } from './terminal-text.ts';
 
 /**
@@ -17,11 +18,11 @@ import { terminalText } from './terminal-text.ts';
 export async function runCli(argv: readonly string[] = process.argv.slice(2)): Promise<void> {
   try {
     const options = parseCliArgs(argv);
-    if (options.command === 'help') console.log(helpText(applicationVersion(), DEFAULT_MODULES));
+    if (options.command === 'help') print(helpText(applicationVersion(), DEFAULT_MODULES));
     else if (options.command === 'version') console.log(applicationVersion());
     else await runOnHost(options);
   } catch (error) {
-    process.stderr.write(`orbanquel: ${failureText(error)}\n`);
+    process.stderr.write(`${failureText(error, 'orbanquel: ')}\n`);
     process.exitCode = error instanceof CliError ? error.exitCode : EXIT.failed;
   }
 }
@@ -70,7 +71,7 @@ class TerminalSession {
   async converse(appendSystemPrompt: string): Promise<void> {
     const { prompt, print, json, jsonl } = this.options;
     const conversation = await openConversation(this.host, this.options, appendSystemPrompt);
-    if (!json && !jsonl) process.stderr.write(banner(conversation));
+    if (!json && !jsonl) process.stderr.write(inTerminalLanguage(banner(conversation), process.stderr));
     if (prompt) await this.say(conversation, prompt);
     if (!print) await this.answerLines(conversation);
   }
@@ -84,8 +85,8 @@ class TerminalSession {
         const text = line.trim();
         if (text === '/exit') break;
         if (text === '/abort') await rpc(this.host, { type: 'abort', sessionId });
-        else if (text === '/modules') console.log(modules.map(selectionLabel).join('\n') || '(none)');
-        else if (text === '/status') console.log(`Model: ${model}\nWorkspace: ${directory}`);
+        else if (text === '/modules') print(modules.map(selectionLabel).join('\n') || '(none)');
+        else if (text === '/status') print(`Model: ${model}\nWorkspace: ${directory}`);
         else if (text) await this.say(conversation, text).catch((error) => console.error(failureText(error)));
       }
     } finally {
@@ -104,8 +105,12 @@ class TerminalSession {
   }
 }
 
-function failureText(error: unknown): string {
-  return terminalText(messageOf(error), process.stderr);
+function print(text: string): void {
+  console.log(inTerminalLanguage(text, process.stdout));
+}
+
+function failureText(error: unknown, before = ''): string {
+  return inTerminalLanguage(before + terminalText(messageOf(error), process.stderr), process.stderr);
 }
 
 function banner({ model, modules, directory }: CliConversation): string {

@@ -11,6 +11,7 @@ import { redactDiagnosticText } from '../host/util/redaction.ts';
 import { type CliHost, jsonRequest, rpc } from './agent-host.ts';
 import { CliError } from './cli-error.ts';
 import type { CliOptions } from './cli-options.ts';
+import { inTerminalLanguage } from './terminal-language.ts';
 import { terminalText } from './terminal-text.ts';
 
 const DEFAULT_RESPONSE_SECONDS = 1_000;
@@ -137,7 +138,8 @@ class RunOutput {
     if (event.type === 'tool_execution_start') {
       this.endLine();
       const parameters = this.options.verbose ? ` ${JSON.stringify(event.args ?? {})}` : '';
-      process.stderr.write(`${terminalText(`[tool] ${event.toolName ?? 'unknown'}${parameters}`, process.stderr)}\n`);
+      const call = terminalText(`[tool] ${event.toolName ?? 'unknown'}${parameters}`, process.stderr);
+      process.stderr.write(`${inTerminalLanguage(call, process.stderr)}\n`);
     }
   }
 

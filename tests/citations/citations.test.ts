@@ -70,12 +70,12 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   await dialog.getByRole('heading', { name: 'Hourly flows' }).waitFor();
   expect(await dialog.locator('[data-cited] td:nth-child(2)').allTextContents()).toEqual(['249', '250', '251']);
   const download = page.waitForEvent('download');
-  await dialog.getByRole('link', { name: '下载原件' }).click();
+  await dialog.getByRole('link', { name: 'Download original' }).click();
   expect(await readFile(await (await download).path(), 'utf8')).toBe(FLOWS);
   await page.keyboard.press('Escape');
 
   await page.getByRole('button', { name: 'Open citation manager' }).click();
-  await dialog.getByText('数据行 250–252').waitFor();
+  await dialog.getByText('Data rows 250–252').waitFor();
   const exported = page.waitForEvent('download');
   await dialog.getByRole('button', { name: 'RIS' }).click();
   expect(await readFile(await (await exported).path(), 'utf8')).toContain('TI  - notes.md');

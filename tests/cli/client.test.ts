@@ -108,6 +108,21 @@ test('the words of a model give a terminal no orders, and reach a program as the
   expect(await text(terminal.stdout)).toContain('Twelve]52;c;cm0gLXJm cars.\r\n');
 });
 
+test.each([
+  ['en_GB.UTF-8', ['Model: ', 'You> ', 'Workspace: ']],
+  ['zh_CN.UTF-8', ['模型：', '你> ', '工作区：']],
+])('speaks to a person in the language of their system: %s', async (locale, words) => {
+  const command = JSON.stringify([process.execPath, CLIENT]);
+  const terminal = spawn('python3', ['-c', `import pty; pty.spawn(${command})`], {
+    cwd: home,
+    env: homeEnvironment(home, { LC_ALL: locale }),
+  });
+  terminal.stdin.end('/status\n/exit\n');
+  const shown = await text(terminal.stdout);
+  for (const word of words) expect(shown).toContain(word);
+  expect(/\p{Script=Han}/u.test(shown)).toBe(locale.startsWith('zh'));
+});
+
 test('lists the modules that can be chosen', async () => {
   const { stdout } = await startClient(['modules', 'list', '--json']).ended;
   const { modules } = JSON.parse(stdout) as { modules: { id: string }[] };

@@ -122,7 +122,7 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   // It is read further down, and found there again.
   await reader.getByRole('button', { name: 'Contents' }).click();
   const outline = reader.getByRole('navigation');
-  expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', '参考文献']);
+  expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', 'References']);
   // Parts that get their true height later on would move it.
   await expect.poll(() => reader.locator('.report-part:not(.is-measured)').count()).toBe(0);
   await outline.getByRole('button', { name: '结论' }).click();
@@ -145,7 +145,7 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   for (const [, start] of fonts) expect(start).toBe('d09GMg');
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', [pdf, '-'], { encoding: 'utf8' });
-  for (const text of ['路口报告', '标定', '参考文献', 'Hourly flows']) expect(printed).toContain(text);
+  for (const text of ['路口报告', '标定', 'References', 'Hourly flows']) expect(printed).toContain(text);
 
   expect(foreign).toEqual([]);
   await reader.getByRole('button', { name: 'Load external picture: example.com' }).click();
@@ -161,7 +161,7 @@ test('cited rows are shown where they are, until the file is another one', async
     .getByRole('button', { name: /canvas/i })
     .click();
   const reader = page.locator('.canvas-panel:not([hidden])').getByRole('region', { name: 'Hourly flows' });
-  await reader.getByText('相关字段：flow').waitFor();
+  await reader.getByText('Cited fields: flow').waitFor();
   await expect.poll(() => reader.locator('.is-cited td:last-child').allTextContents()).toEqual(['19990', '20000']);
   // The table holds 3,000 rows, and the page some of them.
   expect(await reader.locator('tr').count()).toBeLessThan(150);

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import {
@@ -169,7 +170,7 @@ export function CapabilityCenter({
         </div>
       </OverviewState>
       {strayErrors.map(({ message }) => (
-        <Alert key={message}>{message}</Alert>
+        <Alert key={message}>{failureText(message)}</Alert>
       ))}
     </ModalDialog>
   );

@@ -3,6 +3,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
+import { failureText } from '../shared/failure-text.ts';
 import { MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
 import type { CapabilityEntry, NamedAsset } from './capability-catalog.ts';
 import { StatusChip } from './status-chip.tsx';
@@ -60,7 +61,7 @@ export function CapabilityInspector({
         </section>
       )}
       {errors.map(({ message }) => (
-        <Alert key={message}>{message}</Alert>
+        <Alert key={message}>{failureText(message)}</Alert>
       ))}
       <TechnicalDetails entry={entry} />
       <ModuleSwitch entry={entry} actions={actions} />
@@ -106,7 +107,7 @@ function AssetItem({ asset: { id, name, configured, error } }: { asset: NamedAss
       <StatusChip state={configured && !error ? 'ready' : 'attention'}>
         {t(error ? 'capability.resourceError' : state)}
       </StatusChip>
-      {error && <p className="alert">{error}</p>}
+      {error && <p className="alert">{failureText(error)}</p>}
     </li>
   );
 }
@@ -154,7 +155,7 @@ function SkillFile({ file: { name, entryPath, content, truncated, error } }: { f
         {name} <small>{entryPath}</small>
       </summary>
       {error ? (
-        <p className="alert">{error}</p>
+        <p className="alert">{failureText(error)}</p>
       ) : (
         <pre className="raw-text">{content || t('capability.emptyFile')}</pre>
       )}

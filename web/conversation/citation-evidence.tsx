@@ -8,6 +8,7 @@ import { citationResourceUrl } from '../shared/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { documentFormatOf } from '../shared/documents.ts';
+import { failureText } from '../shared/failure-text.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
 import { OpenCurrentVersionButton } from './open-current-version-button.tsx';
 
@@ -52,7 +53,7 @@ export function CitationEvidence({
       {preview.kind === 'none' && failure && (
         <details>
           <summary>{t('citation.diagnostics', { code: failure })}</summary>
-          <p>{preview.reason}</p>
+          <p>{failureText(preview.reason)}</p>
         </details>
       )}
       <details>
@@ -66,7 +67,7 @@ export function CitationEvidence({
 function Preview({ preview, locator }: { preview: CitationPreview; locator: CitationLocator }) {
   const { t } = useTranslation();
   if (preview.kind === 'none') {
-    if (!preview.code) return <p className="note">{preview.reason}</p>;
+    if (!preview.code) return <p className="note">{failureText(preview.reason)}</p>;
     return <Alert>{t(`citation.error.${preview.code}`)}</Alert>;
   }
   return (

@@ -80,12 +80,12 @@ function WorkingLine({
       data-active={timing.active}
       disabled={activities.length === 0}
       aria-expanded={isOpen}
-      aria-label={[t('conversation.executionDetails'), 'Working', duration].filter(Boolean).join(' · ')}
+      aria-label={[t('conversation.executionDetails'), t('conversation.working'), duration].filter(Boolean).join(' · ')}
       title={t('conversation.workingTimeHelp')}
       onClick={onToggle}
     >
       <Icon name="chevron" />
-      <span>Working</span>
+      <span>{t('conversation.working')}</span>
       {timing.active && (
         <span className="working-dots" aria-hidden="true">
           · · ·

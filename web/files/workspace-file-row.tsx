@@ -1,3 +1,4 @@
+import { useTranslation } from '../i18n/use-translation.ts';
 import { classifyFile, formatFileSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import type { WorkspaceFileEntry } from './file-preview-card.tsx';
@@ -12,6 +13,7 @@ export function WorkspaceFileRow({
   item: WorkspaceFileEntry;
   onOpen: (item: WorkspaceFileEntry) => void;
 }) {
+  const { t } = useTranslation();
   const { icon, label, kind } = classifyFile(item);
   return (
     <button
@@ -19,7 +21,7 @@ export function WorkspaceFileRow({
       className="file-row"
       data-kind={kind}
       style={{ height: FILE_ROW_HEIGHT }}
-      title={`${label}：${item.path}`}
+      title={`${label}${t('common.colon')}${item.path}`}
       onClick={() => onOpen(item)}
     >
       <Icon name={icon} />

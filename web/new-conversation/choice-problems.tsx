@@ -19,7 +19,7 @@ export function ChoiceProblems({
   return (
     <>
       {isModelUnknown && <Alert>{t('workspaceFlow.modelUnavailable')}</Alert>}
-      {damaged.length > 0 && <Alert>{damaged.join('；')}</Alert>}
+      {damaged.length > 0 && <Alert>{damaged.join(t('common.semicolon'))}</Alert>}
       {unavailable.length > 0 && (
         <div className="new-conversation-alert" role="alert">
           <p className="alert">

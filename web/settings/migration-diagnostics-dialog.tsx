@@ -120,12 +120,15 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
       }
     >
       <p>
-        {t('workspaceFlow.globalIndex')}：<b>{dataState ?? t('workspaceFlow.reading')}</b>。
+        {t('workspaceFlow.globalIndex')}
+        {t('common.colon')}
+        <b>{dataState ?? t('workspaceFlow.reading')}</b>
+        {t('common.fullStop')}
         {t('workspaceFlow.localFailureHelp')}
       </p>
       {workspace?.error && (
         <p className="alert">
-          {workspace.error.message} <code>{workspace.path}</code>
+          {failureText(workspace.error.message)} <code>{workspace.path}</code>
         </p>
       )}
       <FailureLine text={error} />
@@ -193,7 +196,7 @@ function SourceItem({
       </small>
       {error && (
         <p className="alert">
-          {error.code}: {error.message}
+          {error.code}: {failureText(error.message)}
         </p>
       )}
       <Button variant="quiet" disabled={disabled} onClick={onInspect}>

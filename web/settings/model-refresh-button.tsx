@@ -37,7 +37,10 @@ function RefreshButton({ sessionId, disabled, onModels, onBusy }: Parameters<typ
     try {
       const { models, errors } = await browserKernel.commands.platform.refreshModels(sessionId);
       await onModels(models);
-      setMessage(errors.map(({ provider, message }) => (provider ? `${provider}: ${message}` : message)).join('\n'));
+      const failures = errors.map(({ provider, message }) =>
+        [provider, failureText(message)].filter(Boolean).join(': '),
+      );
+      setMessage(failures.join('\n'));
     } catch (cause) {
       setMessage(failureText(cause, t('model.error.list')));
     } finally {

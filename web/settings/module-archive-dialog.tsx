@@ -4,6 +4,7 @@ import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { StatusChip } from '../capabilities/status-chip.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { ModuleTexts } from './module-row.tsx';
 
@@ -83,7 +84,7 @@ export function ModuleArchiveDialog({
 function CandidateNote({ candidate }: { candidate: ModuleArchiveCandidate }) {
   const { t } = useTranslation();
   const { message, skills, extensions, nativeRuntimes, assets } = candidate;
-  if (message) return <small className="alert">{message}</small>;
+  if (message) return <small className="alert">{failureText(message)}</small>;
   const counts = [
     [skills, t('settings.module.metrics.skills')],
     [extensions, t('settings.module.metrics.extensions')],

@@ -4,6 +4,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { localizedModulePresentation } from '../shared/module-presentation.ts';
 import { FormField } from './form-field.tsx';
 import { ModuleArchiveInstaller } from './module-archive-installer.tsx';
@@ -38,7 +39,7 @@ export function ModulesSection({ data }: { data: SettingsData }) {
           )
         )}
         {overview && overview.errors.length > 0 && (
-          <Alert>{overview.errors.map(({ message }) => message).join('；')}</Alert>
+          <Alert>{overview.errors.map(({ message }) => failureText(message)).join(t('common.semicolon'))}</Alert>
         )}
       </SettingsGroup>
     </>

@@ -2,6 +2,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { MigrationDecision, MigrationItem } from '../../contracts/workspace-migration.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { JsonText } from './json-text.tsx';
 
 /** What the host found of one source of earlier data, as far as the user decides by it. */
@@ -72,7 +73,7 @@ export function SourceReport({
     <section ref={showSection} className="diagnostics-section">
       <h3>{t('workspaceFlow.sourceReport')}</h3>
       <code>{path}</code>
-      {reportError && <p className="alert">{reportError}</p>}
+      {reportError && <p className="alert">{failureText(reportError)}</p>}
       {/* What became a workspace is no source any more. */}
       {item.stage !== 'published' && (
         <div className="diagnostics-actions">
@@ -129,9 +130,11 @@ function PrivateIssue({
       <b>
         {file} · {key}
       </b>
-      <p>{reason}</p>
+      <p>{failureText(reason)}</p>
       <small>
-        {t('workspaceFlow.privateCandidates')}：{candidates.join(', ') || t('workspaceFlow.noEvidence')}
+        {t('workspaceFlow.privateCandidates')}
+        {t('common.colon')}
+        {candidates.join(', ') || t('workspaceFlow.noEvidence')}
       </small>
       <div className="diagnostics-actions">
         {candidate && others.length === 0 && (

@@ -38,7 +38,9 @@ export function WorkspaceRuntime({
   return (
     <section className="diagnostics-section">
       <h3>
-        {t('workspaceFlow.runtimeState')}：{phase}
+        {t('workspaceFlow.runtimeState')}
+        {t('common.colon')}
+        {phase}
       </h3>
       <div className="diagnostics-actions">
         {generation && (

@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
 import type { SidebarConversation, SidebarGroup, SidebarRow } from './workspace-groups.ts';
@@ -77,7 +78,7 @@ export function TroubleRow({
       type="button"
       className="sidebar-trouble"
       style={{ height: HEIGHTS.trouble }}
-      title={workspace.error?.message}
+      title={workspace.error ? failureText(workspace.error.message) : undefined}
       onClick={() => (isDeleting ? onDelete(workspace) : onDiagnostics(workspace))}
     >
       {isDeleting ? t('workspaceFlow.continueDelete') : `${t(state)} · ${t('workspaceFlow.inspectDetails')}`}

@@ -24,6 +24,9 @@ export const commonMessages = {
   'common.no': ['否', 'No'],
   /** Between the members of a list. */
   'common.comma': ['、', ', '],
+  'common.semicolon': ['；', '; '],
+  'common.colon': ['：', ': '],
+  'common.fullStop': ['。', '. '],
   'common.itemCount': ['{{count}} 项', '{{count}} items', '{{count}} item'],
   'common.referenceCount': ['引用数', 'References'],
   'common.skillCount': ['技能数', 'Skills'],

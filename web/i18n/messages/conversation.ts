@@ -16,6 +16,7 @@ export const conversationMessages = {
     '本轮工具结果未知，请先核验已有成果，再决定下一步。',
     'This turn contains an unconfirmed tool result. Inspect existing outputs before deciding what to do next.',
   ],
+  'conversation.working': ['处理过程', 'Working'],
   'conversation.waiting': ['等待 Agent 响应', 'Waiting for the Agent'],
   'conversation.retrying': [
     '自动重试 {{attempt}}/{{max}} · 等待 {{seconds}} 秒',

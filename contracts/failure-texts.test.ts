@@ -1,0 +1,43 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { FAILURE_TEXTS, textTranslator, translateFailure } from './failure-texts.ts';
+
+test.each([
+  ['Workspace is unavailable.', 'zh-CN', '工作区不可用。'],
+  ['Workspace is unavailable.', 'en-US', 'Workspace is unavailable.'],
+  ['未知模型供应商：a{{id}}$&', 'en-US', 'Unknown model provider: a{{id}}$&'],
+  [
+    'Module code trust was not accepted: cad@1. Enable it in the desktop app to review local code execution.',
+    'zh-CN',
+    '未同意信任模块代码：cad@1。请在桌面应用中启用，以便核对在本机执行的代码。',
+  ],
+  ['402 Payment Required', 'zh-CN', '402 Payment Required'],
+] as const)('%s in %s', (text, language, expected) => {
+  expect(translateFailure(text, language)).toBe(expected);
+  expect(translateFailure(expected, language)).toBe(expected);
+});
+
+test('every failure is written as the programs write it', () => {
+  const written = ['host', 'contracts', 'web'].flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|failure-texts/.test(file))
+      .flatMap((file) => literalsIn(readFileSync(join(folder, file), 'utf8'))),
+  );
+  const unknown = FAILURE_TEXTS.filter((pair) => {
+    const translate = textTranslator([
+      ['0', '1'],
+      [pair[0], '!', pair[2]],
+      [pair[1], '!'],
+    ]);
+    return !written.some((text) => translate(text, 'en-US') === '!');
+  });
+  expect(unknown).toEqual([]);
+});
+
+/** Texts of a source file, with a figure for each value that is put in. */
+function literalsIn(source: string): string[] {
+  return [...source.matchAll(/'((?:[^'\\\n]|\\.)+)'|"([^"\n]+)"|`((?:[^`\\]|\\.)+)`/g)].map(
+    ([, single, double, template]) => (single ?? double ?? template ?? '').replace(/\$\{(?:[^{}]|\{[^{}]*\})*\}/g, '0'),
+  );
+}

@@ -1,0 +1,77 @@
+import { CONVERSATION_FAILURES } from './failure-texts/conversations.ts';
+import { FILE_FAILURES } from './failure-texts/files.ts';
+import { MIGRATION_FAILURES } from './failure-texts/migration.ts';
+import { MODEL_FAILURES } from './failure-texts/models.ts';
+import { MODULE_FAILURES } from './failure-texts/modules.ts';
+
+/**
+ * Failures travel in the words of the program that met them, some Chinese and some English: programs compare them, and logs
+ * hold them. Whoever shows one to a person words it in that person's language here.
+ */
+
+export type TextLanguage = 'zh-CN' | 'en-US';
+/**
+ * A text in both languages, with names in double braces for what is put into it; the third is how a program writes it that
+ * has neither.
+ */
+export type TextPair = readonly [chinese: string, english: string, written?: string];
+
+/** Gives a known text in the language that is asked for, whichever it is written in, and any other as it is. */
+export type TextTranslator = (text: string, language: TextLanguage) => string;
+
+const PLACE = /\{\{(\w+)\}\}/;
+
+export function textTranslator(pairs: readonly TextPair[]): TextTranslator {
+  const plain = new Map<string, TextPair>();
+  const withPlaces: { pattern: RegExp; names: string[]; pair: TextPair }[] = [];
+  for (const pair of pairs) {
+    for (const text of pair) {
+      // Between the fixed pieces stand the names.
+      const pieces = text?.split(PLACE) ?? [];
+      if (pieces.length === 1) plain.set(withoutStop(pieces[0] ?? ''), pair);
+      if (pieces.length < 2) continue;
+      const source = pieces.map((piece, index) => (index % 2 ? '([^]+?)' : escapePattern(piece))).join('');
+      withPlaces.push({
+        pattern: new RegExp(`^${source}$`),
+        names: pieces.filter((_, index) => index % 2),
+        pair,
+      });
+    }
+  }
+
+  // One failure may begin with the whole of another.
+  withPlaces.sort((one, other) => other.pattern.source.length - one.pattern.source.length);
+
+  return function translate(text: string, language: TextLanguage): string {
+    const column = language === 'zh-CN' ? 0 : 1;
+    const known = plain.get(withoutStop(text));
+    if (known) return known[column];
+    for (const { pattern, names, pair } of withPlaces) {
+      const [, ...values] = pattern.exec(text) ?? [];
+      if (values.length === 0) continue;
+      // What is put in may be a failure itself.
+      const byName = new Map(names.map((name, index) => [name, translate(values[index] ?? '', language)]));
+      return pair[column].replace(new RegExp(PLACE, 'g'), (_, name) => byName.get(name) ?? '');
+    }
+    return text;
+  };
+}
+
+export const FAILURE_TEXTS: readonly TextPair[] = [
+  ...CONVERSATION_FAILURES,
+  ...MODEL_FAILURES,
+  ...FILE_FAILURES,
+  ...MODULE_FAILURES,
+  ...MIGRATION_FAILURES,
+];
+
+export const translateFailure = textTranslator(FAILURE_TEXTS);
+
+/** Some programs end a failure with a full stop, others don't. */
+function withoutStop(text: string): string {
+  return text.replace(/[.。]$/, '');
+}
+
+function escapePattern(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+}

@@ -1,0 +1,116 @@
+/** What keeps data of earlier versions, or all of it, from being used. */
+export const MIGRATION_FAILURES = [
+  ['工作区迁移未完成。', 'Workspace migration is incomplete.'],
+  [
+    '工作区清单尚不能安全使用，请打开迁移诊断。',
+    'Workspace inventory is not globally safe. Open migration diagnostics.',
+  ],
+  [
+    '工作区清单的写入者未确认释放。请待其完成，或排除写入故障后重试。',
+    'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.',
+  ],
+  [
+    '工作区目录缺失，需要重新盘点或明确恢复。',
+    'Workspace catalog is missing; inventory or explicit recovery is required.',
+  ],
+  [
+    '工作区目录的备份或迁移标记仍在，需要明确恢复。',
+    'A catalog backup or migration marker exists; explicit catalog recovery is required.',
+  ],
+  [
+    '工作区迁移清单已损坏或不受支持。写入业务数据前请恢复经核实的清单。',
+    'Workspace migration inventory is corrupt or unsupported. Restore a verified inventory before business writes.',
+  ],
+  [
+    '迁移清单缺失，但其备份仍在，需要明确恢复。',
+    'Migration inventory is missing but its backup exists. Explicit verified recovery is required.',
+  ],
+  ['迁移清单属于另一个用户数据目录。', 'Migration inventory belongs to another user-data directory.'],
+  ['工作区清单尚未提交。', 'Workspace inventory has not been committed.'],
+  ['此配置范围尚未盘点。', 'This configured scope has not been inventoried.'],
+  [
+    '此旧目录不在应用配置的工作区根目录内。',
+    'This legacy directory is outside the configured application workspace roots.',
+  ],
+  [
+    '此工作区的历史属于另一个 SESSIONS_DIR。启动前请恢复该配置，或查看其来源报告。',
+    'This workspace history belongs to a different configured SESSIONS_DIR. Restore that configuration or review its source report before activation.',
+  ],
+  ['受保护的迁移来源与此工作区重叠。', 'A protected migration source overlaps this workspace.'],
+  ['历史指向的工作区目录已不存在。', 'History points to a missing workspace directory.'],
+  [
+    '历史含有格式错误的行。请保留它以便修复来源，或明确隔离。',
+    'History contains malformed rows; preserve it for source repair or explicit isolation.',
+  ],
+  ['历史在读取期间已变化。', 'History changed while parsing.'],
+  [
+    '历史在盘点后已变化，转换前请重新扫描来源。',
+    'History changed after inventory; rescan the source before conversion.',
+  ],
+  [
+    '历史在迁移准备后已变化。请保留准备好的报告并明确重试。',
+    'History changed after migration preparation; preserve the prepared report and explicitly retry.',
+  ],
+  ['历史的文件头无效，原始内容已保留。', 'History header JSON is invalid; original bytes are preserved.'],
+  ['历史没有完整的文件头。', 'History has no complete bounded header.'],
+  ['历史文件头中的标识或工作区无效。', 'History header identity or workspace is invalid.'],
+  [
+    '没有历史方案。启动前需要明确确认使用当前配置。',
+    'No historical plan exists. Explicit current-configuration confirmation is required before activation.',
+  ],
+  [
+    '原方案已损坏并已保留，不能以当前配置代替。',
+    'Original plan is corrupt and is preserved; current configuration cannot be substituted for it.',
+  ],
+  [
+    '原方案已保留；此历史没有经核实的 v3 方案，无法启动。',
+    'Original plan is preserved; this history has no verified v3 plan and cannot activate.',
+  ],
+  ['无法核实引用登记。', 'Citation registry cannot be validated.'],
+  [
+    '磁盘空间不足，无法迁移。请在所列磁盘上腾出空间后明确重试。',
+    'Insufficient migration space. Free space on the listed volumes and explicitly retry.',
+  ],
+  ['无法确认迁移所需的磁盘空间。', 'Migration volume space cannot be verified.'],
+  ['迁移来源不可用。', 'Migration source is unavailable.'],
+  ['迁移来源已变化，原有决定不再适用。', 'Migration source changed; old decisions cannot be applied.'],
+  ['迁移报告或版本已变化。', 'Migration report or revision changed.'],
+  [
+    '来源的版本或报告摘要已变化，请刷新报告后再决定。',
+    'Source revision or report digest changed. Refresh its report before deciding.',
+  ],
+  ['该迁移请求已用于其他内容。', 'Migration request ID was used for different input.'],
+  [
+    '所选关联没有唯一的可靠证据，请改为明确隔离。',
+    'The chosen binding has no unique verified evidence. Explicitly isolate the association instead.',
+  ],
+  [
+    '重新准备要求转换已核实且尚未提交清单。已有清单时请完成发布。',
+    'Reprepare requires a verified conversion that has not committed its Manifest. Finish publication of an existing Manifest instead.',
+  ],
+  [
+    '此来源需要修复或明确隔离，不是可转换的工作区。',
+    'This source needs repair or explicit isolation; it is not a convertible workspace.',
+  ],
+  [
+    '发布此工作区前，请核对归属未经证实的私有状态。',
+    'Review unproven private-state associations before publishing this workspace.',
+  ],
+  [
+    '另一个未处理的来源仍在保护此工作区，请先查看相关报告。',
+    'Another unresolved source protects this workspace. Review the related report first.',
+  ],
+  ['多份历史含有相同的完整证据。', 'Multiple histories contain the same complete evidence.'],
+  ['无法证明消息与资源之间存在唯一且完整的关联。', 'No unique complete message/resource association can be proven.'],
+  [
+    '删除已隔离的来源需要明确确认、请求标识和版本号。',
+    'Deleting an isolated source requires explicit confirmation, requestId and revision.',
+  ],
+  [
+    '已隔离的来源已变化，删除前请刷新迁移诊断。',
+    'The isolated source changed. Refresh migration diagnostics before deleting it.',
+  ],
+  ['这里只能删除已隔离的迁移来源。', 'Only an isolated migration source can be deleted here.'],
+  ['已隔离的目录在删除前被替换。', 'The isolated directory was replaced before deletion.'],
+  ['请打开迁移诊断。', 'Open migration diagnostics.'],
+] as const;
