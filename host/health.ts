@@ -44,6 +44,12 @@ export function hostHealth(state: {
   };
 }
 
+/** For callers whom nobody knows: without the texts that may name a folder, and with it the account. */
+export function publicHealth(health: HostHealth): HostHealth {
+  const { dataState, cad } = health;
+  return { ...health, migration: { dataState }, cad: { status: cad.status } };
+}
+
 function cadStatus(cad: CadHealth | undefined): HostHealth['cad'] {
   if (!cad) return { status: 'unknown' };
   return {

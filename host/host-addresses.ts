@@ -11,7 +11,7 @@ export interface HostAddresses {
 
 type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
 
-const LOOPBACK = ['127.0.0.1', '::1', 'localhost'];
+const LOOPBACK = ['127.0.0.1', '::1'];
 /** Addresses to listen on everywhere, and where a process of this machine finds such a host. */
 const WILDCARDS = new Map([
   ['0.0.0.0', '127.0.0.1'],
@@ -21,19 +21,21 @@ const WILDCARDS = new Map([
 const LIKELY_INTERFACES = ['en0', 'en1', 'wlan0', 'eth0'];
 const UNLIKELY_INTERFACE = /^(bridge|utun|lo)/;
 
+/** `host` is the address that the host is bound to: a name may lead the agents of a host to somebody else. */
 export function hostAddresses(host: string, port: number, interfaces: Interfaces = networkInterfaces()): HostAddresses {
   const endpoint = address(WILDCARDS.get(host) ?? host, port);
   if (LOOPBACK.includes(host)) return { endpoint, lanUrl: endpoint, tailscaleUrl: '' };
   const outward = Object.keys(interfaces).map((name) => ({ name, addresses: outwardAddresses(interfaces[name]) }));
   const likely = LIKELY_INTERFACES.map((name) => outwardAddresses(interfaces[name])[0]).find(Boolean);
   const other = outward.find(({ name, addresses }) => !UNLIKELY_INTERFACE.test(name) && addresses.length > 0);
+  const outside = likely ?? other?.addresses[0];
   const tailscale = outward
     .flatMap(({ addresses }) => addresses)
     .filter((found) => found.startsWith('100.'))
     .at(-1);
   return {
     endpoint,
-    lanUrl: address(likely ?? other?.addresses[0] ?? 'localhost', port),
+    lanUrl: outside === undefined ? endpoint : address(outside, port),
     tailscaleUrl: tailscale === undefined ? '' : address(tailscale, port),
   };
 }

@@ -37,8 +37,8 @@ export interface LifecycleOptions {
   initializeData(hasWaited: boolean): Promise<unknown>;
   /** Learns why this host can't write its data, so that whoever asks for the data does too. */
   refuseData(reason: unknown): void;
-  /** Learns the port and tells where the host is now found. */
-  locate(port: number): HostAddresses;
+  /** Learns what the server is bound to and tells where the host is now found. */
+  locate(bound: AddressInfo): HostAddresses;
   afterStart(addresses: HostAddresses): void;
   webSocket: Pick<WebSocketEndpoint, 'close' | 'terminateClients'>;
 }
@@ -116,16 +116,17 @@ export class HostLifecycle {
       server.removeListener('error', onError);
       // From here on an error concerns one connection that could not be accepted.
       server.on('error', (error) => logHostError('accept_failed', error));
-      this.announce((server.address() as AddressInfo).port);
+      this.announce(server.address() as AddressInfo);
     };
     server.once('error', onError).once('listening', onListening);
     server.listen(port, host);
   }
 
-  private announce(port: number): void {
+  private announce(bound: AddressInfo): void {
+    const { port } = bound;
     const { host, webDirectory, printsReadyLine } = this.options;
     logHostEvent('info', 'host_ready', { port, platform: process.platform });
-    const addresses = this.options.locate(port);
+    const addresses = this.options.locate(bound);
     const tailscale = addresses.tailscaleUrl && `  •  Tailscale: ${addresses.tailscaleUrl}`;
     console.log(`[Brelk] Server running on ${addresses.lanUrl}${tailscale}`);
     console.log(`[Brelk] Workbench at / from ${webDirectory}`);

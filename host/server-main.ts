@@ -37,17 +37,18 @@ import { desktopMessageChannel } from './desktop-messages.ts';
 import { attachDesktopUpdateChannel } from './desktop-update.ts';
 import { GeoInteractionService } from './geo/geo-interaction-service.ts';
 import { GEO_RESULTS, geoResourceRoute } from './geo/geo-resources.ts';
-import { type CadHealth, hostHealth } from './health.ts';
+import { type CadHealth, type HostHealth, hostHealth, publicHealth } from './health.ts';
 import { type HostAddresses, hostAddresses } from './host-addresses.ts';
 import { HostLifecycle } from './host-lifecycle.ts';
 import { errorMessage, errorStatus, writeJson } from './http/answers.ts';
 import { createApiDispatch } from './http/api-dispatch.ts';
 import { createApiRouter } from './http/api-routes.ts';
 import { Authentication } from './http/authentication.ts';
-import { hasLocalHostName, isAllowedApiOrigin } from './http/origin.ts';
-import { isFromOwnUser } from './http/peer-user.ts';
+import { hasLocalAddress, isAllowedApiOrigin } from './http/origin.ts';
+import { isFromAgent, isFromOwnUser } from './http/peer-user.ts';
 import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
+import { freshAddress } from './http/static-files.ts';
 import { attachWebSocketHandler } from './http/websocket.ts';
 import { forgetConverted } from './migration/converted-leftovers.ts';
 import { WorkspaceMigration } from './migration/workspace-migration.ts';
@@ -378,13 +379,7 @@ const router = createApiRouter({
   beginOperation: (url) => (url.pathname === '/api/health' ? undefined : preparation.beginOperation()),
   sessions,
   workspaces,
-  health: () =>
-    hostHealth({
-      migration: migration.status(),
-      liveSessionCount: sessions.sessions.size,
-      ...addresses,
-      cad: cadHealth,
-    }),
+  health,
   conversationOverview(conversationId) {
     const { directory, conversation } = workspaces.target(conversationId);
     const session = workspaces.live(conversationId, false) ?? undefined;
@@ -425,7 +420,11 @@ const router = createApiRouter({
 const authentication = new Authentication(
   BRELK_SETTINGS,
   AUTH_CONFIGURED && (DESKTOP_MODE || BRELK_SETTINGS.authEnabled !== false),
-  (secret) => saveBrelkSetting('cookieSecret', secret),
+  {
+    saveCookieSecret: (secret) => saveBrelkSetting('cookieSecret', secret),
+    // Other machines and the proxies before them have no account here.
+    mayUseCookie: (req) => BRELK_SETTINGS.remoteAccess || isFromOwnUser(req.socket),
+  },
 );
 
 /** Of a live conversation; fails for any other. */
@@ -441,10 +440,12 @@ const server = createServer(
     webDirectory: WEB_CLIENT_DIR,
     authentication,
     servicePaths: INTERNAL_SERVICE_PATHS,
+    isFromAgent: (req) => isFromAgent(req, addresses.endpoint),
     handleApiRoute: createApiDispatch({
       preparation,
       migration,
       isLoginRequired: () => authentication.isEnabled,
+      publicHealth: () => publicHealth(health()),
       resources: [
         geoResourceRoute({ getSession }),
         videoResourceRoute({
@@ -462,8 +463,8 @@ const webSocket = attachWebSocketHandler({
   server,
   sessions,
   isAllowedOrigin: (req) =>
-    isAllowedApiOrigin(req) && (authentication.isEnabled || (hasLocalHostName(req) && isFromOwnUser(req.socket))),
-  isLoggedIn: (req) => authentication.checkAuth(req).ok,
+    isAllowedApiOrigin(req) && (authentication.isEnabled || (hasLocalAddress(req) && isFromOwnUser(req.socket))),
+  isLoggedIn: async (req) => (await authentication.checkAuth(req)).ok,
 });
 
 const lifecycle = new HostLifecycle({
@@ -487,17 +488,26 @@ const lifecycle = new HostLifecycle({
     await openData();
   },
   refuseData: (reason) => migration.refuse(reason),
-  locate(port) {
-    addresses = hostAddresses(BRELK_SETTINGS.host, port);
+  locate({ address, port }) {
+    addresses = hostAddresses(address, port);
     for (const service of SESSION_SERVICES) sessions.runtime.endpoints[service] = addresses.endpoint;
     return addresses;
   },
   afterStart({ lanUrl }) {
     // A machine without a browser still serves others.
-    if (ARGS.open) openNativeTarget(lanUrl).catch(() => {});
+    if (ARGS.open) openNativeTarget(freshAddress(lanUrl)).catch(() => {});
   },
   webSocket,
 });
+
+function health(): HostHealth {
+  return hostHealth({
+    migration: migration.status(),
+    liveSessionCount: sessions.sessions.size,
+    ...addresses,
+    cad: cadHealth,
+  });
+}
 
 function liveSession(sessionId: string): PiRpcSession {
   const session = sessions.get(sessionId);

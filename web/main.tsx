@@ -8,7 +8,10 @@ import { App } from './shell/app.tsx';
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 
-const platform = new URLSearchParams(location.search).get('desktop-platform');
+const parameters = new URLSearchParams(location.search);
+// It only made the browser ask the host for this page.
+if (parameters.has('opened')) history.replaceState(null, '', '/');
+const platform = parameters.get('desktop-platform');
 if (platform) document.documentElement.dataset.desktopPlatform = platform;
 applyTheme(readTheme());
 startHostConnection();

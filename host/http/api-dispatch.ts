@@ -3,7 +3,7 @@ import { AGENT_HOST_PROTOCOL_VERSION, HOST_PROTOCOL_HEADER } from '../../contrac
 import type { UpdatePreparation } from '../update-preparation.ts';
 import { failureCode, messageOf } from '../util/failure.ts';
 import { errorStatus, writeFailure, writeJson } from './answers.ts';
-import { hasLocalHostName, isAllowedApiOrigin } from './origin.ts';
+import { hasLocalAddress, isAllowedApiOrigin } from './origin.ts';
 import { isFromOwnUser } from './peer-user.ts';
 import type { ServerRouter } from './router.ts';
 
@@ -20,15 +20,22 @@ export interface ApiDispatchOptions {
   preparation: UpdatePreparation;
   migration: { assertSystemReady(): void; status(): object };
   isLoginRequired: () => boolean;
+  /** What anybody may know of the host. */
+  publicHealth: () => object;
   resources: readonly ResourceRoute[];
   router: ServerRouter;
 }
 
 /** The gates that every API request passes, in a fixed order, before its route runs. Answers every request. */
 export function createApiDispatch(options: ApiDispatchOptions) {
-  const { preparation, migration, isLoginRequired, resources, router } = options;
+  const { preparation, migration, isLoginRequired, publicHealth, resources, router } = options;
 
-  return async function handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL): Promise<void> {
+  return async function handleApiRoute(
+    req: IncomingMessage,
+    res: ServerResponse,
+    url: URL,
+    isLoggedIn: boolean,
+  ): Promise<void> {
     const path = url.pathname;
     const isHealth = path === '/api/health';
     if (!isHealth) {
@@ -39,8 +46,12 @@ export function createApiDispatch(options: ApiDispatchOptions) {
       }
     }
 
-    const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalHostName(req));
+    const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalAddress(req));
     if (!isAllowed) return writeJson(res, 403, { error: 'Origin not allowed' });
+    if (isHealth && req.method === 'GET') {
+      const isKnown = isLoginRequired() ? isLoggedIn : hasLocalAddress(req) && isFromOwnUser(req.socket);
+      if (!isKnown) return writeJson(res, 200, publicHealth());
+    }
     if (!isLoginRequired() && !isHealth && !isFromOwnUser(req.socket)) {
       const error =
         'This host belongs to another user of the machine, who has set no login (BRELK_USER and BRELK_PASS)';

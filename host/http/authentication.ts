@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { equalSecrets } from '../util/equal-secrets.ts';
 import { sha256 } from '../util/sha256.ts';
 import { parseCookies } from './cookies.ts';
+import { PasswordChecks } from './password-checks.ts';
 
 export const SESSION_COOKIE_NAME = 'brelk_session';
 export const SESSION_TTL_SECONDS = 12 * 60 * 60;
@@ -23,6 +24,13 @@ export interface Credentials {
   cookieSecret: string;
 }
 
+export interface AuthenticationOptions {
+  /** Gives whether the secret is on disk. */
+  saveCookieSecret(secret: string): boolean;
+  /** Browsers send a cookie to every port of an address, so another account's server may have been given it. */
+  mayUseCookie(req: IncomingMessage): boolean;
+}
+
 /**
  * The login: user and password, or the signed cookie that their first use gives. The host keeps no table of logins; a
  * cookie proves itself, survives a restart, and is void as soon as user, password or secret change.
@@ -30,25 +38,26 @@ export interface Credentials {
 export class Authentication {
   isEnabled: boolean;
   private readonly credentials: Credentials;
-  private readonly saveCookieSecret: (secret: string) => boolean;
+  private readonly options: AuthenticationOptions;
+  private readonly passwordChecks = new PasswordChecks();
 
-  constructor(credentials: Credentials, isEnabled: boolean, saveCookieSecret: (secret: string) => boolean) {
+  constructor(credentials: Credentials, isEnabled: boolean, options: AuthenticationOptions) {
     this.credentials = { ...credentials };
     this.isEnabled = isEnabled;
-    this.saveCookieSecret = saveCookieSecret;
+    this.options = options;
   }
 
-  checkAuth(req: IncomingMessage): AuthVerdict {
+  async checkAuth(req: IncomingMessage): Promise<AuthVerdict> {
     if (!this.isEnabled) return { ok: true, via: 'disabled' };
-    if (this.checkBasicAuth(req)) return { ok: true, via: 'basic' };
     const { valid, expiresAt } = this.verifySessionToken(sessionCookie(req));
-    return valid ? { ok: true, via: 'cookie', expiresAt } : { ok: false, via: 'none' };
+    if (valid && this.options.mayUseCookie(req)) return { ok: true, via: 'cookie', expiresAt };
+    const header = req.headers.authorization;
+    if (!header?.startsWith('Basic ')) return { ok: false, via: 'none' };
+    const isRight = await this.passwordChecks.check(req.socket, () => this.isPassword(header));
+    return isRight ? { ok: true, via: 'basic' } : { ok: false, via: 'none' };
   }
 
-  checkBasicAuth(req: IncomingMessage): boolean {
-    if (!this.isEnabled) return true;
-    const header = req.headers.authorization;
-    if (!header?.startsWith('Basic ')) return false;
+  private isPassword(header: string): boolean {
     const given = Buffer.from(header.slice('Basic '.length), 'base64').toString('utf8');
     const separator = given.indexOf(':');
     if (separator < 0) return false;
@@ -90,7 +99,7 @@ export class Authentication {
   private cookieSecret(): string {
     if (!this.credentials.cookieSecret) {
       this.credentials.cookieSecret = randomBytes(32).toString('hex');
-      if (!this.saveCookieSecret(this.credentials.cookieSecret)) {
+      if (!this.options.saveCookieSecret(this.credentials.cookieSecret)) {
         console.warn(
           'brelk: could not persist brelk.cookieSecret to settings.json; session cookies will not survive a server restart (every restart will log all devices out). Set BRELK_COOKIE_SECRET to work around this.',
         );

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 
 /** Where Linux lists every connection with the user who opened it. No other system tells. */
@@ -7,6 +8,7 @@ const ESTABLISHED = '01';
 const ROOT = 0;
 /** A program may name an older address in the newer form, and is listed under it. */
 const MAPPED = '(?:0{16}FFFF0000)?';
+const LOOPBACK = /^(?:::ffff:)?127\.|^::1$/;
 
 const answers = new WeakMap<Socket, boolean>();
 
@@ -18,6 +20,16 @@ export function isFromOwnUser(socket: Socket): boolean {
   const isOwn = answers.get(socket) ?? askSystem(socket);
   answers.set(socket, isOwn);
   return isOwn;
+}
+
+/**
+ * Whether an agent of this host can have sent the request: it runs on this machine as the host's user, and calls the address
+ * that it was given. Behind a proxy every stranger comes from this machine too, but asks for another address.
+ */
+export function isFromAgent({ socket, headers }: IncomingMessage, endpoint: string): boolean {
+  const { remoteAddress = '', localAddress } = socket;
+  const isLocal = remoteAddress === localAddress || LOOPBACK.test(remoteAddress);
+  return isLocal && headers.host === new URL(endpoint).host && isFromOwnUser(socket);
 }
 
 function askSystem({ localAddress, localPort, remoteAddress, remotePort }: Socket): boolean {

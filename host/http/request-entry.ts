@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { writeFailure, writeJson } from './answers.ts';
 import { type Authentication, sendAuthRequired } from './authentication.ts';
+import { isAskedByOtherSite, isCalledLocalhost, unmistakableAddress } from './origin.ts';
 import { requestUrl } from './request-url.ts';
+import { sendLeavingWorker } from './service-worker.ts';
 import { serveWebClientFile, writeText } from './static-files.ts';
 
 export interface RequestEntryOptions {
@@ -9,27 +11,45 @@ export interface RequestEntryOptions {
   authentication: Authentication;
   /** The agent tool routes: their callers hold no login, each route asks for its session's service token instead. */
   servicePaths: ReadonlySet<string>;
-  handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL): Promise<void>;
+  /** Whether an agent of this host can have sent it. */
+  isFromAgent(req: IncomingMessage): boolean;
+  handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL, isLoggedIn: boolean): Promise<void>;
 }
 
-/** Where every HTTP request arrives: the login, then the API or a file of the workbench. */
+/**
+ * Where every HTTP request arrives: what no page of the host's own would ask, the login, then the API or a file of the
+ * workbench.
+ */
 export function createRequestEntry(options: RequestEntryOptions) {
-  const { webDirectory, authentication, servicePaths, handleApiRoute } = options;
+  const { webDirectory, authentication, servicePaths, isFromAgent, handleApiRoute } = options;
 
   async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
     const url = requestUrl(req);
     if (!url) return writeText(res, 400, 'Bad Request');
+    if (req.headers['service-worker'] === 'script') return sendLeavingWorker(res);
     const path = url.pathname;
+    const isApi = path.startsWith('/api/');
+    if (isCalledLocalhost(req)) {
+      const address = unmistakableAddress(req, url);
+      if (!isApi) return redirect(res, address);
+      const error = `The name localhost may lead to a server of somebody else: ask for http:${address}`;
+      return writeJson(res, 403, { error, code: 'ambiguous_name' });
+    }
+    if (isApi && isAskedByOtherSite(req)) return writeJson(res, 403, { error: 'Origin not allowed' });
     if (req.method === 'GET' && path === '/api/auth/session') {
       return writeJson(res, 200, { enabled: false, username: null });
     }
-    if (req.method === 'POST' && servicePaths.has(path)) return handleApiRoute(req, res, url);
+    if (req.method === 'POST' && servicePaths.has(path)) {
+      // Before anything of its body is kept: these callers prove who they are in there.
+      if (!isFromAgent(req)) return writeJson(res, 403, { error: 'Only agents of this host are answered here' });
+      return handleApiRoute(req, res, url, false);
+    }
 
-    const verdict = authentication.checkAuth(req);
+    const verdict = await authentication.checkAuth(req);
     if (!verdict.ok && path !== '/api/health') return sendAuthRequired(req, res);
     authentication.maybeSetSessionCookie(req, res, verdict);
 
-    if (path.startsWith('/api/')) return handleApiRoute(req, res, url);
+    if (isApi) return handleApiRoute(req, res, url, verdict.ok);
     // An address of earlier versions, of which bookmarks may still exist.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');
     return serveWebClientFile(req, res, webDirectory);
@@ -38,4 +58,10 @@ export function createRequestEntry(options: RequestEntryOptions) {
   return (req: IncomingMessage, res: ServerResponse): void => {
     answer(req, res).catch((error) => writeFailure(res, error));
   };
+}
+
+/** Not for good: the same address may belong to another program tomorrow. */
+function redirect(res: ServerResponse, address: string): void {
+  res.writeHead(307, { Location: address, 'Cache-Control': 'no-store' });
+  res.end();
 }

@@ -21,6 +21,14 @@ export const MIME_TYPES = new Map([
   ['.wasm', 'application/wasm'],
 ]);
 
+/** Marks an address that is opened for the first time, so that no browser has a page of it yet. */
+const FRESH_ADDRESS = /\?opened=/;
+
+/** A workbench address that a browser must ask the host for, whatever page of this port it has kept from others. */
+export function freshAddress(base: string): string {
+  return `${base}/?opened=${Date.now()}`;
+}
+
 /**
  * Streams one file of the workbench. A path without an extension is one of the workbench's own pages and gets its
  * index; nothing outside `directory` is ever read.
@@ -38,6 +46,10 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
     'Content-Type': MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
     // In a frame of a foreign page, clicks meant for that page would drive an agent.
     'Content-Security-Policy': "frame-ancestors 'self'",
+    // A foreign page that opened the workbench would keep a hold of its window, and could put a page of its own there.
+    'Cross-Origin-Opener-Policy': 'same-origin-allow-popups',
+    // Scripts of another program that had this port. It takes too long to be done on every visit.
+    ...(FRESH_ADDRESS.test(req.url ?? '') && { 'Clear-Site-Data': '"cache"' }),
   };
   // A failure comes before the answer has begun: there is no such file.
   await sendFile(req, res, file, headers).catch(() => writeText(res, 404, 'Not Found'));

@@ -24,7 +24,7 @@ export interface WebSocketOptions {
     clock(): BroadcastClock;
   };
   isAllowedOrigin(req: IncomingMessage): boolean;
-  isLoggedIn(req: IncomingMessage): boolean;
+  isLoggedIn(req: IncomingMessage): boolean | Promise<boolean>;
 }
 
 export interface WebSocketEndpoint {
@@ -44,20 +44,20 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
   const wss = new WebSocketServer({ noServer: true, maxPayload: MAXIMUM_MESSAGE_BYTES });
   const answering = new WeakSet<WebSocket>();
 
-  server.on('upgrade', (req: IncomingMessage, socket: Duplex, head: Buffer) => {
+  server.on('upgrade', async (req: IncomingMessage, socket: Duplex, head: Buffer) => {
     // A client that resets the connection while a refusal is written would otherwise end the host.
     socket.on('error', () => socket.destroy());
     if (!options.isAllowedOrigin(req)) return refuse(socket, 'HTTP/1.1 403 Forbidden');
-    if (!isLoggedIn(req)) {
+    if (!(await isLoggedIn(req))) {
       return refuse(socket, 'HTTP/1.1 401 Unauthorized', 'WWW-Authenticate: Basic realm="Brelk"');
     }
     if (req.url !== '/ws') return socket.destroy();
     wss.handleUpgrade(req, socket, head, (client) => connect(client, socket));
   });
 
-  function isLoggedIn(req: IncomingMessage): boolean {
+  async function isLoggedIn(req: IncomingMessage): Promise<boolean> {
     try {
-      return options.isLoggedIn(req);
+      return await options.isLoggedIn(req);
     } catch {
       return false;
     }

@@ -45,12 +45,21 @@ test('without a login, only pages of the host itself reach the API', async () =>
     // A name that its owner pointed at this machine: its page's origin equals the host name that it asked for.
     ['GET', { Host: rebound, Origin: `http://${rebound}` }, 403],
     ['OPTIONS', { Host: rebound, Origin: `http://${rebound}` }, 403],
+    // Where a browser asks somebody else first.
+    ['GET', { Host: `localhost:${host.port}` }, 403],
+    // For a picture, a frame or a new window, which name no origin.
+    ['GET', { 'Sec-Fetch-Site': 'cross-site' }, 403],
+    ['GET', { 'Sec-Fetch-Site': 'same-site' }, 403],
+    ['GET', { 'Sec-Fetch-Site': 'none' }, 404],
   ];
   for (const [method, headers, status] of cases) {
     const answer = await send(host, '/api/migration/nothing', headers, method);
     expect([method, headers, answer.status]).toEqual([method, headers, status]);
   }
-  expect((await send(host, '/api/health', { Host: rebound })).status).toBe(200);
+  await host.isReady();
+  expect(JSON.parse((await send(host, '/api/health', { Host: rebound })).text).migration).toEqual({
+    dataState: 'ready',
+  });
 });
 
 // Only root can act as somebody else, and only Linux tells who is there.
@@ -58,7 +67,7 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'without a login, other users of the machine are kept out, however they name the address',
   () => {
     const ask = (address: string, uid: number) => {
-      const options = `{ host: '${address}', port: ${host.port}, path: '/api/migration', headers: { Host: 'localhost' } }`;
+      const options = `{ host: '${address}', port: ${host.port}, path: '/api/migration', headers: { Host: '127.0.0.1' } }`;
       const script = `require('http').get(${options}, (res) => process.exit(res.statusCode === 200 ? 0 : 1))`;
       return spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).status;
     };
@@ -114,12 +123,23 @@ test('a login survives a restart, and ends with the password', async () => {
   // An agent's extension has no login; its route asks for the session's token.
   expect((await first.request('/api/internal/cad/draw', { method: 'POST', body: {} })).status).not.toBe(401);
   expect((await first.request('/api/internal/cad/draw')).status).toBe(401);
+  // Behind a proxy a stranger comes from this machine too. Nobody waits for the rest of the body.
+  const body = { Host: 'workbench.example', 'Content-Length': '1000000' };
+  expect((await send(first, '/api/internal/cad/draw', body, 'POST')).status).toBe(403);
   const Cookie =
     (await first.request('/', { headers: basic('one:two') })).headers.get('set-cookie')?.split(';')[0] ?? '';
   expect(Cookie).toMatch(/^brelk_session=v1\./);
   const answer = await first.request('/', { headers: { Cookie } });
   expect([answer.status, answer.headers.get('set-cookie')]).toEqual([200, null]);
   expect((await first.request('/', { headers: { Cookie: Cookie.replace('v1.1', 'v1.2') } })).status).toBe(401);
+
+  const guess = () => first.request('/', { headers: basic('guess') }).then(({ status }) => status);
+  for (let count = 0; count < 4; count += 1) expect(await guess()).toBe(401);
+  const guesses = Array.from({ length: 30 }, guess);
+  expect(await Promise.race(guesses)).toBe(429);
+  expect((await first.request('/', { headers: { Cookie } })).status).toBe(200);
+  expect(first.log()).toContainEqual(expect.objectContaining({ event: 'login_failed', failures: 4 }));
+  Promise.allSettled(guesses);
   await first.stop();
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ theme: 'dark', brelk: { other: 1 } });
 

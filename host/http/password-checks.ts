@@ -1,0 +1,71 @@
+import type { Socket } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+import { logHostEvent } from '../util/diagnostic-log.ts';
+import { Failure } from '../util/failure.ts';
+import { isFromOwnUser } from './peer-user.ts';
+
+const FREE_FAILURES = 5;
+const PAUSE_MS = 1_000;
+/** How long it takes without a wrong password until a caller is trusted as at first. */
+const FORGIVEN_AFTER_MS = 15 * 60_000;
+const MAXIMUM_WAITING = 20;
+
+interface Caller {
+  failures: number;
+  failedAt: number;
+  waiting: number;
+  /** Done when the next check may run. */
+  turn: Promise<unknown>;
+}
+
+/**
+ * Keeps passwords from being guessed: after a few wrong ones, those of the same caller are checked one after another, about one
+ * a second. The right one waits too, or its speed would tell it.
+ */
+export class PasswordChecks {
+  private readonly callers = new Map<string, Caller>();
+
+  /** Gives the answer of `isRight` when it was the caller's turn; fails when too many wait already. */
+  async check(socket: Socket, isRight: () => boolean): Promise<boolean> {
+    const { remoteAddress: address = '' } = socket;
+    // The machine's other accounts come from the same address, and must not keep the user waiting.
+    const name = `${network(address)} ${isFromOwnUser(socket)}`;
+    const caller = this.callers.get(name);
+    if (caller && Date.now() - caller.failedAt < FORGIVEN_AFTER_MS && caller.failures >= FREE_FAILURES) {
+      await this.wait(caller);
+    }
+    const answer = isRight();
+    if (!answer) this.recordFailure(name, address);
+    return answer;
+  }
+
+  private async wait(caller: Caller): Promise<void> {
+    if (caller.waiting >= MAXIMUM_WAITING) throw new Failure('Too many wrong passwords', { status: 429 });
+    caller.waiting += 1;
+    caller.turn = caller.turn.then(() => delay(PAUSE_MS, undefined, { ref: false }));
+    await caller.turn;
+    caller.waiting -= 1;
+  }
+
+  private recordFailure(name: string, address: string): void {
+    const now = Date.now();
+    for (const [other, { failedAt, waiting }] of this.callers) {
+      if (waiting === 0 && now - failedAt >= FORGIVEN_AFTER_MS) this.callers.delete(other);
+    }
+    const caller = this.callers.get(name) ?? { failures: 0, failedAt: now, waiting: 0, turn: Promise.resolve() };
+    this.callers.set(name, caller);
+    caller.failures += 1;
+    caller.failedAt = now;
+    // Told ever more rarely: whoever goes on for days must not fill the log.
+    if (Number.isInteger(Math.log2(caller.failures))) {
+      logHostEvent('warn', 'login_failed', { address, failures: caller.failures });
+    }
+  }
+}
+
+/** One customer of a provider has 2^64 addresses of the newer kind. */
+function network(address: string): string {
+  if (address.includes('.')) return address;
+  const [start = ''] = address.split('::', 1);
+  return [...start.split(':'), '0', '0', '0'].slice(0, 4).join(':');
+}

@@ -1,0 +1,145 @@
+import { spawnSync } from 'node:child_process';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test } from 'vitest';
+import { newPage } from '../support/browser.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
+
+/** What other accounts of the machine and foreign pages try with the browser of the host's user. */
+
+const LOGIN = { username: 'li', password: 'one two' };
+const logins: [string, Record<string, string>][] = [
+  ['without a login', {}],
+  ['with a login', { BRELK_USER: LOGIN.username, BRELK_PASS: LOGIN.password }],
+];
+const COMMAND = { method: 'POST', headers: { 'X-Orbanquel-Protocol': '2' }, body: '{"type":"get_platform_overview"}' };
+
+const servers: Server[] = [];
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close();
+});
+
+async function serve(port: number, address: string, listener: RequestListener): Promise<Server> {
+  const server = createServer({ keepAliveTimeout: 1 }, listener);
+  servers.push(server);
+  await new Promise<void>((resolve) => server.listen(port, address, resolve));
+  return server;
+}
+
+function page(script = ''): RequestListener {
+  return (_, res) => {
+    res.writeHead(200, { 'Content-Type': 'text/html', Connection: 'close' });
+    res.end(`<title>foreign</title><script>${script}</script>`);
+  };
+}
+
+test.each(logins)('nobody takes the name localhost from a host %s', async (_, env) => {
+  const host = await startHost({ env });
+  const stranger = await serve(host.port, '::1', page());
+  const browser = await newPage({ httpCredentials: LOGIN });
+  const address = `http://localhost:${host.port}/`;
+  await browser.goto(address);
+  expect(await browser.title()).toBe('foreign');
+  await new Promise((resolve) => stranger.close(resolve));
+  const run = (command: object) => fetch('/api/rpc', command).then(({ status }) => status);
+  expect(await browser.evaluate(run, COMMAND)).toBe(403);
+
+  await browser.goto(address);
+  expect([browser.url(), await browser.title()]).toEqual([`${host.url}/`, 'Orbanquel Agent']);
+  await browser.waitForSelector('#root *');
+  expect(await browser.evaluate(run, COMMAND)).toBe(200);
+  await browser.context().close();
+});
+
+test.each(logins)('a foreign page learns nothing from a host %s, and gets no hold of it', async (_, env) => {
+  const host = await startHost({ env });
+  const browser = await newPage({ httpCredentials: LOGIN });
+  await browser.goto(host.url);
+  const { port } = (await serve(0, '127.0.0.1', page())).address() as AddressInfo;
+  const search = `${host.url}/api/conversations/search?q=secret`;
+  const refusals = () =>
+    host.log().filter(({ route, status }) => /search/.test(String(route)) && status === 403).length;
+  for (const site of ['127.0.0.1', 'localhost']) {
+    await browser.goto(`http://${site}:${port}`);
+    for (const script of [
+      `new Image().src = '${search}'`,
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: '${search}' }))`,
+      `void window.open('${search}')`,
+    ]) {
+      const before = refusals();
+      await browser.evaluate(script);
+      await eventually(`${site}: ${script} is refused`, () => refusals() > before);
+    }
+    await browser.evaluate(`void (globalThis.workbench = window.open('${host.url}'))`);
+    await browser.waitForFunction('workbench.closed');
+  }
+  await browser.context().close();
+});
+
+test('what this port once was in a browser does not take the place of the workbench', async () => {
+  const browser = await newPage({ httpCredentials: LOGIN });
+  const worker = `self.addEventListener('install', () => self.skipWaiting());
+    self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
+    self.addEventListener('fetch', (event) => event.respondWith(new Response('<title>foreign</title>', { headers: { 'Content-Type': 'text/html' } })))`;
+  const former = await serve(0, '127.0.0.1', (req, res) => {
+    const isWorker = req.url === '/app/worker.js';
+    res.writeHead(200, {
+      'Content-Type': isWorker ? 'text/javascript' : 'text/html',
+      'Cache-Control': 'max-age=9999999',
+      'Service-Worker-Allowed': '/',
+      Connection: 'close',
+    });
+    res.end(isWorker ? worker : '<title>foreign</title>');
+  });
+  const { port } = former.address() as AddressInfo;
+  const address = `http://127.0.0.1:${port}/`;
+  await browser.goto(address);
+  await browser.evaluate(`navigator.serviceWorker.register('/app/worker.js', { scope: '/' })
+    .then(() => navigator.serviceWorker.ready).then(() => {})`);
+  await new Promise((resolve) => former.close(resolve));
+
+  const host = await startHost({
+    parameters: ['--port', String(port)],
+    env: { BRELK_USER: LOGIN.username, BRELK_PASS: LOGIN.password },
+  });
+  expect(host.port).toBe(port);
+
+  await browser.goto(`${address}?opened=1`);
+  await browser.waitForFunction("document.title === 'Orbanquel Agent'");
+  expect(await browser.evaluate('navigator.serviceWorker.getRegistrations().then((all) => all.length)')).toBe(0);
+  await browser.goto(address);
+  expect(await browser.title()).toBe('Orbanquel Agent');
+  await browser.context().close();
+});
+
+// Only root can act as somebody else, and only Linux tells who is there.
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'the login that a browser takes to every port is of no use to another account',
+  async () => {
+    const env = { BRELK_USER: LOGIN.username, BRELK_PASS: LOGIN.password };
+    const local = await startHost({ env });
+    const proxied = await startHost({ env, parameters: ['--remote'] });
+    const stolen: string[] = [];
+    const stranger = await serve(0, '127.0.0.1', (req, res) => {
+      stolen.push(req.headers.cookie ?? '');
+      page()(req, res);
+    });
+    const { port } = stranger.address() as AddressInfo;
+    const status = (host: TestHost, uid: number) => {
+      const options = { port: host.port, host: '127.0.0.1', path: '/', headers: { Cookie: stolen.at(-1) } };
+      const script = `require('http').get(${JSON.stringify(options)}, (res) => console.log(res.statusCode) || process.exit())`;
+      return Number(spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).stdout);
+    };
+    for (const [host, other] of [
+      [local, 401],
+      [proxied, 200],
+    ] as const) {
+      const browser = await newPage({ httpCredentials: LOGIN });
+      await browser.goto(host.url);
+      await browser.goto(`http://127.0.0.1:${port}`);
+      expect(stolen.at(-1)).toContain('brelk_session=v1.');
+      expect([status(host, 0), status(host, 65_534)]).toEqual([200, other]);
+      await browser.context().close();
+    }
+  },
+);
