@@ -5,6 +5,7 @@ import { Button } from '../shared/button.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
+import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import type { CapabilityEntry, NamedAsset } from './capability-catalog.ts';
 import { StatusChip } from './status-chip.tsx';
 import type { ModuleActions } from './use-module-actions.ts';
@@ -157,7 +158,9 @@ function SkillFile({ file: { name, entryPath, content, truncated, error } }: { f
       {error ? (
         <p className="alert">{failureText(error)}</p>
       ) : (
-        <pre className="raw-text">{content || t('capability.emptyFile')}</pre>
+        <pre ref={focusWhileScrolling} className="raw-text">
+          {content || t('capability.emptyFile')}
+        </pre>
       )}
       {truncated && <p className="note">{t('capability.previewLimit')}</p>}
     </details>

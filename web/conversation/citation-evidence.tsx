@@ -10,6 +10,7 @@ import { Button } from '../shared/button.tsx';
 import { documentFormatOf } from '../shared/documents.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
+import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import { OpenCurrentVersionButton } from './open-current-version-button.tsx';
 
 /**
@@ -73,7 +74,7 @@ function Preview({ preview, locator }: { preview: CitationPreview; locator: Cita
   return (
     <>
       {preview.kind === 'text' ? (
-        <pre className="citation-preview">
+        <pre ref={focusWhileScrolling} className="citation-preview">
           {preview.text.match(TEXT_BLOCKS)?.map((block, index) => (
             <div key={`${index}`} className="citation-text">
               {block.match(TEXT_PIECES)?.map((piece, place) => (
@@ -108,7 +109,8 @@ function TablePreview({
   }, []);
 
   return (
-    <div ref={frame} className="citation-preview">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+    <div ref={frame} className="citation-preview" tabIndex={0}>
       <table className="data-table">
         <thead>
           <tr>

@@ -54,7 +54,7 @@ const MarkdownChunk = memo(function MarkdownChunk({ text, numbers, links, isGrow
   const html = useMemo(() => renderSafeMarkdown(text, numbers, links), [text, numbers, links, language]);
 
   useLayoutEffect(() => {
-    if (!isGrowing && element.current) finishMarkdown(element.current);
+    if (element.current) finishMarkdown(element.current, isGrowing);
   }, [html, isGrowing]);
 
   const className = isGrowing ? 'markdown-chunk markdown-growing' : 'markdown-chunk';
@@ -78,8 +78,9 @@ function areSameNumbers(before: CitationNumbers | undefined, after: CitationNumb
 }
 
 /** What markup can't bring along: colours for its code, and the keyboard's way into what is too wide. */
-export function finishMarkdown(element: HTMLElement): void {
+export function finishMarkdown(element: HTMLElement, isGrowing = false): void {
   for (const part of element.querySelectorAll('pre, .table-wrapper')) focusWhileScrolling(part);
+  if (isGrowing) return;
   for (const block of element.querySelectorAll('.code-block-wrapper')) {
     const code = block.querySelector('pre code');
     const language = block.querySelector('.code-block-header')?.textContent ?? '';

@@ -4,6 +4,7 @@ import type { MessageKey } from '../i18n/messages.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { filePreviewUrl } from '../shared/addresses.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
+import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import { useStoreSelector } from '../shared/use-store.ts';
 import { formatSeconds, useElapsedMs } from './elapsed-time.ts';
 import { ReadToolPreview } from './read-tool-preview.tsx';
@@ -117,7 +118,7 @@ function ToolBody({ tool, sessionId }: { tool: ToolCallView; sessionId: string }
             <span>{t('conversation.tool.output')}</span>
             <CopyOutput output={output} />
           </div>
-          <pre>{truncateMiddle(output, TOOL_OUTPUT_PREVIEW_CHARS)}</pre>
+          <pre ref={focusWhileScrolling}>{truncateMiddle(output, TOOL_OUTPUT_PREVIEW_CHARS)}</pre>
           {imagePathsInOutput(output)
             // The file that was read is shown below.
             .filter((path) => !readPath || baseName(path) !== baseName(readPath))
@@ -156,13 +157,17 @@ function ToolArguments({ name, args }: { name: string; args: JsonRecord }) {
     const added = args.newText ?? args.new_text;
     return (
       <div className="tool-diff">
-        <pre data-side="removed">{truncateMiddle(removed, TOOL_ARGUMENT_PREVIEW_CHARS)}</pre>
-        <pre data-side="added">{truncateMiddle(String(added ?? ''), TOOL_ARGUMENT_PREVIEW_CHARS)}</pre>
+        <pre ref={focusWhileScrolling} data-side="removed">
+          {truncateMiddle(removed, TOOL_ARGUMENT_PREVIEW_CHARS)}
+        </pre>
+        <pre ref={focusWhileScrolling} data-side="added">
+          {truncateMiddle(String(added ?? ''), TOOL_ARGUMENT_PREVIEW_CHARS)}
+        </pre>
       </div>
     );
   }
   if (Object.keys(args).length === 0) return null;
-  return <pre>{displayJson(truncateArgs(args), language)}</pre>;
+  return <pre ref={focusWhileScrolling}>{displayJson(truncateArgs(args), language)}</pre>;
 }
 
 function CopyOutput({ output }: { output: string }) {

@@ -65,7 +65,8 @@ export function ModalDialog({
             onCloseAutoFocus?.(event);
             if (event.defaultPrevented || !opener) return;
             event.preventDefault();
-            opener.focus();
+            // What was opened from here may have taken the focus already.
+            if (!document.activeElement || document.activeElement === document.body) opener.focus();
           }}
           onEscapeKeyDown={(event) => {
             // This Escape ends the composition of an input method.

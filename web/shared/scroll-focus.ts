@@ -1,6 +1,6 @@
 /** Lets the keyboard into an element while there is more in it than it shows; otherwise it would be one stop more for nothing. */
-export function focusWhileScrolling(element: Element): void {
-  sizes.observe(element);
+export function focusWhileScrolling(element: Element | null): void {
+  if (element) sizes.observe(element);
 }
 
 /** It holds no element that has left the page. */
