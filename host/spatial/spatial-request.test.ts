@@ -13,6 +13,7 @@ writeFileSync(join(root, 'roads.geojson'), collection);
 writeFileSync(join(root, 'list.geojson'), '[]');
 // As data frames write a missing number.
 writeFileSync(join(root, 'gaps.geojson'), collection.replace('[]', '[{"properties":{"flow":NaN}}]'));
+writeFileSync(join(root, 'commas.geojson'), collection.replace('[]', '[{"a":1},,{}]'));
 writeFileSync(join(outside, 'secret.geojson'), collection);
 symlinkSync(outside, join(root, 'linked'));
 
@@ -36,6 +37,7 @@ test.each<[string, JsonRecord, string]>([
   ['an absolute path', { ...buffer, inputPath: join(outside, 'secret.geojson') }, 'relative .geojson paths'],
   ['what is no collection', { ...buffer, inputPath: 'list.geojson' }, 'must be a GeoJSON FeatureCollection'],
   ['what is no JSON', { ...buffer, inputPath: 'gaps.geojson' }, 'Unexpected token'],
+  ['a comma too many', { ...buffer, inputPath: 'commas.geojson' }, 'Unexpected token'],
   ['metres in degrees', { ...buffer, metricCrs: 'epsg:4326' }, 'metricCrs cannot be EPSG:4326'],
   ['no distance', { ...buffer, distanceMeters: 0 }, 'distanceMeters must be positive'],
   ['a join without the other system', joining, 'rightCrs is required'],

@@ -16,6 +16,9 @@ export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) =>
   /** Where the list of features lies, once its brackets are found. */
   let listStart = -1;
   let listEnd = -1;
+  /** What stands between the features, where nothing but commas belongs. */
+  const gaps: string[] = [];
+  let gapStart = 0;
   let key = '';
   let textStart = 0;
   let busySince = performance.now();
@@ -34,8 +37,14 @@ export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) =>
       isInText = true;
       textStart = index + 1;
     } else if (byte === OPEN_OBJECT || byte === OPEN_LIST) {
-      if (depth === 1 && byte === OPEN_LIST && key === 'features' && listStart < 0) listStart = index;
-      if (depth === 2 && byte === OPEN_OBJECT && listStart >= 0 && listEnd < 0) objectStart = index;
+      if (depth === 1 && byte === OPEN_LIST && key === 'features' && listStart < 0) {
+        listStart = index;
+        gapStart = index + 1;
+      }
+      if (depth === 2 && byte === OPEN_OBJECT && listStart >= 0 && listEnd < 0) {
+        objectStart = index;
+        gaps.push(text.toString('utf8', gapStart, index));
+      }
       depth += 1;
     } else if (byte === CLOSE_OBJECT || byte === CLOSE_LIST) {
       depth -= 1;
@@ -43,6 +52,7 @@ export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) =>
       if (depth !== 2 || objectStart < 0) continue;
       visit(JSON.parse(text.toString('utf8', objectStart, index + 1)));
       objectStart = -1;
+      gapStart = index + 1;
       if (performance.now() - busySince < TURN_MS) continue;
       await nextTurn();
       busySince = performance.now();
@@ -50,7 +60,8 @@ export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) =>
   }
   if (listStart < 0) return false;
   if (listEnd < 0) throw new SyntaxError('Unexpected end of JSON input');
-  const frame = `${text.toString('utf8', 0, listStart)}[]${text.toString('utf8', listEnd + 1)}`;
+  gaps.push(text.toString('utf8', gapStart, listEnd));
+  const frame = `${text.toString('utf8', 0, listStart)}[${gaps.join('{}')}]${text.toString('utf8', listEnd + 1)}`;
   // Programs on Windows like to begin a file with a byte-order mark.
   return asRecord(JSON.parse(frame.replace(/^\uFEFF/, '')))?.type === 'FeatureCollection';
 }

@@ -15,6 +15,7 @@ import sys
 import threading
 import time
 from datetime import datetime, timezone
+from warnings import simplefilter
 
 try:
     import numpy as np
@@ -31,13 +32,16 @@ MAXIMUM_OUTPUT_BYTES = 100 * 1024 * 1024
 WORLD = CRS("EPSG:4326")
 ELLIPSOID = Geod(ellps="WGS84")
 EARTH_RADIUS = 6_371_000
+METRES_A_DEGREE = 111_195
 
 # How far off the lengths of a coordinate system may be. The usual national grids keep it up to the edges of their zones.
 LENGTH_TOLERANCE = 0.0015
-# A straight edge bends when its coordinate system changes; with points at this distance it stays within half a metre.
-EDGE_DEGREES, EDGE_METRES = 0.05, 5_000
+# A straight edge bends when its coordinate system changes; with points at this distance it stays within two centimetres.
+EDGE_DEGREES, EDGE_METRES = 0.01, 1_000
 # What lies within one degree fits a plane of its own to some parts in a hundred thousand.
 WIDEST_PART = 1.0
+# In degrees.
+FARTHEST_BEYOND_AREA = 5
 # The corners of a circle; it then stays within 0.12 % of the distance.
 QUARTER_CIRCLE = 16
 # One centimetre, in degrees.
@@ -51,6 +55,8 @@ def main():
     end_with_host()
     # A file makes hundreds of thousands of objects, all of which are kept: looking for waste would only take time.
     gc.disable()
+    # Standard error is for the one sentence of a failure.
+    simplefilter("ignore")
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("--request", required=True)
     with open(parser.parse_args().request, encoding="utf-8") as file:
@@ -151,9 +157,9 @@ class Layer:
             sys.exit(f"{self.path}: the coordinates are not those of {name}. Name the file's own coordinate system.")
         area = self.crs.area_of_use
         west, south, east, north = shapely.total_bounds(self.world)
-        if area and area.west < area.east and (
-            east < area.west or west > area.east or north < area.south or south > area.north
-        ):
+        # Many grids serve well beyond the area that they were made for.
+        beyond = max(area.west - east, west - area.east, area.south - north, south - area.north) if area else 0
+        if beyond > FARTHEST_BEYOND_AREA and area.west < area.east:
             self.warnings.append(
                 f"{self.path} lies outside the area of {name} ({area.name}). Check that this is the file's own system."
             )
@@ -162,8 +168,7 @@ class Layer:
         """The geometries in another system, with so many points that their edges stay where they were."""
         if self.crs.equals(crs):
             return self.shapes
-        edge = EDGE_DEGREES if self.crs.is_geographic else EDGE_METRES / unit_metres(self.crs)
-        return reproject(shapely.segmentize(self.shapes, edge), self.crs, crs)
+        return reproject(with_points_along(self.shapes, self.crs), self.crs, crs)
 
 
 class Result:
@@ -181,11 +186,12 @@ def buffer(layer, parameters):
     distance = parameters["distanceMeters"]
     metric = metric_system(parameters["metricCrs"])
     world = layer.in_system(WORLD)
+    assert_below_poles(world, distance)
     warnings = length_warnings(metric, world, distance)
     if warnings:
         grown = buffer_on_ground(world, distance)
     else:
-        grown = shapely.buffer(layer.in_system(metric), distance / unit_metres(metric), quad_segs=QUARTER_CIRCLE)
+        grown = grow(layer.in_system(metric), distance, unit_metres(metric))
         grown = beside(reproject(grown, metric, WORLD), centres_of(world))
     grown = cut_at_date_line(grown)
     if not parameters["dissolve"]:
@@ -193,6 +199,21 @@ def buffer(layer, parameters):
     # Rounded afterwards: to join on the grid takes six times as long.
     merged = shapely.get_parts(shapely.set_precision(shapely.get_parts(shapely.union_all(grown)), OUTPUT_GRID))
     return Result([{"properties": {}} for _ in merged], merged, warnings=warnings)
+
+
+def assert_below_poles(world, distance):
+    """Around a pole, or around the globe, an area has no outline that a map could show."""
+    latitudes = np.abs(shapely.bounds(world)[:, [1, 3]])
+    room = (90 - np.nanmax(latitudes, initial=0)) * METRES_A_DEGREE
+    if distance > room:
+        sys.exit("The buffer would reach over a pole of the earth. Choose a smaller distance.")
+
+
+def grow(shapes, distance, unit=1.0):
+    """The buffers in a plane, ready to leave it: with points along their straight sides."""
+    grown = shapely.buffer(shapes, distance / unit, quad_segs=QUARTER_CIRCLE)
+    # Circles have enough of them.
+    return shapely.segmentize(grown, max(EDGE_METRES, distance / 10) / unit)
 
 
 def nearest(left, right, parameters):
@@ -339,7 +360,7 @@ def length_warnings(metric, world, reach):
 def buffer_on_ground(world, distance):
     parts, owners = narrow_parts(world)
     centres = centres_of(parts)
-    grown = shapely.buffer(to_plane(parts, centres), distance, quad_segs=QUARTER_CIRCLE)
+    grown = grow(to_plane(parts, centres), distance)
     points, indexes = shapely.get_coordinates(grown, return_index=True)
     azimuths = np.degrees(np.arctan2(points[:, 0], points[:, 1]))
     ends = ELLIPSOID.fwd(*centres[indexes].T, azimuths, np.hypot(*points.T))[:2]
@@ -417,11 +438,12 @@ def narrow_parts(shapes):
 
 def to_plane(shapes, centres):
     """In metres east and north of a centre, one for all or one for each; every distance from it is exact."""
+    shapes = with_points_along(shapes, WORLD)
     points, indexes = shapely.get_coordinates(shapes, return_index=True)
     origins = np.broadcast_to(centres, (len(shapes), 2))[indexes]
     azimuths, _, lengths = ELLIPSOID.inv(*origins.T, *points.T)
     angles = np.radians(azimuths)
-    return shapely.set_coordinates(shapes.copy(), np.column_stack([lengths * np.sin(angles), lengths * np.cos(angles)]))
+    return shapely.set_coordinates(shapes, np.column_stack([lengths * np.sin(angles), lengths * np.cos(angles)]))
 
 
 def centres_of(shapes):
@@ -483,6 +505,11 @@ def unit_metres(crs):
     return crs.axis_info[0].unit_conversion_factor
 
 
+def with_points_along(shapes, crs):
+    """So many that every edge stays where it is when the system changes."""
+    return shapely.segmentize(shapes, EDGE_DEGREES if crs.is_geographic else EDGE_METRES / unit_metres(crs))
+
+
 def reproject(shapes, source, target, decimals=None):
     if source.equals(target, ignore_axis_order=True):
         return shapes
@@ -509,6 +536,10 @@ def read_features(path, name):
             features = json.load(file, object_hook=with_geometry)["features"]
         except UnicodeDecodeError:
             sys.exit(f"{name} is not written in UTF-8. Convert it first, or its texts would be lost.")
+        except RecursionError:
+            sys.exit(f"{name} is nested too deeply.")
+        except ValueError as error:
+            sys.exit(f"{name} can't be read: {str(error).split(';')[0]}.")
     for number, feature in enumerate(features, 1):
         if not isinstance(feature, dict) or feature.get("type") != "Feature":
             sys.exit(f"{name}: feature {number} is not a GeoJSON feature.")
@@ -547,16 +578,24 @@ def write_collection(path, result):
             file.write(data)
 
         write('{"type":"FeatureCollection","features":[')
-        for index, (feature, geometry) in enumerate(zip(result.features, result.shapes)):
-            identity = f'"id":{to_json(feature["id"])},' if "id" in feature else ""
+        identities = distinct_ids(result.features)
+        for index, (feature, identity, geometry) in enumerate(zip(result.features, identities, result.shapes)):
             drawn = "null" if geometry is None else shapely.to_geojson(geometry)
             separator = ",\n" if index else "\n"
             write(
-                f'{separator}{{"type":"Feature",{identity}"geometry":{drawn},'
+                f'{separator}{{"type":"Feature","id":{to_json(identity)},"geometry":{drawn},'
                 f'"properties":{to_json(feature["properties"])}}}'
             )
         write("\n]}\n")
     return digest.hexdigest()
+
+
+def distinct_ids(features):
+    """On a map only features with ids of their own can be chosen."""
+    found = [feature.get("id") for feature in features]
+    are_ids = all(isinstance(value, (str, int, float)) and not isinstance(value, bool) for value in found)
+    # Readers of the map compare them as texts.
+    return found if are_ids and len(set(map(str, found))) == len(found) else range(1, len(found) + 1)
 
 
 def to_json(value):
@@ -570,3 +609,6 @@ if __name__ == "__main__":
         sys.exit(f"A file could not be read or written: {error.strerror}.")
     except MemoryError:
         sys.exit("There is not enough memory for this analysis. Analyse fewer features at once.")
+    except Exception as error:
+        # Whoever asked can do nothing with the places in this program where it came up.
+        sys.exit(f"The analysis failed: {(str(error) or type(error).__name__).splitlines()[0][:500]}")

@@ -1,0 +1,92 @@
+import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+const SCRIPT = fileURLToPath(
+  new URL('../../modules/capabilities/spatial-analysis/scripts/spatial_analysis.py', import.meta.url),
+);
+const folder = temporaryFolder();
+const output = join(folder, 'result.geojson');
+
+interface ResultFeature {
+  id: string | number;
+  properties: JsonRecord;
+  geometry: { coordinates: [number, number][][] };
+}
+
+async function run(operation: string, files: string[], parameters: JsonRecord): Promise<ResultFeature[]> {
+  const inputs = files.map((file) => ({ absolutePath: join(folder, file), relativePath: file, crs: 'EPSG:4326' }));
+  const places = { resultPath: output, resultRelativePath: 'result.geojson' };
+  const request = {
+    analysisId: 'a',
+    operation,
+    inputs,
+    parameters: { repairInvalid: false, ...parameters },
+    ...places,
+  };
+  writeFileSync(join(folder, 'request.json'), JSON.stringify(request));
+  await promisify(execFile)(pythonFile, [SCRIPT, '--request', join(folder, 'request.json')]);
+  return JSON.parse(readFileSync(output, 'utf8')).features;
+}
+
+function write(name: string, ...geometries: [type: string, coordinates: unknown][]): void {
+  const features = geometries.map(([type, coordinates]) => {
+    return { type: 'Feature', id: 'same', properties: {}, geometry: { type, coordinates } };
+  });
+  writeFileSync(join(folder, name), JSON.stringify({ type: 'FeatureCollection', features }));
+}
+
+const PARALLEL = 45;
+const METRES_A_DEGREE = 111_132;
+const places = [0.1, 0.3, 0.5, 0.7].map((share) => [120 + share, PARALLEL]);
+
+// The second one keeps no lengths there, so they are measured on the ellipsoid.
+test.skipIf(!hasPythonLibraries).each(['EPSG:4549', 'EPSG:3857'])(
+  'a long road stays where it is in %s',
+  async (crs) => {
+    const ends = [
+      [120, PARALLEL],
+      [120.8, PARALLEL],
+    ];
+    write('road.geojson', ['LineString', ends]);
+    write('stations.geojson', ...places.map((place): [string, unknown] => ['Point', place]));
+    const stations = await run('nearest', ['stations.geojson', 'road.geojson'], { metricCrs: crs });
+    for (const { properties } of stations) expect(properties).toEqual({ distanceMeters: expect.closeTo(0, 1) });
+    // What can't be told apart couldn't be chosen on a map.
+    expect(stations.map(({ id }) => id)).toEqual([1, 2, 3, 4]);
+
+    const [surroundings] = await run('buffer', ['road.geojson'], {
+      distanceMeters: 20,
+      metricCrs: crs,
+      dissolve: false,
+    });
+    expect(surroundings?.id).toBe('same');
+    const [outline = []] = surroundings?.geometry.coordinates ?? [];
+    const sides = outline.filter(([x]) => x > 120.001 && x < 120.799);
+    // The edges between corners that are far apart would leave the road.
+    expect(sides.length).toBeGreaterThan(100);
+    for (const [, y] of sides) expect(Math.abs(y - PARALLEL) * METRES_A_DEGREE).toBeCloseTo(20, 0);
+  },
+);
+
+test.skipIf(!hasPythonLibraries)('a failure is one sentence', async () => {
+  write('road.geojson', ['Point', [120, 31]]);
+  const properties = `{"a":${'['.repeat(50_000)}${']'.repeat(50_000)}}`;
+  const deep = `{"type":"FeatureCollection","features":[{"type":"Feature","geometry":null,"properties":${properties}}]}`;
+  writeFileSync(join(folder, 'deep.geojson'), deep);
+  const cases: [file: string, distanceMeters: number, message: RegExp][] = [
+    ['road.geojson', 30_000_000, /^The buffer would reach over a pole of the earth\. .*\n$/],
+    ['deep.geojson', 20, /^deep\.geojson is nested too deeply\.\n$/],
+  ];
+  for (const [file, distanceMeters, stderr] of cases) {
+    await expect(
+      run('buffer', [file], { distanceMeters, metricCrs: 'EPSG:4549', dissolve: true }),
+    ).rejects.toMatchObject({ stderr: expect.stringMatching(stderr) });
+  }
+});
