@@ -47,15 +47,16 @@ function read(scope: ConversationScope, path: string): JsonRecord | undefined {
   return readJsonObject(statePath(scope, path), undefined);
 }
 
-function folderNames(scope: ConversationScope, folder: 'contexts' | 'requests'): string[] {
+/** File managers leave files of their own among the records. */
+function folderNames(scope: ConversationScope, folder: 'contexts' | 'requests', id: RegExp): string[] {
   const path = statePath(scope, folder);
-  return existsSync(path) ? readdirSync(path) : [];
+  return existsSync(path) ? readdirSync(path).filter((name) => id.test(name)) : [];
 }
 
 // --- Places ---
 
 export function countGeoContexts(scope: ConversationScope): number {
-  return folderNames(scope, 'contexts').length;
+  return folderNames(scope, 'contexts', CONTEXT_ID).length;
 }
 
 export function hasGeoContext(scope: ConversationScope, contextId: string): boolean {
@@ -106,7 +107,7 @@ export function readGeoResponse(scope: ConversationScope, requestId: string): Ge
 /** The newest question that has no answer. A damaged record is none: it must not close the conversation. */
 export function latestUnansweredGeoRequest(scope: ConversationScope): GeoInteractionRequest | undefined {
   let latest: GeoInteractionRequest | undefined;
-  for (const requestId of folderNames(scope, 'requests')) {
+  for (const requestId of folderNames(scope, 'requests', REQUEST_ID)) {
     const [request, response] = ['request', 'response'].map((name) =>
       statePath(scope, `requests/${requestId}/${name}.json`),
     ) as [string, string];

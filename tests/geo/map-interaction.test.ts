@@ -126,6 +126,7 @@ test('a picture lands in the workspace, and a question ends with the host that a
       (name) => has(name, 'request.json') && !has(name, 'response.json'),
     );
   await eventually('the question', () => open().length === 1);
+  writeFileSync(join(folder, '.DS_Store'), '');
   host.process.kill('SIGKILL');
   await host.ended();
   const next = await startHost({ home: host.home });
