@@ -52,17 +52,26 @@ async function startBrowser(timeout: number): Promise<Browser> {
     });
 }
 
-/** The document comes from an agent: its scripts don't run, and it reaches neither the network nor a file. */
+/**
+ * The document comes from an agent: its scripts don't run, and it reaches neither the network nor a file. Without a script it can still
+ * send the browser to another page, whose print would be taken for the report's.
+ */
 async function print(browser: Browser, html: string): Promise<Uint8Array> {
   const context = await browser.newContext({ javaScriptEnabled: false });
   await context.route('**/*', (route) =>
-    /^(about|data):/.test(route.request().url()) ? route.continue() : route.abort(),
+    /^(about|data):/.test(route.request().url()) ? route.continue() : route.abort('aborted'),
   );
   const page = await context.newPage();
+  const hasLeft = new Promise<never>((_, reject) => {
+    page.on('framenavigated', (frame) => {
+      if (frame === page.mainFrame()) reject(new Error('The document leads away from itself and can not be printed'));
+    });
+  });
+  hasLeft.catch(() => {});
   // The whole printing has a time limit already.
   await page.setContent(html, { waitUntil: 'load', timeout: 0 });
   await page.emulateMedia({ media: 'print' });
-  return page.pdf({
+  const printing = page.pdf({
     format: 'A4',
     printBackground: true,
     displayHeaderFooter: true,
@@ -70,4 +79,5 @@ async function print(browser: Browser, html: string): Promise<Uint8Array> {
     footerTemplate: FOOTER,
     margin: MARGINS,
   });
+  return Promise.race([hasLeft, printing]);
 }

@@ -39,6 +39,15 @@ test('prints a report that neither runs scripts nor reaches the network, and han
   await host.stop();
 });
 
+test('a report that leads to another page is not printed as an empty one', async () => {
+  const host = await startHost();
+  await host.isReady();
+  const html = '<h1>A</h1><meta http-equiv="refresh" content="0;url=about:blank">';
+  const answer = await host.request('/api/reports/pdf', { method: 'POST', body: { title: 'A', html } });
+  expect(answer.status).toBe(400);
+  await host.stop();
+});
+
 test('the browser gets no credentials, and does not keep the host from stopping in order', async () => {
   const home = createHome();
   const browser = join(home, 'browser');
