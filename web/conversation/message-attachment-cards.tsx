@@ -1,6 +1,6 @@
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { attachmentFileUrl } from '../shared/addresses.ts';
-import { classifyFile, type FileClassification, formatByteSize } from '../shared/files.ts';
+import { classifyFile, type FileClassification, formatByteSize, shownFileName } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 
 export type AttachmentRecords = Readonly<Record<string, AttachmentRecord>>;
@@ -36,7 +36,7 @@ export function MessageAttachmentCards({
       {records.map((record) => (
         <li key={record.id} className="content-chip">
           <AttachmentSign sessionId={sessionId} record={record} />
-          <b title={record.name}>{record.name}</b>
+          <b title={shownFileName(record.name)}>{shownFileName(record.name)}</b>
           <small>
             {classifyAttachment(record).label} · {formatByteSize(record.size)}
           </small>

@@ -7,7 +7,7 @@ import { downloadUrl, filePreviewUrl, rawFileUrl } from '../shared/addresses.ts'
 import { Alert } from '../shared/alert.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
-import { classifyFile, externalSourceKind, type FileClassification } from '../shared/files.ts';
+import { classifyFile, externalSourceKind, type FileClassification, shownFileName } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
@@ -104,7 +104,7 @@ export function FilePreviewCard({
           <Icon name={classification.icon} />
           {classification.label}
         </span>
-        <b title={item.path}>{item.name}</b>
+        <b title={shownFileName(item.path)}>{shownFileName(item.name)}</b>
         <DownloadButton
           address={externalSource ? downloadUrl(externalSource.url) : rawFileUrl(sessionId, item.path, true)}
         />

@@ -1,5 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
-import { classifyFile, formatFileSize } from '../shared/files.ts';
+import { classifyFile, formatFileSize, shownFileName } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import type { WorkspaceFileEntry } from './file-preview-card.tsx';
 
@@ -21,11 +21,11 @@ export function WorkspaceFileRow({
       className="file-row"
       data-kind={kind}
       style={{ height: FILE_ROW_HEIGHT }}
-      title={`${label}${t('common.colon')}${item.path}`}
+      title={`${label}${t('common.colon')}${shownFileName(item.path)}`}
       onClick={() => onOpen(item)}
     >
       <Icon name={icon} />
-      <span>{item.name}</span>
+      <span>{shownFileName(item.name)}</span>
       {!item.isDirectory && <small>{formatFileSize(item.size)}</small>}
     </button>
   );

@@ -37,6 +37,14 @@ export interface FileClassification {
   readonly extension: string;
 }
 
+/**
+ * A file's name as it may be shown. Marks that turn the direction of writing would make "gnp.exe" of "exe.png"; each stands
+ * there as a sign of its own.
+ */
+export function shownFileName(name: string): string {
+  return name.replace(/[\p{Bidi_Control}\p{Cc}]/gu, '\ufffd');
+}
+
 export function classifyFile(file: { name: string; path: string; isDirectory: boolean }): FileClassification {
   if (file.isDirectory) return classification('directory', 'workspace', 'workspace.type.directory', null);
   const name = file.path.split(/[/\\]/).at(-1) || file.name;

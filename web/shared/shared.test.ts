@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { shortModelLabel } from './conversation-labels.ts';
 import { documentFormatOf, joinWorkspacePath, parentPathOf } from './documents.ts';
+import { shownFileName } from './files.ts';
 import { headingIdForTarget, slugHeadings } from './headings.ts';
 
 test.each([
@@ -44,4 +45,10 @@ test('a citation finds its heading by id or by a section that only one heading h
 test('a model is named without provider, vendor and date', () => {
   expect(shortModelLabel({ modelSpec: 'provider/claude-opal-20260101' })).toBe('opal');
   expect(shortModelLabel({ model: { provider: 'local', name: 'model-32b' } })).toBe('model-32b');
+});
+
+test('a program can not pass for a picture by turning its name around', () => {
+  expect(shownFileName('\u202egnp.exe.txt')).toBe('\ufffdgnp.exe.txt');
+  // Joined pictures and Persian words need marks of another kind.
+  expect(shownFileName('👩‍🔧 می‌خواهم.txt')).toBe('👩‍🔧 می‌خواهم.txt');
 });
