@@ -148,5 +148,5 @@ async function sendCitedFile(
 function citationResourceError(res: ServerResponse, error: unknown): void {
   const { code, status, error: message } = citationResourceFailure(error);
   if (res.headersSent) res.destroy();
-  else writeJson(res, status, { error: message, code }, { 'X-Citation-Error': code });
+  else writeJson(res, error instanceof URIError ? 400 : status, { error: message, code }, { 'X-Citation-Error': code });
 }

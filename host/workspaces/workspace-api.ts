@@ -221,7 +221,7 @@ function endpoint(run: Endpoint): RouteHandler {
 function statusOf(error: unknown): number {
   const status = asRecord(error)?.status;
   if (typeof status === 'number') return status;
-  return error instanceof SyntaxError ? 400 : 409;
+  return error instanceof SyntaxError || error instanceof URIError ? 400 : 409;
 }
 
 /** Everything that the failure says to help with it. */

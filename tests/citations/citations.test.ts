@@ -101,4 +101,6 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   await dialog.getByRole('alert').getByText('The original file was modified').waitFor();
   const resource = `${talk.path}/citation-resources/${sources[0]?.sourceVersionId}/content`;
   expect(await call(host, 'GET', resource)).toMatchObject({ status: 409, body: { code: 'content-changed' } });
+  const malformed = resource.replace(/citation-resources.*/, 'citations/evidence/%ff');
+  expect((await call(host, 'GET', malformed)).status).toBe(400);
 });
