@@ -16,6 +16,10 @@ export const CONVERSATION_FAILURES = [
   ],
   ['会话已删除或正在删除。', 'Conversation has been deleted or is being deleted.'],
   ['会话正在删除。', 'Conversation is being deleted.'],
+  [
+    '无法以“{{command}}”运行 Python 3，没有它就无法打开会话。“npm start”会给出安装命令。',
+    `Python 3 does not run as '{{command}}'. No conversation opens without it. "npm start" names the command that installs it.`,
+  ],
   ['会话的运行环境不可用。', 'Conversation runtime is unavailable.'],
   ['运行中的会话已不再对应此会话。', 'The live conversation binding is no longer current.'],
   ['找不到运行中的会话。', 'Live session not found'],

@@ -14,8 +14,8 @@ import {
   stopRecordedProcess,
   workspaceProcessInventory,
 } from '../processes/process-inspection.ts';
-import { preparePythonInterpreter } from '../processes/python-interpreter.ts';
-import { conflict, messageOf } from '../util/failure.ts';
+import { preparePythonInterpreter, pythonInterpreter } from '../processes/python-interpreter.ts';
+import { conflict, Failure, messageOf } from '../util/failure.ts';
 import { platformDataRoot } from '../util/host-platform.ts';
 import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
@@ -341,6 +341,10 @@ function ownIdentity(pythonCommand: string): ProcessIdentity {
   if (hostIdentity) return hostIdentity;
   const observation = inspectProcess(process.pid, pythonCommand);
   if (observation.state !== 'running') {
+    if (!pythonInterpreter(pythonCommand)) {
+      const message = `Python 3 does not run as '${pythonCommand}'. No conversation opens without it. "npm start" names the command that installs it.`;
+      throw new Failure(message, { code: 'python_missing', status: 503 });
+    }
     const reason = observation.state === 'unknown' ? observation.reason : 'Host identity is unavailable.';
     throw conflict('process_stop_unconfirmed', reason);
   }

@@ -3,6 +3,7 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { call, createConversation, useModel } from '../support/conversations.ts';
 import { createHome, eventually, homeEnvironment, launchHost, processesLeft, startHost } from '../support/host.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -76,6 +77,15 @@ test.runIf(process.platform === 'linux')('does not outlive a client that is kill
   await eventually('the host starts', () => processesLeft('brelk').length > 0);
   client.kill('SIGKILL');
   await eventually('the host has ended', () => processesLeft('brelk').length === 0);
+});
+
+test('says what is missing when no conversation can open for want of Python', async () => {
+  const host = await startHost({ env: { BRELK_PYTHON_COMMAND: '/nowhere/python' } });
+  useModel(host, 'http://127.0.0.1:1');
+  await host.isReady();
+  const { id } = await createConversation(host);
+  const { status, body } = await call(host, 'POST', `/api/conversations/${id}/activate`, {});
+  expect([status, body.error]).toEqual([503, expect.stringContaining("Python 3 does not run as '/nowhere/python'")]);
 });
 
 test('lets one host write an agent directory, and the waiting one as soon as it is gone', async () => {
