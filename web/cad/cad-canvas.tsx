@@ -133,6 +133,7 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
       )}
       <footer className="cad-status">
         {isReady && <SelectionStatus selection={selection} />}
+        {isReady && <MissingEntities missing={drawing.missing} />}
         <span title={t('canvas.cad.panHint')}>
           {t('canvas.cad.readOnly')}
           {revision !== undefined && ` · r${revision}`}
@@ -155,6 +156,19 @@ function SelectionStatus({ selection: { count, layers, handles, truncated } }: {
   );
 }
 
+/** An empty or incomplete sheet must not pass for the whole drawing. */
+function MissingEntities({ missing }: { missing: CadViewer['missing'] }) {
+  const { t } = useTranslation();
+  if (missing.length === 0) return null;
+  const types = missing.map(({ type, count }) => `${type} ${count}`).join(', ');
+  const count = missing.reduce((sum, entry) => sum + entry.count, 0);
+  return (
+    <p className="cad-missing" title={types}>
+      {t('canvas.cad.notShown', { count, types })}
+    </p>
+  );
+}
+
 interface DrawingWish extends Pick<CadCanvasProps, 'session' | 'view' | 'active' | 'onContextChange'> {
   readonly mode: CadToolMode;
   /** Above 0 the file is fetched anew each time. */
@@ -171,6 +185,7 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
   });
   const [selection, setSelection] = useState(EMPTY_CAD_SELECTION);
   const [layers, setLayers] = useState<readonly LayerState[]>([]);
+  const [missing, setMissing] = useState<CadViewer['missing']>([]);
   const [rectangle, setRectangle] = useState<SelectionRectangle>();
   const [revision, setRevision] = useState<number>();
   const [notice, announce] = useNotice();
@@ -203,6 +218,7 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
         latest.current.onContextChange(cadViewportContext(viewer, latest.current.view.canvas), chosen);
       };
       report('content');
+      setMissing(viewer.missing);
       endings.push(viewer.subscribe(report));
       endings.push(installPointerSelection(viewer, () => latest.current.mode, setRectangle));
       const viewKey = `${session.id}\0${viewId}`;
@@ -232,7 +248,7 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
     };
   }, [active, reloads, session.id, viewId, wanted, presentationId]);
 
-  return { ...state, selection, layers, rectangle, revision, notice };
+  return { ...state, selection, layers, missing, rectangle, revision, notice };
 }
 
 /** A revision that is told of for a moment. */

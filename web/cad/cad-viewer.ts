@@ -1,4 +1,4 @@
-import { type Box, cssColor, type DrawingModel, entitiesAt, entitiesIn, isVisible } from './drawing-model.ts';
+import { type Box, boundsOf, cssColor, type DrawingModel, entitiesAt, entitiesIn, isVisible } from './drawing-model.ts';
 import { type Camera, type Colors, DrawingPainter, type LoadedDrawing } from './drawing-painter.ts';
 import { readDrawing } from './read-drawing.ts';
 
@@ -135,8 +135,9 @@ export class CadViewer {
     if (!this.current || width === 0 || height === 0) return;
     const { drawing, camera } = this.current;
     this.current.mustFit = false;
-    if (drawing.model.bounds) {
-      const { left, right, bottom, top } = drawing.model.bounds;
+    const bounds = boundsOf(drawing.model);
+    if (bounds) {
+      const { left, right, bottom, top } = bounds;
       const across = width / Math.max(right - left, 1e-9);
       const up = height / Math.max(top - bottom, 1e-9);
       const zoom = Math.min(across, up, 1e6) / FIT_MARGIN;
@@ -259,6 +260,11 @@ export class CadViewer {
   get layers(): LayerState[] {
     const { layers = [] } = this.current?.drawing.model ?? {};
     return layers.map(({ color, ...layer }) => ({ ...layer, color: cssColor(color) }));
+  }
+
+  /** What the drawing holds and the screen can't show. */
+  get missing(): DrawingModel['missing'] {
+    return this.current?.drawing.model.missing ?? [];
   }
 
   /** Entities of a layer that disappears are no longer chosen. */

@@ -4,8 +4,10 @@
  */
 export interface DrawingModel {
   readonly origin: readonly [number, number];
-  /** Empty for a drawing that shows nothing. */
-  readonly bounds: Box | undefined;
+  /** How far the things in each place reach. Endless lines count for nothing. */
+  readonly extents: readonly (Place & { readonly box: Box })[];
+  /** How many entities of which types the screen can't show. */
+  readonly missing: readonly { readonly type: string; readonly count: number }[];
   readonly layers: DrawingLayer[];
   /** By the entity's number. */
   readonly handles: readonly string[];
@@ -83,6 +85,22 @@ export function isVisible({ isOn, isFrozen }: Pick<DrawingLayer, 'isOn' | 'isFro
 export function isShown({ layers }: Pick<DrawingModel, 'layers'>, { layer, within }: Place): boolean {
   const own = layers[layer];
   return own !== undefined && isVisible(own) && within.every((around) => layers[around]?.isFrozen !== true);
+}
+
+/** Around everything that can be seen, or around all of it when every layer is hidden. */
+export function boundsOf(model: Pick<DrawingModel, 'layers' | 'extents'>): Box | undefined {
+  const shown = model.extents.filter((place) => isShown(model, place));
+  const boxes = (shown.length > 0 ? shown : model.extents).map(({ box }) => box);
+  return boxes.reduce<Box | undefined>((all, box) => (all ? around(all, box) : box), undefined);
+}
+
+function around(first: Box, second: Box): Box {
+  return {
+    left: Math.min(first.left, second.left),
+    bottom: Math.min(first.bottom, second.bottom),
+    right: Math.max(first.right, second.right),
+    top: Math.max(first.top, second.top),
+  };
 }
 
 export function cssColor(color: number): string {

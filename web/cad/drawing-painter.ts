@@ -27,7 +27,8 @@ void main() {
   ink = color;
 }`;
 
-/* White lines are meant for a black sheet, and yellow ones can hardly be seen on a white one: both are moved away from it. */
+/* White lines are meant for a black sheet, and yellow ones can hardly be seen on a white one: both are moved away from it.
+   A sheet that is nearly white counts as white, or white areas would be as good as gone on it. */
 const FRAGMENT = `#version 300 es
 precision mediump float;
 uniform vec3 paper; uniform vec4 cover; uniform vec2 contrast; in vec4 ink; out vec4 result;
@@ -38,7 +39,7 @@ void main() {
   float most = max(color.r, max(color.g, color.b));
   float hue = most == 0.0 ? 0.0 : 1.0 - min(color.r, min(color.g, color.b)) / most;
   vec3 far = sheet > 0.5 ? mix(vec3(0.1), color * 0.62, hue) : mix(vec3(0.93), color * 0.5 + 0.5, hue);
-  color = mix(far, color, smoothstep(contrast.x, contrast.y, abs(dot(color, brightness) - sheet)));
+  color = mix(far, color, smoothstep(contrast.x, contrast.y, abs(dot(color, brightness) - step(0.5, sheet))));
   result = vec4(mix(mix(paper, color, ink.a), cover.rgb, cover.a), 1.0);
 }`;
 const UNIFORMS = ['center', 'center_rest', 'scale', 'paper', 'cover', 'dot_size', 'depth', 'contrast'] as const;
@@ -49,7 +50,7 @@ const LINE_HEIGHT = 5 / 3;
 const DOT_PIXELS = 2;
 /** The largest cell, in pixels, in which a resting picture may leave out what lies under something else. */
 const FINE_CELL = 0.75;
-/** Colours nearer to the sheet's than the first are moved away from it, those farther than the second stay. */
+/** Colours nearer to white (on a dark sheet, to black) than the first are moved away, those farther than the second stay. */
 const LINE_CONTRAST = [0.1, 0.4];
 const AREA_CONTRAST = [0, 0.06];
 /** The last whole picture is moved about as long as it fills this much of the view, and isn't enlarged by more than this. */

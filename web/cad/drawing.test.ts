@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { buildDrawing } from './drawing-builder.ts';
-import { cssColor, entitiesAt, entitiesIn } from './drawing-model.ts';
+import { boundsOf, cssColor, entitiesAt, entitiesIn } from './drawing-model.ts';
 
 /** Pairs of a code and a value, as a drawing program writes them. */
 function dxf(...sections: (readonly [string, ...(string | number)[]])[]): Uint8Array {
@@ -54,6 +54,19 @@ test('a drawing is read with its layers, blocks and areas, and each place knows 
   ]);
   const pole = model.chunks.find(({ owners }) => owners.includes(1));
   expect(pole?.colors).toEqual(Uint32Array.of(0xff00ff00));
+});
+
+test('a drawing is fitted to what can be seen, and what cannot be drawn is named', () => {
+  const line = (name: string, end: number) => [0, 'LINE', 8, name, 10, 0, 20, 0, 11, end, 21, end];
+  const lost = [0, 'INSERT', 8, '0', 2, 'GONE', 10, 0, 20, 0, 0, 'POLYLINE', 8, '0', 70, 16, 0, 'SEQEND'];
+  const model = buildDrawing(
+    dxf(['TABLES', ...layer('OLD', -3)], ['ENTITIES', ...line('0', 5), ...line('OLD', 900), ...lost]),
+  );
+  expect(boundsOf(model)).toEqual({ left: 0, bottom: 0, right: 5, top: 5 });
+  expect(model.missing).toEqual([
+    { type: 'INSERT', count: 1 },
+    { type: 'MESH', count: 1 },
+  ]);
 });
 
 test('texts come in the script of their code page and without their formatting', () => {

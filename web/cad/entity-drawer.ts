@@ -41,6 +41,8 @@ const IN_WORLD = new Set([
   'MULTILEADER',
   'WIPEOUT',
 ]);
+/** What says how a drawing is to be used, and the models of attributes. */
+const WITHOUT_FORM = new Set(['ATTDEF', 'VIEWPORT', 'LIGHT', 'SEQEND']);
 const DEEPEST_BLOCK = 16;
 const DEGREE = Math.PI / 180;
 const ENDLESS = 1e6;
@@ -117,9 +119,10 @@ class EntityDrawer {
   };
 
   draw(): void {
-    const isHidden = this.record.number(60) === 1;
-    if (!isHidden && Object.hasOwn(EntityDrawer.drawers, this.record.type))
-      EntityDrawer.drawers[this.record.type]?.(this);
+    const { type } = this.record;
+    if (this.record.number(60) === 1) return;
+    if (Object.hasOwn(EntityDrawer.drawers, type)) EntityDrawer.drawers[type]?.(this);
+    else if (!WITHOUT_FORM.has(type)) this.pieces.addMissing(this.around.entity, type);
   }
 
   private drawArc(): void {
@@ -171,7 +174,10 @@ class EntityDrawer {
     const { children } = this.record;
     const flags = this.record.number(70);
     // Meshes are faces of a body; splines also list the points that only steer them.
-    if ((flags & 0x50) !== 0) return;
+    if ((flags & 0x50) !== 0) {
+      this.pieces.addMissing(this.around.entity, 'MESH');
+      return;
+    }
     const vertices = children.filter((vertex) => (vertex.number(70) & 16) === 0);
     const points = vertices.flatMap((vertex) => vertex.point());
     const bulges = vertices.map((vertex) => vertex.number(42));
@@ -362,6 +368,7 @@ class EntityDrawer {
     const { record, around } = this;
     const block = this.tables.blocks.get(record.text(2).toUpperCase());
     const isInsertion = record.type === 'INSERT';
+    if (!block) this.pieces.addMissing(around.entity, record.type);
     const [columns, rows] = isInsertion ? [record.number(70, 1), record.number(71, 1)] : [1, 1];
     for (let column = 0; column < Math.max(1, columns); column += 1) {
       for (let row = 0; row < Math.max(1, rows); row += 1) {

@@ -13,6 +13,7 @@ interface Lists extends Place {
   readonly dots: PieceList;
   readonly lines: PieceList;
   readonly triangles: PieceList;
+  box: Box | undefined;
 }
 
 /** Which entity a piece belongs to, where it is drawn and after what; no colour is the sheet's. */
@@ -26,12 +27,13 @@ export interface Ink {
 /** Takes the points, lines, triangles and texts of a drawing in the order in which they are drawn, and makes its model of them. */
 export class PieceCollector {
   private origin: [number, number] | undefined;
-  private bounds: Box | undefined;
   private readonly handles: string[] = [];
   private readonly entityLayers: number[] = [];
   private readonly layerNumbers = new Map<string, number>();
   private readonly lists = new Map<string, Lists>();
   private readonly texts: DrawingText[] = [];
+  /** By their types. An entity may lack several parts. */
+  private readonly missing = new Map<string, Set<number>>();
   private pieces = 0;
   private depth = 0;
 
@@ -59,6 +61,7 @@ export class PieceCollector {
       dots: new PieceList(place, 1),
       lines: new PieceList(place, 2),
       triangles: new PieceList(place, 3),
+      box: undefined,
     };
     this.lists.set(key, made);
     return made;
@@ -74,8 +77,8 @@ export class PieceCollector {
     const origin = this.begin(x1 + y1 + x2 + y2, x1, y1);
     if (!origin) return;
     const [x, y] = origin;
-    this.extend(x1 - x, y1 - y);
-    this.extend(x2 - x, y2 - y);
+    extend(lists, x1 - x, y1 - y);
+    extend(lists, x2 - x, y2 - y);
     lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
   }
 
@@ -90,9 +93,9 @@ export class PieceCollector {
     const origin = this.begin(x1 + y1 + x2 + y2 + x3 + y3, x1, y1);
     if (!origin) return;
     const [x, y] = origin;
-    this.extend(x1 - x, y1 - y);
-    this.extend(x2 - x, y2 - y);
-    this.extend(x3 - x, y3 - y);
+    extend(lists, x1 - x, y1 - y);
+    extend(lists, x2 - x, y2 - y);
+    extend(lists, x3 - x, y3 - y);
     lists.triangles.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y, x3 - x, y3 - y);
   }
 
@@ -100,7 +103,7 @@ export class PieceCollector {
     const origin = this.begin(x1 + y1, x1, y1);
     if (!origin) return;
     const [x, y] = origin;
-    this.extend(x1 - x, y1 - y);
+    extend(lists, x1 - x, y1 - y);
     lists.dots.add(entity, order, color, x1 - x, y1 - y);
   }
 
@@ -118,7 +121,8 @@ export class PieceCollector {
     if (!origin || text.height <= 0) return;
     const placed = { ...text, x: text.x - origin[0], y: text.y - origin[1] };
     const corners = textCorners(placed);
-    for (const [x, y] of corners) this.extend(x, y);
+    const lists = this.listsOf(text.layer, text.within);
+    for (const [x, y] of corners) extend(lists, x, y);
     const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
     const box = {
       left: Math.min(...across),
@@ -129,13 +133,10 @@ export class PieceCollector {
     this.texts.push({ ...placed, box });
   }
 
-  private extend(x: number, y: number): void {
-    this.bounds ??= { left: x, right: x, bottom: y, top: y };
-    const { bounds } = this;
-    if (x < bounds.left) bounds.left = x;
-    if (x > bounds.right) bounds.right = x;
-    if (y < bounds.bottom) bounds.bottom = y;
-    if (y > bounds.top) bounds.top = y;
+  /** Notes that something of an entity can't be shown. */
+  addMissing(entity: number, type: string): void {
+    const entities = this.missing.get(type) ?? new Set();
+    this.missing.set(type, entities.add(entity));
   }
 
   finish({ layers }: DxfTables): DrawingModel {
@@ -146,7 +147,8 @@ export class PieceCollector {
     });
     return {
       origin: this.origin ?? [0, 0],
-      bounds: this.bounds,
+      extents: [...this.lists.values()].flatMap(({ layer, within, box }) => (box ? { layer, within, box } : [])),
+      missing: [...this.missing].map(([type, { size: count }]) => ({ type, count })),
       layers: described,
       handles: this.handles,
       entityLayers: Uint32Array.from(this.entityLayers),
@@ -157,6 +159,15 @@ export class PieceCollector {
       depth: this.depth,
     };
   }
+}
+
+function extend(lists: Lists, x: number, y: number): void {
+  lists.box ??= { left: x, right: x, bottom: y, top: y };
+  const { box } = lists;
+  if (x < box.left) box.left = x;
+  if (x > box.right) box.right = x;
+  if (y < box.bottom) box.bottom = y;
+  if (y > box.top) box.top = y;
 }
 
 /** Roughly where a text ends: enough to find it with the pointer and to fit the drawing. */

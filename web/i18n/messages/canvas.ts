@@ -25,6 +25,11 @@ export const canvasMessages = {
   'canvas.cad.selectedCount': ['已选 {{count}} 个实体', '{{count}} selected'],
   'canvas.cad.selectedLayers': ['{{count}} 个图层', '{{count}} layers', '{{count}} layer'],
   'canvas.cad.selectionTruncated': ['仅附加前 {{count}} 个', 'Only the first {{count}} are shared'],
+  'canvas.cad.notShown': [
+    '{{count}} 个实体无法显示（{{types}}）',
+    "{{count}} entities can't be shown ({{types}})",
+    "{{count}} entity can't be shown ({{types}})",
+  ],
   'canvas.cad.layers': ['图层', 'Layers'],
   'canvas.cad.layersPanel': ['图层显隐', 'Layer visibility'],
   'canvas.cad.showAllLayers': ['全部显示', 'Show all'],
