@@ -15,8 +15,8 @@ import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts
  * their paths; each one, which takes minutes, with `ORBANQUEL_EVERY_CHANGE=1 npm test -- killed-host`.
  */
 const TRIES_ALL = process.env.ORBANQUEL_EVERY_CHANGE === '1';
-/** From a start until the data can be used, and then until a request is carried out. */
-const PATIENCE_MS = 15_000;
+/** From a start until the data can be used, and then until a request is carried out. Beside all other tests it takes longer. */
+const PATIENCE_MS = TRIES_ALL ? 15_000 : 40_000;
 
 interface Task {
   method: string;
@@ -74,7 +74,7 @@ const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promi
   ],
 ];
 
-test.each(TASKS)(
+test.concurrent.each(TASKS)(
   'a host that is killed while it %s goes on with it',
   { timeout: 3_600_000 },
   async (_, places, prepare) => {
@@ -97,7 +97,7 @@ test.each(TASKS)(
   },
 );
 
-test('a host that is killed while it converts a folder of an earlier version goes on with it', {
+test.concurrent('a host that is killed while it converts a folder of an earlier version goes on with it', {
   timeout: 3_600_000,
 }, async () => {
   const disk = createFailingDisk();
