@@ -29,7 +29,7 @@ function Appearance({ theme, onThemeChange }: DisplayChoices) {
   return (
     <SettingsGroup title={t('settings.appearance')}>
       <div className="theme-choices" role="radiogroup" aria-label={t('settings.appearance')}>
-        {THEMES.map(({ id, label }) => (
+        {THEMES.map(({ id, labelKey }) => (
           <RadioChoice
             key={id}
             group="theme"
@@ -42,7 +42,7 @@ function Appearance({ theme, onThemeChange }: DisplayChoices) {
               <i />
               <i />
             </span>
-            {label}
+            {t(labelKey)}
           </RadioChoice>
         ))}
       </div>

@@ -28,7 +28,7 @@ export function modelOptionLabel(model: unknown): ModelOption {
   const context = formatTokensK(record?.contextWindow ?? record?.context ?? record?.context_window);
   const metadata = [
     name && name !== reference && reference,
-    context && `${context} context`,
+    context && i18n.t('model.contextWindow', { size: context }),
     record?.thinking && i18n.t('model.ability.thinking'),
     record?.images && i18n.t('model.ability.images'),
   ];

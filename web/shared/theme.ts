@@ -1,9 +1,9 @@
 import { readStored, store } from './stored-value.ts';
 
 export const THEMES = [
-  { id: 'light', label: 'Light' },
-  { id: 'dark', label: 'Dark' },
-  { id: 'sand', label: 'Sand' },
+  { id: 'light', labelKey: 'settings.theme.light' },
+  { id: 'dark', labelKey: 'settings.theme.dark' },
+  { id: 'sand', labelKey: 'settings.theme.sand' },
 ] as const;
 
 export type ThemeId = (typeof THEMES)[number]['id'];

@@ -28,7 +28,7 @@ export const citationMessages = {
   'citation.fixedVersion': ['固定版本', 'Fixed version'],
   'citation.location': ['受控位置', 'Location'],
   'citation.acquiredAt': ['取得时间', 'Acquired at'],
-  'citation.execution': ['执行记录', 'Execution record'],
+  'citation.execution': ['执行记录', 'Execution'],
   'citation.noExecution': ['未提供受控执行记录', 'No execution record'],
   'citation.metadata.bibliographicType': ['文献类型', 'Document type'],
   'citation.metadata.author': ['作者', 'Author'],

@@ -8,6 +8,7 @@ export const modelMessages = {
   'model.thinking.medium': ['中', 'Medium'],
   'model.thinking.high': ['高', 'High'],
   'model.thinking.xhigh': ['极高', 'Extra high'],
+  'model.contextWindow': ['{{size}} 上下文', '{{size}} context'],
   'model.ability.thinking': ['思考', 'Reasoning'],
   'model.ability.images': ['图像', 'Images'],
   'model.error.list': [

@@ -28,6 +28,9 @@ export const settingsMessages = {
     'Uninstall “{{name}}”? Its skills, extensions, and assets will also be removed.',
   ],
   'settings.appearance': ['外观主题', 'Appearance'],
+  'settings.theme.light': ['浅色', 'Light'],
+  'settings.theme.dark': ['深色', 'Dark'],
+  'settings.theme.sand': ['沙色', 'Sand'],
   'settings.language': ['界面语言', 'Interface language'],
   'settings.languageHelp': [
     '更改工作台菜单、状态和辅助说明的语言',
