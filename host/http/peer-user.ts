@@ -62,9 +62,17 @@ function listed(table: string): string {
 
 /** As the tables write it: the bytes of each word from the last to the first. */
 function listedEnd(address = '', port = 0): string {
-  const isOlder = address.includes('.');
-  const bytes = isOlder ? address.split('.').reverse().map(Number) : [1, 0, 0, 0];
-  return `${isOlder ? '' : '0{24}'}${bytes.map((byte) => hexadecimal(byte, 2)).join('')}:${hexadecimal(port, 4)}`;
+  const older = address.replace(/^::ffff:(?=.*\.)/, '');
+  const digits = older.includes('.')
+    ? older.split('.').map((byte) => hexadecimal(Number(byte), 2))
+    : groups(address).map((group) => group.toUpperCase().padStart(4, '0'));
+  return `${digits.join('').replace(/(..)(..)(..)(..)/g, '$4$3$2$1')}:${hexadecimal(port, 4)}`;
+}
+
+/** The eight groups of a newer address, with the zeros that its text leaves out. */
+function groups(address: string): string[] {
+  const [start = [], end = []] = address.split('::').map((half) => half.split(':').filter(Boolean));
+  return [...start, ...Array(Math.max(8 - start.length - end.length, 0)).fill('0'), ...end];
 }
 
 function hexadecimal(value: number, digits: number): string {

@@ -49,7 +49,11 @@ export function createRequestEntry(options: RequestEntryOptions) {
     if (!verdict.ok && path !== '/api/health') return sendAuthRequired(req, res);
     authentication.maybeSetSessionCookie(req, res, verdict);
 
-    if (isApi) return handleApiRoute(req, res, url, verdict.ok);
+    if (isApi) {
+      // Another program may have this port tomorrow, and its page could read what the browser kept.
+      res.setHeader('Cache-Control', 'private, no-store');
+      return handleApiRoute(req, res, url, verdict.ok);
+    }
     // An address of earlier versions, of which bookmarks may still exist.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');
     return serveWebClientFile(req, res, webDirectory);

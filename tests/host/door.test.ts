@@ -65,14 +65,20 @@ test('without a login, only pages of the host itself reach the API', async () =>
 // Only root can act as somebody else, and only Linux tells who is there.
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'without a login, other users of the machine are kept out, however they name the address',
-  () => {
-    const ask = (address: string, uid: number) => {
-      const options = `{ host: '${address}', port: ${host.port}, path: '/api/migration', headers: { Host: '127.0.0.1' } }`;
+  async () => {
+    const ask = (address: string, port: number, uid: number) => {
+      const options = `{ host: '${address}', port: ${port}, path: '/api/migration', headers: { Host: '127.0.0.1' } }`;
       const script = `require('http').get(${options}, (res) => process.exit(res.statusCode === 200 ? 0 : 1))`;
       return spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).status;
     };
-    for (const address of ['127.0.0.1', '::ffff:127.0.0.1']) {
-      expect([address, ask(address, 0), ask(address, 65_534)]).toEqual([address, 0, 1]);
+    const newer = await startHost({ parameters: ['--host', '::1'] });
+    const cases: [string, number][] = [
+      ['127.0.0.1', host.port],
+      ['::ffff:127.0.0.1', host.port],
+      ['::1', newer.port],
+    ];
+    for (const [address, port] of cases) {
+      expect([address, ask(address, port, 0), ask(address, port, 65_534)]).toEqual([address, 0, 1]);
     }
   },
 );

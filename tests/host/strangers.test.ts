@@ -143,3 +143,18 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     }
   },
 );
+
+test('whoever takes the port after a host finds none of its answers in the browser', async () => {
+  const host = await startHost();
+  await host.isReady();
+  const browser = await newPage();
+  await browser.goto(host.url);
+  const read = (cache: string) =>
+    browser.evaluate(`fetch('/api/workspaces', { cache: '${cache}' }).then((answer) => answer.text())`);
+  expect(await read('default')).toContain('workspaces');
+  await host.stop();
+  await serve(host.port, '127.0.0.1', page());
+  await browser.goto(host.url);
+  expect(await read('force-cache')).toContain('foreign');
+  await browser.context().close();
+});
