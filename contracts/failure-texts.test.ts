@@ -19,7 +19,7 @@ test.each([
 });
 
 test('every failure is written as the programs write it', () => {
-  const written = ['host', 'contracts', 'web'].flatMap((folder) =>
+  const written = ['host', 'contracts', 'agent-runtime', 'web'].flatMap((folder) =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|failure-texts/.test(file))
       .flatMap((file) => literalsIn(readFileSync(join(folder, file), 'utf8'))),
@@ -37,7 +37,7 @@ test('every failure is written as the programs write it', () => {
 
 /** Texts of a source file, with a figure for each value that is put in. */
 function literalsIn(source: string): string[] {
-  return [...source.matchAll(/'((?:[^'\\\n]|\\.)+)'|"([^"\n]+)"|`((?:[^`\\]|\\.)+)`/g)].map(
+  return [...source.matchAll(/'((?:[^'\\\n]|\\.)*)'|"([^"\n]*)"|`((?:[^`\\]|\\.)*)`/g)].map(
     ([, single, double, template]) => (single ?? double ?? template ?? '').replace(/\$\{(?:[^{}]|\{[^{}]*\})*\}/g, '0'),
   );
 }

@@ -1,3 +1,4 @@
+import { AGENT_FAILURES } from './failure-texts/agent.ts';
 import { CONVERSATION_FAILURES } from './failure-texts/conversations.ts';
 import { FILE_FAILURES } from './failure-texts/files.ts';
 import { MIGRATION_FAILURES } from './failure-texts/migration.ts';
@@ -58,6 +59,7 @@ export function textTranslator(pairs: readonly TextPair[]): TextTranslator {
 }
 
 export const FAILURE_TEXTS: readonly TextPair[] = [
+  ...AGENT_FAILURES,
   ...CONVERSATION_FAILURES,
   ...MODEL_FAILURES,
   ...FILE_FAILURES,

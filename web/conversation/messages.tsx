@@ -3,6 +3,7 @@ import { messageOutcome, type RunOutcome } from '../../contracts/run-feedback.ts
 import { useTranslation } from '../i18n/use-translation.ts';
 import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
 import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { CitationFooter } from './citation-footer.tsx';
@@ -126,7 +127,7 @@ function OutcomeFeedback({
   return (
     <div className="outcome" data-status={wasRetried ? 'retried' : outcome.status} role={reason ? 'alert' : 'status'}>
       <strong>{t(`conversation.${outcome.status}`)}</strong>
-      {reason && <p>{hasOwnWords ? words : t(`conversation.failure.${reason}`)}</p>}
+      {reason && <p>{hasOwnWords ? failureText(words) : t(`conversation.failure.${reason}`)}</p>}
       {reason && unconfirmedTool && <p>{t('conversation.tool.retryUnconfirmed')}</p>}
       <small>{t('conversation.diagnostic', { id: diagnosticId })}</small>
       {reason && onRetry && (

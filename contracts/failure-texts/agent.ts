@@ -1,0 +1,31 @@
+/** What the agent itself tells when a run, a summary or its start fails. */
+export const AGENT_FAILURES = [
+  ['没有可用的模型，请先接入模型供应商。', 'No model is available. Connect a model provider first.'],
+  [
+    '模型 {{model}} 不可用，请接入其供应商或选择其他模型。',
+    'The model {{model}} is not available. Connect its provider or choose another model.',
+  ],
+  ['模型 {{model}} 不可用。', 'The model {{model}} is not available.'],
+  ['未知供应商：{{id}}', 'Unknown provider: {{id}}'],
+  ['供应商没有提供模型。', 'The provider named no model'],
+  ['无需压缩上下文。', 'Nothing to compact'],
+  ['已取消压缩上下文。', 'Compaction cancelled'],
+  ['Agent 正在执行，请在结束后压缩上下文。', 'The agent is working. Compact when it has finished.'],
+  ['模型没有给出摘要。', 'The model gave no summary'],
+  ['模型生成摘要超时。', 'The model took too long for a summary (timeout)'],
+  ['已取消重试。', 'Retry cancelled'],
+  ['执行已中断。', 'The run broke off'],
+  ['消息没有得到回答。', 'The message was not answered'],
+  ['有一条消息未能保存。', 'A message could not be saved'],
+  ['历史的结尾可能已丢失。', 'The end of the history may be lost'],
+  ['会话已关闭。', 'The conversation is closed'],
+  ['名称为空。', 'The name is empty'],
+  ['无法运行 Agent“{{command}}”：{{reason}}', "Cannot execute Pi CLI '{{command}}': {{reason}}"],
+  [
+    '缺少 Agent 的资源边界补丁。启动会话前请重新构建 Orbanquel。',
+    'Pi resource boundary patch is missing. Rebuild Orbanquel before starting a session.',
+  ],
+  ['同时运行的进程已达上限，请稍后再试。', 'Host process capacity reached'],
+  ['同时运行的分析已达上限，请稍后再试。', 'Analysis job capacity reached'],
+  ['分析作业未能停止。', 'Analysis jobs did not stop'],
+] as const;
