@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { createServer } from 'node:http';
+import { createServer, type IncomingMessage } from 'node:http';
 import { join, resolve } from 'node:path';
 import { boundedDiagnostics } from '../contracts/diagnostics.ts';
 import { CadInvocations } from './cad/cad-invocations.ts';
@@ -420,11 +420,7 @@ const router = createApiRouter({
 const authentication = new Authentication(
   BRELK_SETTINGS,
   AUTH_CONFIGURED && (DESKTOP_MODE || BRELK_SETTINGS.authEnabled !== false),
-  {
-    saveCookieSecret: (secret) => saveBrelkSetting('cookieSecret', secret),
-    // Other machines and the proxies before them have no account here.
-    mayUseCookie: (req) => BRELK_SETTINGS.remoteAccess || isFromOwnUser(req.socket),
-  },
+  (secret) => saveBrelkSetting('cookieSecret', secret),
 );
 
 /** Of a live conversation; fails for any other. */
@@ -440,6 +436,7 @@ const server = createServer(
     webDirectory: WEB_CLIENT_DIR,
     authentication,
     servicePaths: INTERNAL_SERVICE_PATHS,
+    isForAccount,
     isFromAgent: (req) => isFromAgent(req, addresses.endpoint),
     handleApiRoute: createApiDispatch({
       preparation,
@@ -463,7 +460,7 @@ const webSocket = attachWebSocketHandler({
   server,
   sessions,
   isAllowedOrigin: (req) =>
-    isAllowedApiOrigin(req) && (authentication.isEnabled || (hasLocalAddress(req) && isFromOwnUser(req.socket))),
+    isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalAddress(req)) && isForAccount(req),
   isLoggedIn: async (req) => (await authentication.checkAuth(req)).ok,
 });
 
@@ -499,6 +496,14 @@ const lifecycle = new HostLifecycle({
   },
   webSocket,
 });
+
+/**
+ * Browsers take the login to other programs: its cookie to every port of an address, its password to whoever has the host's port
+ * next. Where the system tells whose a connection is, it is of no use to another account, unless the host is open to others.
+ */
+function isForAccount({ socket }: IncomingMessage): boolean {
+  return (BRELK_SETTINGS.remoteAccess && authentication.isEnabled) || isFromOwnUser(socket);
+}
 
 function health(): HostHealth {
   return hostHealth({

@@ -4,7 +4,6 @@ import type { UpdatePreparation } from '../update-preparation.ts';
 import { failureCode, messageOf } from '../util/failure.ts';
 import { errorStatus, writeFailure, writeJson } from './answers.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './origin.ts';
-import { isFromOwnUser } from './peer-user.ts';
 import type { ServerRouter } from './router.ts';
 
 const PROTOCOL_METHODS = ['POST', 'PATCH', 'DELETE'];
@@ -34,7 +33,7 @@ export function createApiDispatch(options: ApiDispatchOptions) {
     req: IncomingMessage,
     res: ServerResponse,
     url: URL,
-    isLoggedIn: boolean,
+    isKnown: boolean,
   ): Promise<void> {
     const path = url.pathname;
     const isHealth = path === '/api/health';
@@ -48,14 +47,8 @@ export function createApiDispatch(options: ApiDispatchOptions) {
 
     const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalAddress(req));
     if (!isAllowed) return writeJson(res, 403, { error: 'Origin not allowed' });
-    if (isHealth && req.method === 'GET') {
-      const isKnown = isLoginRequired() ? isLoggedIn : hasLocalAddress(req) && isFromOwnUser(req.socket);
-      if (!isKnown) return writeJson(res, 200, publicHealth());
-    }
-    if (!isLoginRequired() && !isHealth && !isFromOwnUser(req.socket)) {
-      const error =
-        'This host belongs to another user of the machine, who has set no login (BRELK_USER and BRELK_PASS)';
-      return writeJson(res, 403, { error, code: 'another_user' });
+    if (isHealth && req.method === 'GET' && !(isKnown && (isLoginRequired() || hasLocalAddress(req)))) {
+      return writeJson(res, 200, publicHealth());
     }
     if (req.method === 'OPTIONS') {
       res.writeHead(200);

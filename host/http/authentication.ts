@@ -24,13 +24,6 @@ export interface Credentials {
   cookieSecret: string;
 }
 
-export interface AuthenticationOptions {
-  /** Gives whether the secret is on disk. */
-  saveCookieSecret(secret: string): boolean;
-  /** Browsers send a cookie to every port of an address, so another account's server may have been given it. */
-  mayUseCookie(req: IncomingMessage): boolean;
-}
-
 /**
  * The login: user and password, or the signed cookie that their first use gives. The host keeps no table of logins; a
  * cookie proves itself, survives a restart, and is void as soon as user, password or secret change.
@@ -38,22 +31,22 @@ export interface AuthenticationOptions {
 export class Authentication {
   isEnabled: boolean;
   private readonly credentials: Credentials;
-  private readonly options: AuthenticationOptions;
+  private readonly saveCookieSecret: (secret: string) => boolean;
   private readonly passwordChecks = new PasswordChecks();
 
-  constructor(credentials: Credentials, isEnabled: boolean, options: AuthenticationOptions) {
+  constructor(credentials: Credentials, isEnabled: boolean, saveCookieSecret: (secret: string) => boolean) {
     this.credentials = { ...credentials };
     this.isEnabled = isEnabled;
-    this.options = options;
+    this.saveCookieSecret = saveCookieSecret;
   }
 
   async checkAuth(req: IncomingMessage): Promise<AuthVerdict> {
     if (!this.isEnabled) return { ok: true, via: 'disabled' };
     const { valid, expiresAt } = this.verifySessionToken(sessionCookie(req));
-    if (valid && this.options.mayUseCookie(req)) return { ok: true, via: 'cookie', expiresAt };
+    if (valid) return { ok: true, via: 'cookie', expiresAt };
     const header = req.headers.authorization;
     if (!header?.startsWith('Basic ')) return { ok: false, via: 'none' };
-    const isRight = await this.passwordChecks.check(req.socket, () => this.isPassword(header));
+    const isRight = await this.passwordChecks.check(req.socket.remoteAddress ?? '', () => this.isPassword(header));
     return isRight ? { ok: true, via: 'basic' } : { ok: false, via: 'none' };
   }
 
@@ -99,7 +92,7 @@ export class Authentication {
   private cookieSecret(): string {
     if (!this.credentials.cookieSecret) {
       this.credentials.cookieSecret = randomBytes(32).toString('hex');
-      if (!this.options.saveCookieSecret(this.credentials.cookieSecret)) {
+      if (!this.saveCookieSecret(this.credentials.cookieSecret)) {
         console.warn(
           'brelk: could not persist brelk.cookieSecret to settings.json; session cookies will not survive a server restart (every restart will log all devices out). Set BRELK_COOKIE_SECRET to work around this.',
         );

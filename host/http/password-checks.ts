@@ -1,8 +1,6 @@
-import type { Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { logHostEvent } from '../util/diagnostic-log.ts';
 import { Failure } from '../util/failure.ts';
-import { isFromOwnUser } from './peer-user.ts';
 
 const FREE_FAILURES = 5;
 const PAUSE_MS = 1_000;
@@ -26,10 +24,8 @@ export class PasswordChecks {
   private readonly callers = new Map<string, Caller>();
 
   /** Gives the answer of `isRight` when it was the caller's turn; fails when too many wait already. */
-  async check(socket: Socket, isRight: () => boolean): Promise<boolean> {
-    const { remoteAddress: address = '' } = socket;
-    // The machine's other accounts come from the same address, and must not keep the user waiting.
-    const name = `${network(address)} ${isFromOwnUser(socket)}`;
+  async check(address: string, isRight: () => boolean): Promise<boolean> {
+    const name = network(address);
     const caller = this.callers.get(name);
     if (caller && Date.now() - caller.failedAt < FORGIVEN_AFTER_MS && caller.failures >= FREE_FAILURES) {
       await this.wait(caller);

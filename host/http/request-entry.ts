@@ -11,9 +11,11 @@ export interface RequestEntryOptions {
   authentication: Authentication;
   /** The agent tool routes: their callers hold no login, each route asks for its session's service token instead. */
   servicePaths: ReadonlySet<string>;
+  /** Whether the caller's account may come in at all. */
+  isForAccount(req: IncomingMessage): boolean;
   /** Whether an agent of this host can have sent it. */
   isFromAgent(req: IncomingMessage): boolean;
-  handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL, isLoggedIn: boolean): Promise<void>;
+  handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL, isKnown: boolean): Promise<void>;
 }
 
 /**
@@ -21,7 +23,7 @@ export interface RequestEntryOptions {
  * workbench.
  */
 export function createRequestEntry(options: RequestEntryOptions) {
-  const { webDirectory, authentication, servicePaths, isFromAgent, handleApiRoute } = options;
+  const { webDirectory, authentication, servicePaths, isForAccount, isFromAgent, handleApiRoute } = options;
 
   async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
     const url = requestUrl(req);
@@ -45,14 +47,20 @@ export function createRequestEntry(options: RequestEntryOptions) {
       return handleApiRoute(req, res, url, false);
     }
 
+    const isHealth = path === '/api/health';
+    const isInvited = isForAccount(req);
+    if (!isInvited && !isHealth) {
+      const error = 'This host answers only the user who started it. With a login and --remote it answers others too';
+      return writeJson(res, 403, { error, code: 'another_user' });
+    }
     const verdict = await authentication.checkAuth(req);
-    if (!verdict.ok && path !== '/api/health') return sendAuthRequired(req, res);
+    if (!verdict.ok && !isHealth) return sendAuthRequired(req, res);
     authentication.maybeSetSessionCookie(req, res, verdict);
 
     if (isApi) {
       // Another program may have this port tomorrow, and its page could read what the browser kept.
       res.setHeader('Cache-Control', 'private, no-store');
-      return handleApiRoute(req, res, url, verdict.ok);
+      return handleApiRoute(req, res, url, isInvited && verdict.ok);
     }
     // An address of earlier versions, of which bookmarks may still exist.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');

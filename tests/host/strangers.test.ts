@@ -131,7 +131,7 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
       return Number(spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).stdout);
     };
     for (const [host, other] of [
-      [local, 401],
+      [local, 403],
       [proxied, 200],
     ] as const) {
       const browser = await newPage({ httpCredentials: LOGIN });
