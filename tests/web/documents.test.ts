@@ -301,7 +301,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
 });
 
 test('the pages of Word files are those of an office program, whoever wrote them', async () => {
-  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}"`;
+  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:v="urn:schemas-microsoft-com:vml"`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
   const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${content}</w:p>`;
   const section = (width: number, height: number, more = '') =>
@@ -312,6 +312,9 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
   const row = `<w:tr>${cell('a')}${cell('b')}</w:tr>`;
   const table = `<w:tbl><w:tblPr><w:tblStyle w:val="Striped"/><w:tblLook w:val="0420"/></w:tblPr>${row.repeat(3)}</w:tbl>`;
+  const box = (name: string, left: number, text: string) =>
+    `<v:${name} style="left:${left};top:0;width:500;height:500"><v:textbox><w:txbxContent>${paragraph(run(text))}</w:txbxContent></v:textbox></v:${name}>`;
+  const group = `<w:r><w:pict><v:group style="width:300pt;height:60pt" coordsize="1000,500">${box('rect', 0, 'Left')}${box('roundrect', 500, 'Right')}</v:group></w:pict></w:r>`;
   const header = '<w:headerReference w:type="default" r:id="rId1"/>';
   const body = [
     // No paper is named up to here, and no page begins with the second section.
@@ -320,7 +323,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
     paragraph(`<w:del w:id="2"><w:r><w:delText>Gone</w:delText></w:r></w:del>`, gone),
     table,
     paragraph(run('Three'), '<w:sectPr><w:type w:val="continuous"/></w:sectPr>'),
-    paragraph(run('Wide'), section(16838, 11906)),
+    paragraph(run('Wide') + group, section(16838, 11906)),
     numbers.map(noted).join(''),
     section(11906, 16838),
   ];
@@ -343,8 +346,12 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const texts = await Promise.all(pages.map((sheet) => sheet.innerText()));
   expect(texts.slice(0, 2).map((text) => text.split(/\s+/).join(' '))).toEqual([
     'Corridor One Two a b a b a b Three',
-    'Corridor Wide',
+    'Corridor Wide Left Right',
   ]);
+  const [left, right] = await Promise.all(['Left', 'Right'].map((text) => pages[1]?.getByText(text).boundingBox()));
+  const width = (await pages[1]?.boundingBox())?.width ?? 0;
+  // Half of the group's width, on a paper of 842 points.
+  expect(((right?.x ?? 0) - (left?.x ?? 0)) / width).toBeCloseTo(150 / 842, 2);
   // Each text stands on the page of its note.
   const ids = (text = '', name: string) => [...text.matchAll(new RegExp(`${name} (\\d+)`, 'g'))].map(([, id]) => id);
   for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));

@@ -1,7 +1,9 @@
 import { type Options, parseAsync, renderDocument } from 'docx-preview';
+import type { OfficeArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
+import { WordIllustrations } from './word-illustrations.ts';
 import { assemblePages } from './word-pages.ts';
 import { applyWordStyles, narrowestText, repairWordPages, WORD_FONTS } from './word-repairs.ts';
 import { layOut } from './word-sections.ts';
@@ -31,23 +33,35 @@ main:not([style]) { visibility: hidden; }
 .docx ol, .docx ul { margin: 0; }
 section.docx > article:has(~ article) { margin-bottom: 0; }
 p[class*="docx-num-"][style*="--hanging"]::before { display: inline-block; min-width: var(--hanging); text-indent: 0; }
+p[class*="docx-num-"]:not([style*="--hanging"])::before { margin-inline-end: 6pt; }
 section > ol { margin: 6pt 0 0; padding-left: 1.6em; font-size: 9pt; z-index: 1; }
 section > ol::before { content: ""; display: block; width: 144pt; margin: 0 0 4pt -1.6em; border-top: 0.75pt solid; }
 article > ol { margin: 12pt 0 0; list-style: lower-roman; }
+.is-floating { position: absolute !important; }
+.is-between { display: block !important; clear: both; margin: 0 auto; }
+.is-beside { margin: 0 9pt 4pt; }
+.shape { position: absolute !important; }
+.unreadable-picture { display: inline-block; box-sizing: border-box; padding: 0 2pt; border: 0.5pt solid #9aa7b8; background: #f3f4f6; color: #4b5563; font: 7pt/1.4 sans-serif; overflow: hidden; }
+.shape-text { display: flex !important; flex-direction: column; box-sizing: border-box; padding: 3.6pt 7.2pt; }
 :is(header, footer) p:has(.docx-tab-stop) span { white-space: pre; }
 `;
 
 export async function openDocx(
   container: HTMLElement,
   bytes: Uint8Array<ArrayBuffer>,
+  archive: OfficeArchive,
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
+  const theme = parsed.themePart?.theme?.colorScheme?.colors ?? {};
+  const illustrations = new WordIllustrations(archive, theme, parsed.documentPart.rels ?? [], (part, id) =>
+    parsed.getPathById(part, id),
+  );
   for (const part of parsed.parts) {
     if (!part._documentParser || part === parsed.stylesPart || part === parsed.numberingPart) continue;
     const { documentElement } = part._xmlDocument;
     repairWordXml(documentElement);
-    part.parseXml(documentElement);
+    await illustrations.read(part, documentElement);
   }
   const styles = parsed.stylesPart?.styles ?? [];
   const { body } = parsed.documentPart;
@@ -74,9 +88,11 @@ export async function openDocx(
   }
   const pages = assemblePages([...main.querySelectorAll<HTMLElement>(':scope > section')], layout);
   writePageNumbers(pages);
+  illustrations.place(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {
-    blocks: () => main.querySelectorAll('p'),
+    // A text box may stand in a paragraph.
+    blocks: () => main.querySelectorAll('p:not(p p)'),
     onPosition,
     largestFit: 1.25,
   });

@@ -47,7 +47,7 @@ export async function openOfficeViewer(
   callbacks: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const archive = await openArchive(bytes);
-  if (format === 'docx') return (await import('./docx-viewer.ts')).openDocx(container, bytes, callbacks);
+  if (format === 'docx') return (await import('./docx-viewer.ts')).openDocx(container, bytes, archive, callbacks);
   if (format === 'pptx') return (await import('./pptx-viewer.ts')).openPptx(container, bytes, archive, callbacks);
   return (await import('./xlsx-viewer.ts')).openXlsx(container, bytes, archive, callbacks);
 }

@@ -12,6 +12,11 @@ export interface Piece {
   pageBreakBefore?: boolean;
   readonly keepNext?: boolean;
   readonly break?: string;
+  readonly text?: string;
+  /** Of a sign. */
+  readonly font?: string;
+  /** Of a picture: the relation under which it lies. */
+  readonly src?: string;
   readonly cssStyle?: Readonly<Record<string, string>>;
   verticalAlign?: string;
   /** Of a table's cell: how many columns it takes. */
@@ -45,6 +50,7 @@ export interface Section {
   readonly headerRefs?: readonly SurroundingReference[];
   readonly footerRefs?: readonly SurroundingReference[];
   readonly titlePage?: boolean;
+  readonly columns?: { readonly numberOfColumns: number | null };
 }
 
 export interface PageMargins {

@@ -1,3 +1,4 @@
+import { i18n } from '../i18n/i18n.ts';
 import {
   type Body,
   ENDNOTE,
@@ -181,6 +182,8 @@ function readable(text: string, font: string): string {
 const CHINESE_LINE = 1.3;
 const LATIN_LINE = 1.17;
 const LINES = /line-height:\s*(\d+\.\d+)(?=\s*[;}])/g;
+/** Lines of at least a height, to which the library adds that of the letters. */
+const AT_LEAST = /calc\(100% \+ ([\d.]+p[tx])\)/g;
 
 /** Signs and lines of everything that was drawn. */
 export function repairWordPages(main: HTMLElement): void {
@@ -190,11 +193,13 @@ export function repairWordPages(main: HTMLElement): void {
   for (const style of main.querySelectorAll('style')) {
     style.textContent = style.textContent
       .replace(LINES, (_, lines) => `line-height: ${Number(lines) * factor}`)
+      .replace(AT_LEAST, 'max(1.17em, $1)')
       .replace(/null (\w+) null/g, '0.5pt $1 black')
       .replace(/\{[^}]*[\uf020-\uf0ff][^}]*\}/g, (rule) => readable(rule, rule));
   }
   for (const element of main.querySelectorAll<HTMLElement>('[style*="line-height"]')) {
     const { lineHeight } = element.style;
+    element.style.lineHeight = lineHeight.replace(AT_LEAST, 'max(1.17em, $1)');
     if (/^[\d.]+$/.test(lineHeight)) element.style.lineHeight = String(Number(lineHeight) * factor);
   }
   for (const formula of main.querySelectorAll('p > span > math')) formula.setAttribute('display', 'block');
@@ -204,6 +209,7 @@ export function repairWordPages(main: HTMLElement): void {
     row.append(...sign.childNodes);
     sign.replaceWith(row);
   }
+  nameUnreadablePictures(main);
   giveLettersToParagraphs(main);
   const walker = main.ownerDocument.createTreeWalker(main, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
@@ -211,6 +217,22 @@ export function repairWordPages(main: HTMLElement): void {
     const { parentElement: parent } = node;
     if (!parent || parent.tagName === 'STYLE' || node.nodeValue?.search(PRIVATE_SIGN) === -1) continue;
     node.nodeValue = readable(node.nodeValue ?? '', getComputedStyle(parent).fontFamily);
+  }
+}
+
+const UNREADABLE = /^data:image\/(?:x-)?(?:emf|wmf|tiff?|pict|pcx)/i;
+
+/** Office's own kinds of pictures are shown by no browser. */
+function nameUnreadablePictures(main: HTMLElement): void {
+  for (const picture of main.querySelectorAll('img')) {
+    if (!UNREADABLE.test(picture.src)) continue;
+    const note = main.ownerDocument.createElement('div');
+    note.className = 'unreadable-picture';
+    note.title = i18n.t('office.notDrawn');
+    note.textContent = note.title;
+    const { width, height } = picture.style;
+    Object.assign(note.style, { width, height });
+    picture.replaceWith(note);
   }
 }
 

@@ -66,7 +66,9 @@ export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boo
     const isContinuous = section.type === 'continuous' && isSamePaper && !endsWithBreak;
     former = section;
     const { headerRefs: _, footerRefs: __, titlePage: ___, ...bare } = section;
-    const parted = stretchesOf(content, byId);
+    // Where there is one column, its end is that of the page.
+    const breaks = (section.columns?.numberOfColumns ?? 1) > 1 ? ['page'] : ['page', 'column'];
+    const parted = stretchesOf(content, byId, breaks);
     endsWithBreak = parted.endsWithBreak;
     for (const [index, stretch] of parted.stretches.entries()) {
       stretches.push({
@@ -119,6 +121,7 @@ function completed(section: Section, former: Section | undefined): Section {
 function stretchesOf(
   content: readonly Piece[],
   styles: ReadonlyMap<string, Style>,
+  breaks: readonly string[],
 ): { stretches: Piece[][]; endsWithBreak: boolean } {
   const stretches: Piece[][] = [[]];
   let endsWithBreak = false;
@@ -127,7 +130,7 @@ function stretchesOf(
     const breaksBefore = piece.pageBreakBefore ?? paragraphSetting(styles, piece.styleName, 'pageBreakBefore');
     if (endsWithBreak || (breaksBefore && !isAtTop)) stretches.push([]);
     piece.pageBreakBefore = undefined;
-    const parts = piece.type === 'paragraph' ? partedAtBreaks(piece) : [piece];
+    const parts = piece.type === 'paragraph' ? partedAtBreaks(piece, breaks) : [piece];
     // What ends with a break leaves nothing to the next page.
     endsWithBreak = parts.length > 1 && !parts.at(-1)?.children?.some(hasContent);
     if (endsWithBreak) parts.pop();
@@ -145,13 +148,13 @@ function hasContent({ type, children }: Piece): boolean {
 
 const RUNNING_TEXT = /^(?:paragraph|run|hyperlink|smartTag)$/;
 
-function partedAtBreaks(piece: Piece): Piece[] {
+function partedAtBreaks(piece: Piece, breaks: readonly string[]): Piece[] {
   if (!RUNNING_TEXT.test(piece.type ?? '')) return [piece];
   const parts: Piece[][] = [[]];
   for (const child of piece.children ?? []) {
-    if (child.type === 'break' && child.break === 'page') parts.push([]);
+    if (child.type === 'break' && breaks.includes(child.break ?? '')) parts.push([]);
     else {
-      const [first, ...others] = partedAtBreaks(child);
+      const [first, ...others] = partedAtBreaks(child, breaks);
       if (first) parts.at(-1)?.push(first);
       parts.push(...others.map((other) => [other]));
     }

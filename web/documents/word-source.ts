@@ -48,9 +48,10 @@ function within(element: Element, ...path: readonly string[]): Element | undefin
 function repairElement(element: Element): void {
   const { localName: name } = element;
   if (name === 'AlternateContent') {
-    // Of several ways to say the same, the library knows the oldest.
+    // Of several ways to say the same, the last is the oldest. Newer drawings say more than old ones.
     const choices = [...element.children];
-    for (const choice of choices.slice(0, -1)) choice.remove();
+    const chosen = choices.find((choice) => /^wp[sgc]$/.test(choice.getAttribute('Requires') ?? '')) ?? choices.at(-1);
+    for (const choice of choices) if (choice !== chosen) choice.remove();
   }
   if (HIDDEN.has(name)) element.remove();
   else if (WRAPPINGS.has(name)) element.replaceWith(...element.childNodes);
