@@ -272,6 +272,26 @@ test.each([{ isRestarted: false }, { isRestarted: true }])(
   },
 );
 
+test('a history that was mended after its folder was converted can be set aside, and the workspace goes on', async () => {
+  const directory = legacyFolder('Late', [[asked('Count them', 5)]]);
+  rmSync(join(directory, '.brelk/attachments.json'));
+  const history = join(data.store.sessionsDirectory, 'late.jsonl');
+  writeFile(history, '{\n');
+  const { id, workspaceId } = await inventoried(directory);
+  expect((await runner.convert(id)).state).toBe('ready');
+
+  writeFile(history, `${JSON.stringify({ type: 'session', id: 'late', cwd: directory })}\n`);
+  const { id: late } = await inventoried(history);
+  for (const action of ['retry', 'isolate']) {
+    const { item, reportDigest } = await runner.report(late);
+    await runner.resolveSource(late, { requestId: action, expectedRevision: item.revision, reportDigest, action });
+  }
+  migration.assertWorkspaceReady(String(workspaceId));
+  startHost();
+  await migration.initialize();
+  migration.assertWorkspaceReady(String(workspaceId));
+});
+
 test('the user may try again what is over by then', async () => {
   const { workspaceId, directory } = await data.addWorkspace('tasks/Roads');
   renameSync(directory, place('away'));
