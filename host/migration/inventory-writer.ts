@@ -56,6 +56,7 @@ export class InventoryWriter {
 
   /** Whether what keeps the data closed may pass without anybody's help. */
   get isPassing(): boolean {
+    if (!this.fault) return this.isLocked;
     const code = failureCode(this.fault) ?? '';
     return BUSY_FAILURES.has(code) || STORAGE_FAILURES.has(code);
   }
@@ -153,6 +154,8 @@ export class InventoryWriter {
   private release(lease: WriteLease | undefined): void {
     lease?.();
     if (lease === this.held) this.held = null;
+    // A lock that couldn't be removed keeps everybody out until the next run takes it over.
+    if (this.isLocked) this.onFault();
   }
 
   private get target(): string {

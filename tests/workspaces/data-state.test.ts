@@ -57,3 +57,9 @@ test('data that a full disk keeps closed opens by itself as soon as there is roo
   await host.isReady();
   expect((await succeed(host, 'GET', `/api/conversations/${id}/snapshot`)).workspace.id).toBe(workspaceId);
 });
+
+test('data whose own lock could not be removed opens all the same', async () => {
+  const disk = createFailingDisk();
+  disk.fail({ at: 2, of: 'workspace-v1/coordinator.orbanquel-lock/owner', code: 'EBUSY' });
+  await (await startHost(disk.options)).isReady();
+});
