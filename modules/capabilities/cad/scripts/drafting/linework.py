@@ -13,6 +13,8 @@ LINE_TYPES = frozenset(["LINE", "ARC", "LWPOLYLINE", "POLYLINE", "SPLINE", "ELLI
 # In tolerances, of a millimetre each: shorter overlaps are joints, wider gaps are meant.
 SHORTEST_OVERLAP = 50
 WIDEST_GAP = 300
+# And, of the drawing's longer side, so are these.
+WIDEST_SHARE = 0.02
 # A line is continued by what lies ahead of it, not by its parallel.
 AHEAD = 0.5
 MOST_FOUND = 500
@@ -104,29 +106,41 @@ def gaps(entities, tolerance):
     tips = numpy.concatenate([[line[0], line[-1]] for line in coordinates])
     outward = numpy.concatenate([[line[0] - line[1], line[-1] - line[-2]] for line in coordinates])
     shapes = numpy.array([line for _, line in lines])
-    points = shapely.points(tips)
-    tree = shapely.STRtree(shapes)
     found = []
-    for begin in range(0, len(points), CHUNK):
-        ends, others = tree.query(points[begin : begin + CHUNK], predicate="dwithin", distance=WIDEST_GAP * tolerance)
-        ends = ends + begin
-        foreign = owners[ends] != others
-        ends, others = ends[foreign], others[foreign]
-        distances = shapely.distance(points[ends], shapes[others])
-        joined = set(ends[distances <= tolerance])
-        nearest = {}
-        for end, other, distance in sorted(zip(ends, others, distances), key=lambda pair: pair[2]):
-            if end not in joined:
-                nearest.setdefault(end, (other, distance))
-        for end, (other, distance) in nearest.items():
+    for ends, others, distances in nearest_lines(shapely.points(tips), owners, shapes, tolerance):
+        for end, other, distance in zip(ends, others, distances):
             entity, neighbour = lines[owners[end]][0], lines[other][0]
-            goal = numpy.asarray(shapely.shortest_line(points[end], shapes[other]).coords)[-1]
+            goal = numpy.asarray(shapely.shortest_line(shapely.points(tips[end]), shapes[other]).coords)[-1]
             way = (goal - tips[end]) @ outward[end] / (distance * numpy.linalg.norm(outward[end]))
             if way > AHEAD and layer_of(entity).lower() == layer_of(neighbour).lower():
                 found.append((entity, neighbour, tips[end].tolist(), float(distance)))
         if len(found) >= MOST_FOUND:
             break
     return found
+
+
+def nearest_lines(points, owners, shapes, tolerance):
+    """For each end that touches no other line the nearest one, some at a time. The search widens step by step: all lines
+    within the widest gap may be all of a small or a dense sheet."""
+    tree = shapely.STRtree(shapes)
+    left, bottom, right, top = shapely.total_bounds(shapes)
+    widest = min(WIDEST_GAP * tolerance, WIDEST_SHARE * max(right - left, top - bottom))
+    for begin in range(0, len(points), CHUNK):
+        waiting = numpy.arange(begin, min(begin + CHUNK, len(points)))
+        reach = tolerance
+        while len(waiting) > 0 and reach <= widest:
+            asked, others = tree.query(points[waiting], predicate="dwithin", distance=reach)
+            ends = waiting[asked]
+            foreign = owners[ends] != others
+            ends, others = ends[foreign], others[foreign]
+            waiting = numpy.setdiff1d(waiting, ends)
+            if reach > tolerance and len(ends) > 0:
+                distances = shapely.distance(points[ends], shapes[others])
+                order = numpy.lexsort((distances, ends))
+                _, first = numpy.unique(ends[order], return_index=True)
+                chosen = order[first]
+                yield ends[chosen], others[chosen], distances[chosen]
+            reach = min(2 * reach, widest) if reach < widest else numpy.inf
 
 
 def flattened(entity, tolerance):
