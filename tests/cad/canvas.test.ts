@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelServer } from '../model-server/model-server.ts';
@@ -72,5 +74,11 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await page.getByRole('tab', { name: / · r2$/ }).waitFor();
     expect(seen.entities).toMatchObject([{ type: 'LWPOLYLINE', layer: 'KERB' }]);
     await panel.getByRole('button', { name: 'Layers 4/5' }).waitFor();
+
+    writeFileSync(join(talk.directory, 'scan.dxf'), 'A picture');
+    await page.getByRole('button', { name: 'Toggle files' }).click();
+    const files = page.locator('.file-dock');
+    await files.getByRole('button', { name: 'scan.dxf' }).click();
+    await files.getByRole('alert').getByText('scan.dxf is no DXF drawing.').waitFor();
   });
 });

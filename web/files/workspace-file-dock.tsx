@@ -70,7 +70,10 @@ export function WorkspaceFileDock({
     else if (isOnCanvas(item.path)) {
       // A card in the middle of the window would lie over it.
       setCards((former) => former.filter(({ path }) => placed.current.has(path)));
-      openDocument({ sessionId: session.id, title: item.name, path: item.path });
+      setError(undefined);
+      openDocument({ sessionId: session.id, title: item.name, path: item.path }, (cause) =>
+        setError(failureText(cause, t('canvas.cad.openFailed'))),
+      );
     } else if (classifyFile(item).preview) raise(item);
     else {
       copyText(item.path).then(

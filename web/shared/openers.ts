@@ -3,7 +3,8 @@ import type { DocumentOpenRequest } from './documents.ts';
 
 /** The two ways in which a view, wherever it stands, opens something outside of itself. */
 
-type OpenDocument = (request: DocumentOpenRequest) => void;
+/** Whoever has a place for it says what kept the document from opening; else the workbench does. */
+type OpenDocument = (request: DocumentOpenRequest, onFailure?: (cause: unknown) => void) => void;
 
 export const DocumentOpenerContext = createContext<OpenDocument>(() => {
   throw new Error('Document opener is unavailable');

@@ -10,6 +10,8 @@ import type { DocumentPosition } from '../canvas/canvas-view.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { type DocumentOpenRequest, isDrawing, joinWorkspacePath } from '../shared/documents.ts';
+import { failureText } from '../shared/failure-text.ts';
+import { notify } from './notices.tsx';
 
 export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
 
@@ -78,8 +80,12 @@ export function createCanvasDesk({ stores, commands }: Pick<BrowserKernel, 'stor
       positions.set(id, known);
       return known;
     },
-    /** A drawing needs a running conversation; without one nothing comes up. */
-    openDocument: (request: DocumentOpenRequest): void => void open(request).catch(() => undefined),
+    /** The host opens drawings, and refuses damaged ones. Nobody is told of one whose conversation was left. */
+    openDocument(request: DocumentOpenRequest, onFailure = (cause: unknown) => notify(failureText(cause))): void {
+      open(request).catch((cause: unknown) => {
+        if (request.sessionId === activeId) onFailure(cause);
+      });
+    },
   };
 }
 
