@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../host/util/failure.ts';
+import { ignoreOutputFailures } from '../host/util/output-failures.ts';
 import { APPLICATION_ROOT, type CliHost, openSocket, rpc, startHost, stopHost } from './agent-host.ts';
 import { CliError, EXIT, usageError } from './cli-error.ts';
 import { type CliOptions, helpText, parseCliArgs } from './cli-options.ts';
@@ -16,6 +17,7 @@ import { terminalText } from './terminal-text.ts';
  * the conversation stays with the user's others. What came of it shows in the exit code.
  */
 export async function runCli(argv: readonly string[] = process.argv.slice(2)): Promise<void> {
+  ignoreOutputFailures();
   try {
     const options = parseCliArgs(argv);
     if (options.command === 'help') print(helpText(applicationVersion(), DEFAULT_MODULES));

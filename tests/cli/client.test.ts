@@ -45,6 +45,7 @@ function startClient(
     ended,
     type: (line: string) => child.stdin.write(`${line}\n`),
     endInput: () => child.stdin.end(),
+    closeErrors: () => child.stderr.destroy(),
     pressCtrlC: () => process.kill(-(child.pid ?? Number.NaN), 'SIGINT'),
   };
 }
@@ -52,6 +53,10 @@ function startClient(
 test('a script gets the answer, the events as they come, or the reason why there is none', async () => {
   const plain = await startClient(['-p', 'How many?'], { script: [{ text: 'Twelve.' }] }).ended;
   expect(plain).toMatchObject({ status: 0, stdout: 'Twelve.\n' });
+
+  const unwatched = startClient(['-p', 'How many?'], { script: [{ text: 'Twelve.' }] });
+  unwatched.closeErrors();
+  expect(await unwatched.ended).toMatchObject({ status: 0, stdout: 'Twelve.\n' });
 
   const streaming = startClient(['-p', '--jsonl', 'How many?'], { script: [ENDLESS] });
   await eventually('an event of the answer', () => streaming.output.stdout.includes('"text_delta"'));
