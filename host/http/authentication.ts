@@ -13,6 +13,8 @@ const COOKIE_ATTRIBUTES = '; Path=/; HttpOnly; SameSite=Lax';
 export interface AuthVerdict {
   ok: boolean;
   via: 'disabled' | 'basic' | 'cookie' | 'none';
+  /** The password was not looked at, because of many wrong ones before it. */
+  isPutOff?: boolean;
   /** Seconds since the epoch; only for a cookie. */
   expiresAt?: number;
 }
@@ -47,7 +49,7 @@ export class Authentication {
     const header = req.headers.authorization;
     if (!header?.startsWith('Basic ')) return { ok: false, via: 'none' };
     const isRight = await this.passwordChecks.check(req.socket.remoteAddress ?? '', () => this.isPassword(header));
-    return isRight ? { ok: true, via: 'basic' } : { ok: false, via: 'none' };
+    return isRight ? { ok: true, via: 'basic' } : { ok: false, via: 'none', isPutOff: isRight === undefined };
   }
 
   private isPassword(header: string): boolean {
@@ -107,7 +109,13 @@ export function buildSessionCookie(token: string, form: { isSecure?: boolean; is
   return `${SESSION_COOKIE_NAME}=${token}${COOKIE_ATTRIBUTES}${form.isSecure ? '; Secure' : ''}`;
 }
 
-export function sendAuthRequired(req: IncomingMessage, res: ServerResponse): void {
+/** Nothing here is logged: whoever guesses passwords would fill the log. */
+export function sendAuthRequired(req: IncomingMessage, res: ServerResponse, { isPutOff }: AuthVerdict): void {
+  if (isPutOff) {
+    res.writeHead(429, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', 'Retry-After': '20' });
+    res.end(JSON.stringify({ error: 'Too many wrong passwords. Try again in a while' }));
+    return;
+  }
   if (sessionCookie(req)) res.setHeader('Set-Cookie', buildSessionCookie('', { isCleared: true }));
   res.writeHead(401, {
     'WWW-Authenticate': 'Basic realm="Brelk"',

@@ -1,6 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { logHostEvent } from '../util/diagnostic-log.ts';
-import { Failure } from '../util/failure.ts';
 
 const FREE_FAILURES = 5;
 const PAUSE_MS = 1_000;
@@ -23,11 +22,12 @@ interface Caller {
 export class PasswordChecks {
   private readonly callers = new Map<string, Caller>();
 
-  /** Gives the answer of `isRight` when it was the caller's turn; fails when too many wait already. */
-  async check(address: string, isRight: () => boolean): Promise<boolean> {
+  /** Gives the answer of `isRight` when it was the caller's turn, and none at once when too many wait already. */
+  async check(address: string, isRight: () => boolean): Promise<boolean | undefined> {
     const name = network(address);
     const caller = this.callers.get(name);
     if (caller && Date.now() - caller.failedAt < FORGIVEN_AFTER_MS && caller.failures >= FREE_FAILURES) {
+      if (caller.waiting >= MAXIMUM_WAITING) return undefined;
       await this.wait(caller);
     }
     const answer = isRight();
@@ -36,7 +36,6 @@ export class PasswordChecks {
   }
 
   private async wait(caller: Caller): Promise<void> {
-    if (caller.waiting >= MAXIMUM_WAITING) throw new Failure('Too many wrong passwords', { status: 429 });
     caller.waiting += 1;
     caller.turn = caller.turn.then(() => delay(PAUSE_MS, undefined, { ref: false }));
     await caller.turn;

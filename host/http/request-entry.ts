@@ -31,12 +31,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
     if (req.headers['service-worker'] === 'script') return sendLeavingWorker(res);
     const path = url.pathname;
     const isApi = path.startsWith('/api/');
-    if (isCalledLocalhost(req)) {
-      const address = unmistakableAddress(req, url);
-      if (!isApi) return redirect(res, address);
-      const error = `The name localhost may lead to a server of somebody else: ask for http:${address}`;
-      return writeJson(res, 403, { error, code: 'ambiguous_name' });
-    }
+    if (isCalledLocalhost(req)) return leadAway(res, unmistakableAddress(req, url), isApi);
     if (isApi && isAskedByOtherSite(req)) return writeJson(res, 403, { error: 'Origin not allowed' });
     if (req.method === 'GET' && path === '/api/auth/session') {
       return writeJson(res, 200, { enabled: false, username: null });
@@ -54,7 +49,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
       return writeJson(res, 403, { error, code: 'another_user' });
     }
     const verdict = await authentication.checkAuth(req);
-    if (!verdict.ok && !isHealth) return sendAuthRequired(req, res);
+    if (!verdict.ok && !isHealth) return sendAuthRequired(req, res, verdict);
     authentication.maybeSetSessionCookie(req, res, verdict);
 
     if (isApi) {
@@ -72,8 +67,14 @@ export function createRequestEntry(options: RequestEntryOptions) {
   };
 }
 
-/** Not for good: the same address may belong to another program tomorrow. */
-function redirect(res: ServerResponse, address: string): void {
+/** A person follows to the address; a program is told. */
+function leadAway(res: ServerResponse, address: string, isApi: boolean): void {
+  if (isApi) {
+    const error = `The name localhost may lead to a server of somebody else: ask for http:${address}`;
+    writeJson(res, 403, { error, code: 'ambiguous_name' });
+    return;
+  }
+  // Not for good: the same address may belong to another program tomorrow.
   res.writeHead(307, { Location: address, 'Cache-Control': 'no-store' });
   res.end();
 }
