@@ -144,6 +144,9 @@ test('a folder that is chosen in place of another brings its own name', async ()
   await form.getByRole('button', { name: 'Change' }).click();
   await path.fill('/data/south');
   expect(await form.locator('.location-card b').innerText()).toBe('south');
+  // It isn't there, which is said where it was written.
+  await form.getByRole('button', { name: 'Enter workspace' }).click();
+  await form.getByRole('region', { name: 'Workspace' }).getByRole('alert').waitFor();
 });
 
 test('a deletion that came too late for the workspace as it was is carried out on the next press', async () => {

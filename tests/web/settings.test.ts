@@ -40,6 +40,8 @@ test('a new user connects the model service of the machine, and gets an answer i
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello');
   await page.keyboard.press('Enter');
   await page.getByText('Good morning.').waitFor();
+  // The conversation stores an id that says nothing to anybody.
+  await page.locator('.model-button', { hasText: new URL(server.baseUrl).host }).waitFor();
   await server.close();
 });
 

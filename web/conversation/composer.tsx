@@ -282,7 +282,7 @@ function SendControls({
   }
   return (
     <span className="send-controls">
-      <Button key="stop" variant="quiet" aria-label={t('conversation.abort')} onClick={abort}>
+      <Button key="stop" variant="quiet" title={t('conversation.abort')} onClick={abort}>
         {t('conversation.abortShort')}
       </Button>
       <Button key="steer" type="submit" aria-label={t('conversation.sendSteer')} disabled={!canSend}>

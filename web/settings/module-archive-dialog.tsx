@@ -86,10 +86,10 @@ function CandidateNote({ candidate }: { candidate: ModuleArchiveCandidate }) {
   const { message, skills, extensions, nativeRuntimes, assets } = candidate;
   if (message) return <small className="alert">{failureText(message)}</small>;
   const counts = [
-    [skills, t('settings.module.metrics.skills')],
-    [extensions, t('settings.module.metrics.extensions')],
-    [nativeRuntimes, t('settings.module.metrics.runtime')],
-    [assets, t('settings.module.metrics.assets')],
+    [skills, t('settings.module.metrics.skills', { count: skills })],
+    [extensions, t('settings.module.metrics.extensions', { count: extensions })],
+    [nativeRuntimes, t('settings.module.metrics.runtime', { count: nativeRuntimes })],
+    [assets, t('settings.module.metrics.assets', { count: assets })],
   ] as const;
   const brought = counts.filter(([count]) => count > 0).map(([count, word]) => `${count} ${word}`);
   return <small>{brought.join(' · ')}</small>;

@@ -66,9 +66,9 @@ export function ModuleTexts({
 function Contributions({ module: { skills, extensions, nativeRuntimes, assets } }: { module: OverviewModule }) {
   const { t } = useTranslation();
   const counts = [
-    [skills, t('settings.module.metrics.skills')],
-    [extensions, t('settings.module.metrics.extensions')],
-    [nativeRuntimes, t('settings.module.metrics.runtime')],
+    [skills, t('settings.module.metrics.skills', { count: skills })],
+    [extensions, t('settings.module.metrics.extensions', { count: extensions })],
+    [nativeRuntimes, t('settings.module.metrics.runtime', { count: nativeRuntimes })],
   ] as const;
   const chips = [
     ...counts.filter(([count]) => count > 0).map(([count, word]) => ({ key: word, text: `${count} ${word}` })),

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { moveFocus } from '../shared/move-focus.ts';
 
 export interface MenuItem {
@@ -10,6 +10,7 @@ export interface MenuItem {
 /** The room that a menu needs to the right of and below the pointer, in pixels. */
 const WIDTH = 190;
 const HEIGHT = 200;
+const EDGE = 8;
 
 /** A menu at the pointer. It closes on every choice, on Escape and on a press anywhere else. */
 export function ContextMenu({
@@ -32,6 +33,13 @@ export function ContextMenu({
   const opener = useRef<Element | null>(null);
   const close = useRef(onClose);
   close.current = onClose;
+
+  // Its texts may need more room than most do.
+  useLayoutEffect(() => {
+    const element = menu.current;
+    const beyond = element ? element.getBoundingClientRect().right + EDGE - window.innerWidth : 0;
+    if (element && beyond > 0) element.style.translate = `${-beyond}px`;
+  }, []);
 
   useEffect(() => {
     opener.current = document.activeElement;
