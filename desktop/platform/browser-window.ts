@@ -31,6 +31,9 @@ const SWITCHES = [
   '--disable-sync',
   // The last ones would ask the user about addresses that the window refuses to go to.
   '--disable-features=MediaRouter,HttpsUpgrades,HttpsFirstBalancedMode,HttpsFirstBalancedModeAutoEnable',
+  // Maps and drawings need it where there is no graphics card, as on many servers and virtual machines. "Unsafe" are foreign
+  // pages, and the window opens none.
+  '--enable-unsafe-swiftshader',
   // It keeps no passwords, so it needn't ask for the user's keyring.
   '--password-store=basic',
   '--use-mock-keychain',
