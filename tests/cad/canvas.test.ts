@@ -41,6 +41,8 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await panel.getByText('1 selected').waitFor();
     await panel.getByRole('button', { name: 'Attach current Canvas' }).click();
     await panel.getByRole('button', { name: 'Attached' }).waitFor();
+    const chip = page.locator('.content-chip', { hasText: '1 entity, KERB' });
+    await chip.waitFor();
 
     // Graphics cards go away when a machine sleeps or a driver fails.
     const before = await sheet.screenshot();
@@ -74,6 +76,9 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await page.getByRole('tab', { name: / · r2$/ }).waitFor();
     expect(seen.entities).toMatchObject([{ type: 'LWPOLYLINE', layer: 'KERB' }]);
     await panel.getByRole('button', { name: 'Layers 4/5' }).waitFor();
+    await page.getByRole('article').locator(chip).waitFor();
+    // Nothing is chosen any more, and nothing of the new revision is attached.
+    await panel.getByRole('button', { name: 'Attach current Canvas' }).waitFor();
 
     writeFileSync(join(talk.directory, 'scan.dxf'), 'A picture');
     await page.getByRole('button', { name: 'Toggle files' }).click();

@@ -220,6 +220,7 @@ function useAttachment(
   onShareContext: (request: CanvasAttachRequest) => Promise<void>,
 ) {
   const reported = useRef(new Map<string, ReportedContext>());
+  const attached = useRef('');
   const [status, setStatus] = useState<AttachStatus>('idle');
   const presentation = active?.canvas && !isLegacyPresentation(active.canvas) ? active.canvas : undefined;
 
@@ -241,6 +242,9 @@ function useAttachment(
     report({ id, canvas }: CanvasView, target?: unknown, selection?: unknown) {
       const context = { ...(target !== undefined && { target }), ...(selection !== undefined && { selection }) };
       reported.current.set(id, { revision: canvas?.revision, ...context });
+      // Something else is chosen now, which is not attached.
+      const isOther = id === active?.id && contentOf(active, context) !== attached.current;
+      if (isOther) setStatus((former) => (former === 'busy' ? former : 'idle'));
     },
     attach() {
       if (!active || !canAttach) return;
@@ -248,11 +252,19 @@ function useAttachment(
       const known = reported.current.get(active.id);
       const { revision: _, ...context } =
         known?.revision === revision ? known : { revision, ...(target !== undefined && { target }) };
+      const content = contentOf(active, context);
+      attached.current = content;
       setStatus('busy');
       const end = (result: AttachStatus) => () => {
-        if (front.current === inFront) setStatus(result);
+        if (front.current !== inFront) return;
+        setStatus(contentOf(active, reported.current.get(active.id) ?? context) === content ? result : 'idle');
       };
       onShareContext({ viewId: active.id, revision, ...context }).then(end('done'), end('error'));
     },
   };
+}
+
+/** What the user has chosen, or where they are. A video that plays on is still the same one. */
+function contentOf({ kind }: CanvasView, { target, selection }: Pick<ReportedContext, 'target' | 'selection'>): string {
+  return kind === 'video' ? '' : (JSON.stringify(selection ?? target) ?? '');
 }

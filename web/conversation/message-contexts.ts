@@ -16,6 +16,13 @@ const NO_CANVASES: readonly AttachedCanvasContext[] = [];
 const maps = createStore<ByConversation<MapContext>>({});
 const canvases = createStore<ByConversation<AttachedCanvasContext>>({});
 
+/** How the user knows what they attached, by its id. Only this page can tell: the history holds nothing but ids. */
+const names = new Map<string, string>();
+
+export function contextName(contextId: string): string | undefined {
+  return names.get(contextId);
+}
+
 export const mapContextStore = {
   subscribe: maps.subscribe,
 
@@ -28,6 +35,7 @@ export const mapContextStore = {
     if (attached.length >= GEO_CONTEXTS_PER_MESSAGE) {
       throw new Error(i18n.t('geo.contextLimit'));
     }
+    names.set(context.contextId, context.summary);
     maps.set((all) => ({ ...all, [conversationId]: [...attached, context] }));
   },
 
@@ -50,6 +58,7 @@ export const canvasContextStore = {
   /** Attached again, a context moves to the end and takes the new title. */
   add(conversationId: string, context: CanvasContext, displayTitle?: string): void {
     const others = canvasContextStore.get(conversationId).filter(({ contextId }) => contextId !== context.contextId);
+    if (displayTitle) names.set(context.contextId, displayTitle);
     canvases.set((all) => ({ ...all, [conversationId]: [...others, { ...context, displayTitle }] }));
   },
 

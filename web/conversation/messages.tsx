@@ -11,6 +11,7 @@ import { type CitationProjection, copyTextWithReferences } from './citation-proj
 import type { ResourceLinks } from './markdown.ts';
 import { MarkdownText } from './markdown-text.tsx';
 import { type AttachmentRecords, MessageAttachmentCards } from './message-attachment-cards.tsx';
+import { contextName } from './message-contexts.ts';
 import { MessageDeliverables } from './message-deliverables.tsx';
 import { useCopying } from './use-copying.ts';
 
@@ -52,7 +53,7 @@ function ContextChips({ icon, name, ids }: { icon: IconName; name: string; ids: 
   return ids.map((id) => (
     <span key={id} className="content-chip">
       <Icon name={icon} />
-      {name} · {id.slice(-8)}
+      {contextName(id) ?? `${name} · ${id.slice(-8)}`}
     </span>
   ));
 }

@@ -62,6 +62,9 @@ const DRAFT_COLOR = '#2563eb';
 /** How far beside a thin line or a small point a click still means it, in pixels: exactly first, then ever less so. */
 const REACHES = [0, 3, 6];
 const HOVER_REST_MS = 30;
+const NAME_FIELDS = ['name', '名称', 'NAME', 'Name'];
+const LISTED_NAMES = 3;
+const LONGEST_NAME = 100;
 
 /** Turns what the pointer does on the map into a draft, and shows the features under it. */
 export class DraftInteractions {
@@ -77,6 +80,8 @@ export class DraftInteractions {
   /** The pointer's way ends with a click like any other. */
   private hasDragged = false;
   private popup: Popup | undefined;
+  /** Of picked features, as far as they have one. */
+  private readonly names = new Map<string, string>();
   private readonly ending = new AbortController();
 
   constructor(map: LibraryMap, emit: (event: InteractionEvent) => void) {
@@ -108,6 +113,8 @@ export class DraftInteractions {
 
   setMode(mode: InteractionMode, options: InteractionOptions = {}): void {
     if (mode !== this.mode || !this.fits(options)) this.clearDraft();
+    // It would take the pointer's way over what is to be picked now.
+    if (mode !== this.mode) this.popup?.remove();
     // Picks that go to the agent instead of to the next message change their colour.
     this.markSelection(false);
     this.mode = mode;
@@ -311,6 +318,8 @@ export class DraftInteractions {
 
   private toggleFeature(hit: Hit, id: FeatureId | undefined): void {
     const { layer } = hit;
+    const name = nameOf(hit);
+    if (id !== undefined && name) this.names.set(`${layer.id} ${featureKey(id)}`, name);
     const picked = this.draft?.mode === 'feature' ? this.draft.selection : undefined;
     const former = picked?.layerId === layer.id ? picked.featureIds : [];
     const limit = Math.min(GEO_CONTEXT_MAX_FEATURES, this.options.maxFeatures ?? GEO_CONTEXT_MAX_FEATURES);
@@ -322,10 +331,19 @@ export class DraftInteractions {
 
   private pick(layer: GeoLayer, featureIds: FeatureId[]): void {
     this.markSelection(false);
-    const summary = `${layer.title ?? layer.id} · ${i18n.t('geo.featureCount', { count: featureIds.length })}`;
+    const summary = this.describe(layer, featureIds);
     const selection = { layerId: layer.id, featureIds };
     this.updateDraft(featureIds.length > 0 ? { mode: 'feature', selection, summary } : null);
     this.markSelection(true);
+  }
+
+  /** One feature goes by its own name; of several the first are named, so that two picks don't read alike. */
+  private describe(layer: GeoLayer, featureIds: readonly FeatureId[]): string {
+    const names = featureIds.flatMap((id) => this.names.get(`${layer.id} ${featureKey(id)}`) ?? []);
+    const [name] = names;
+    if (featureIds.length === 1 && name) return name;
+    const listed = [...new Set(names)].slice(0, LISTED_NAMES).join(', ');
+    return `${listed || (layer.title ?? layer.id)} · ${i18n.t('geo.featureCount', { count: featureIds.length })}`;
   }
 
   private markSelection(isSelected: boolean): void {
@@ -351,6 +369,13 @@ export class DraftInteractions {
       .setDOMContent(popupContent(layer, feature.properties))
       .addTo(this.map);
   }
+}
+
+/** What the data calls a feature, or what its popup says first. */
+function nameOf({ layer, feature: { properties } }: Hit): string | undefined {
+  const fields = [...NAME_FIELDS, ...(layer.popup?.fields ?? []).map(({ field }) => field)];
+  const name = fields.map((field) => properties[field]).find((value) => typeof value === 'string' && value.trim());
+  return typeof name === 'string' ? name.trim().slice(0, LONGEST_NAME) : undefined;
 }
 
 function without(ids: readonly FeatureId[], id: FeatureId): FeatureId[] {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { type CanvasAttachRequest, CanvasPane } from '../canvas/canvas-pane.tsx';
+import { selectionName } from '../canvas/selection-name.ts';
 import { CitationDetailProvider } from '../conversation/citation-detail.tsx';
 import { ConversationStage } from '../conversation/conversation-stage.tsx';
 import { ExtensionUiHost } from '../conversation/extension-ui-host.tsx';
@@ -157,7 +158,7 @@ export function App() {
     const view = canvas.views.find(
       ({ id, canvas: presentation }) => id === request.viewId && presentation?.revision === request.revision,
     );
-    canvasContextStore.add(active.id, context, view?.title);
+    canvasContextStore.add(active.id, context, selectionName(request.selection) ?? view?.title);
   }
 
   const asking = useMemo(

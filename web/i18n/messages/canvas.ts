@@ -23,6 +23,7 @@ export const canvasMessages = {
     'The CAD text worker is unavailable; text may use fallback glyphs.',
   ],
   'canvas.cad.selectedCount': ['已选 {{count}} 个实体', '{{count}} selected'],
+  'canvas.cad.entities': ['{{count}} 个实体', '{{count}} entities', '{{count}} entity'],
   'canvas.cad.selectedLayers': ['{{count}} 个图层', '{{count}} layers', '{{count}} layer'],
   'canvas.cad.selectionTruncated': ['仅附加前 {{count}} 个', 'Only the first {{count}} are shared'],
   'canvas.cad.notShown': [

@@ -1,0 +1,16 @@
+import { parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
+import { asRecord } from '../../contracts/common.ts';
+import { i18n } from '../i18n/i18n.ts';
+
+const LISTED_LAYERS = 2;
+
+/** What the user chose in a view, in words by which they tell one choice from another; nothing without a choice. */
+export function selectionName(selection: unknown): string | undefined {
+  const { summary } = asRecord(selection) ?? {};
+  if (typeof summary === 'string') return summary;
+  const { count = 0, layers = [] } = parseCadCanvasSelection(selection) ?? {};
+  if (count === 0) return undefined;
+  const named = layers.slice(0, LISTED_LAYERS);
+  const parts = [i18n.t('canvas.cad.entities', { count }), ...named];
+  return parts.join(', ') + (layers.length > named.length ? ' …' : '');
+}
