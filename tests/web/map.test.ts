@@ -111,6 +111,8 @@ test('the user answers the agent on the map with exactly what they picked, and t
 
   model.play([{ text: 'I see it.' }]);
   await page.getByRole('radio', { name: 'Point' }).check({ force: true });
+  // It would lie over the places that are to be picked.
+  await page.locator('.map-popup').waitFor({ state: 'detached' });
   await page.mouse.click(...(await placeOf(page, 0)));
   await page.locator('.map-tray').getByRole('button', { name: 'Attach to chat' }).click();
   await page.locator('.map-tray').waitFor({ state: 'detached' });

@@ -42,23 +42,37 @@ export class ChartImages {
     const [state, shares] = name.slice(prefix.length).split(':');
     const values = shares?.split('_').map(Number) ?? [];
     if ((state !== 'normal' && state !== 'active') || !values.every(Number.isFinite)) return;
-    this.map.addImage(name, drawChart(chart, values, state === 'active'), { pixelRatio: PIXEL_RATIO });
+    const image = drawOnChart(chart, (context) => {
+      if (state === 'active') drawMark(context, chart);
+      else if (chart.type === 'bar') drawBar(context, chart, values[0] ?? 0);
+      else drawRound(context, chart, values);
+    });
+    this.map.addImage(name, image, { pixelRatio: PIXEL_RATIO });
   }
 }
 
-/** `values` are shares from 0 to 100. */
-function drawChart(chart: GeoChart, values: readonly number[], isMarked: boolean): ImageData {
+function drawOnChart(chart: GeoChart, draw: (context: CanvasRenderingContext2D) => void): ImageData {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = Math.round(chart.size * PIXEL_RATIO);
   const context = canvas.getContext('2d');
   if (!context) throw new Error('Canvas 2D context is unavailable');
   context.scale(PIXEL_RATIO, PIXEL_RATIO);
-  if (chart.type === 'bar') drawBar(context, chart, values[0] ?? 0, isMarked);
-  else drawRound(context, chart, values, isMarked);
+  draw(context);
   return context.getImageData(0, 0, canvas.width, canvas.height);
 }
 
-function drawRound(context: CanvasRenderingContext2D, chart: GeoChart, values: readonly number[], isMarked: boolean) {
+/** Around the chart: it lies over the chart's number, which the user reads while they pick. */
+function drawMark(context: CanvasRenderingContext2D, { size, type }: GeoChart): void {
+  context.beginPath();
+  if (type === 'bar') {
+    const { left, width, height } = barFrame(size);
+    context.rect(left - 1, 2, width + 2, height + 2);
+  } else context.arc(size / 2, size / 2, size / 2 - 1.5, 0, FULL);
+  stroke(context, HIGHLIGHT, 3);
+}
+
+/** `values` are shares from 0 to 100, here and below. */
+function drawRound(context: CanvasRenderingContext2D, chart: GeoChart, values: readonly number[]) {
   const { size, type } = chart;
   const center = size / 2;
   const radius = center - 2;
@@ -87,9 +101,6 @@ function drawRound(context: CanvasRenderingContext2D, chart: GeoChart, values: r
     arc(radius);
     stroke(context, '#ffffff', 1.5);
   }
-  if (!isMarked) return;
-  arc(radius + 0.5);
-  stroke(context, HIGHLIGHT, 3);
 }
 
 function drawWedges(
@@ -114,11 +125,14 @@ function drawWedges(
   }
 }
 
-function drawBar(context: CanvasRenderingContext2D, chart: GeoChart, value: number, isMarked: boolean) {
-  const { size } = chart;
+function barFrame(size: number) {
   const width = Math.max(8, 0.38 * size);
-  const left = (size - width) / 2;
-  const height = size - 6;
+  return { left: (size - width) / 2, width, height: size - 6 };
+}
+
+function drawBar(context: CanvasRenderingContext2D, chart: GeoChart, value: number) {
+  const { size } = chart;
+  const { left, width, height } = barFrame(size);
   const filled = (height * Math.min(100, value)) / 100;
   context.fillStyle = trackColor(chart);
   context.fillRect(left, 3, width, height);
@@ -127,10 +141,6 @@ function drawBar(context: CanvasRenderingContext2D, chart: GeoChart, value: numb
   context.beginPath();
   context.rect(left, 3, width, height);
   stroke(context, '#ffffff', 2);
-  if (!isMarked) return;
-  context.beginPath();
-  context.rect(left - 1, 2, width + 2, height + 2);
-  stroke(context, HIGHLIGHT, 3);
 }
 
 function stroke(context: CanvasRenderingContext2D, color: string, width: number): void {

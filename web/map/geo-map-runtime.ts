@@ -47,6 +47,8 @@ export type MapEvent =
   | { readonly type: 'basemap_changed'; readonly isMissing: boolean }
   /** Data that the map couldn't fetch; nothing once all of it is there. */
   | { readonly type: 'data_failed'; readonly reason: string | undefined }
+  /** Data of the scene is on its way, or all of it is drawn. */
+  | { readonly type: 'data_loading'; readonly isLoading: boolean }
   | Exclude<InteractionEvent, { type: 'draft_changed' }>;
 
 export function createGeoMapRuntime(container: HTMLElement, onError: (message: string) => void): GeoMapRuntime {
@@ -74,6 +76,9 @@ export class GeoMapRuntime {
   private readonly controls = new Map<string, IControl>();
   private readonly failedSources = new Map<string, string>();
   private updateQueue: Promise<unknown> = Promise.resolve();
+  /** The map's sources whose data is on its way. */
+  private readonly loadingSources = new Set<string>();
+  private isLoadingData = false;
   private isDestroyed = false;
   private readonly listeners = new Set<(event: MapEvent) => void>();
 
@@ -236,6 +241,9 @@ export class GeoMapRuntime {
     this.map = map;
     map.touchZoomRotate.disableRotation();
     map.keyboard.disableRotation();
+    map.on('sourcedataloading', ({ sourceId }) => this.followLoading(map, sourceId));
+    map.on('sourcedata', ({ sourceId }) => this.followLoading(map, sourceId));
+    map.on('idle', () => this.endLoading());
     let isLoaded = false;
     map.on('error', ({ error, ...event }) => {
       const source = sceneSourceId((event as { sourceId?: string }).sourceId);
@@ -397,6 +405,25 @@ export class GeoMapRuntime {
     this.publish(isDraft ? { type: event.type, draft: event.draft && this.clientContext(event.draft) } : event);
   }
 
+  private followLoading(map: LibraryMap, id: string): void {
+    if (sceneSourceId(id) === undefined || map !== this.map) return;
+    if (map.getSource(id) && !map.isSourceLoaded(id)) this.loadingSources.add(id);
+    else this.loadingSources.delete(id);
+    this.tellLoading();
+  }
+
+  private endLoading(): void {
+    this.loadingSources.clear();
+    this.tellLoading();
+  }
+
+  private tellLoading(): void {
+    const isLoading = this.loadingSources.size > 0;
+    if (isLoading === this.isLoadingData) return;
+    this.isLoadingData = isLoading;
+    this.publish({ type: 'data_loading', isLoading });
+  }
+
   private dataFailed(id: string, reason: string): void {
     this.failedSources.set(id, reason);
     this.publish({ type: 'data_failed', reason });
@@ -421,6 +448,7 @@ export class GeoMapRuntime {
     this.layerIds.clear();
     this.controls.clear();
     this.failedSources.clear();
+    this.endLoading();
     map?.remove();
   }
 }

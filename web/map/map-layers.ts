@@ -177,7 +177,7 @@ function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string
   const anchor = isBar ? 'bottom' : 'center';
   const isFree = chart.collisionMode !== 'hide-overlap';
   const layout = {
-    'icon-image': chartImageName(layerId, chart, 'normal'),
+    'icon-image': chartImageName(layerId, chart),
     'icon-anchor': anchor,
     'icon-padding': 3,
     'icon-allow-overlap': isFree,
@@ -193,7 +193,7 @@ function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string
   };
   const paint = { 'text-color': ink, 'text-halo-color': paper, 'text-halo-width': 1.2 };
   const marked = {
-    'icon-image': chartImageName(layerId, chart, 'active'),
+    'icon-image': `${CHART_IMAGE_PREFIX}${layerId}:active:`,
     'icon-anchor': anchor,
     'icon-allow-overlap': true,
     'icon-ignore-placement': true,
@@ -205,11 +205,7 @@ function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string
 }
 
 /** The name carries the rounded shares, so that features with equal shares have one image. */
-function chartImageName(
-  layerId: string,
-  { type, valueFields, maxValue = 1 }: GeoChart,
-  state: 'normal' | 'active',
-): StyleValue {
+function chartImageName(layerId: string, { type, valueFields, maxValue = 1 }: GeoChart): StyleValue {
   const values = valueFields.map((field): StyleValue => ['max', 0, ['to-number', ['get', field], 0]]);
   const [first = 0] = values;
   const isGauge = type === 'donut' && values.length === 1;
@@ -218,7 +214,7 @@ function chartImageName(
   const shares = shown.map((value) => ['to-string', shareOf(value, whole)]);
   return [
     'concat',
-    `${CHART_IMAGE_PREFIX}${layerId}:${state}:`,
+    `${CHART_IMAGE_PREFIX}${layerId}:normal:`,
     ...shares.flatMap((share, i) => (i ? ['_', share] : [share])),
   ];
 }

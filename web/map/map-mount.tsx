@@ -28,6 +28,7 @@ export function MapMount({
   const [failure, setFailure] = useState('');
   const [isOutdated, setOutdated] = useState(false);
   const [missingData, setMissingData] = useState<string>();
+  const [isLoading, setLoading] = useState(false);
   const [isBasemapMissing, setBasemapMissing] = useState(false);
   const report = useEffectEvent(onReady);
 
@@ -37,6 +38,7 @@ export function MapMount({
     live.current = runtime;
     runtime.subscribe((event) => {
       if (event.type === 'data_failed') setMissingData(event.reason);
+      if (event.type === 'data_loading') setLoading(event.isLoading);
       if (event.type === 'basemap_changed') {
         setBasemapMissing(event.isMissing);
         setMissingData(undefined);
@@ -81,6 +83,11 @@ export function MapMount({
     <div className="map-frame">
       <div ref={container} className="map-canvas" />
       {children}
+      {isLoading && (
+        <p className="map-loading" role="status">
+          {t('geo.dataLoading')}
+        </p>
+      )}
       {notes.length > 0 && (
         <div className="map-notes" role="status">
           {notes.map((note) => (

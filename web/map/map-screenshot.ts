@@ -6,7 +6,8 @@ import { type LegendSection, legendOf } from './legend.ts';
 
 /** Pictures of the map for reports and for the agent: as drawn, with what its colours mean, its layers and its description. */
 
-const RENDER_LIMIT_MS = 10_000;
+/** A large layer takes its time; the agent that asked waits a little longer. */
+const RENDER_LIMIT_MS = 50_000;
 const PROBE_SIZE = 16;
 
 const MARGIN = 13;

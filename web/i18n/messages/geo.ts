@@ -14,6 +14,7 @@ export const geoMessages = {
   'geo.map': ['GIS 地图', 'GIS map'],
   'geo.loadFailed': ['地图加载失败：{{error}}', 'Could not load map: {{error}}'],
   'geo.basemapMissing': ['底图暂时无法加载，数据照常显示', 'Basemap unavailable, data shown without it'],
+  'geo.dataLoading': ['正在加载数据…', 'Loading data…'],
   'geo.dataWaits': ['会话运行后显示数据，发送一条消息即可', 'Data appears once the conversation runs: send a message'],
   'geo.featureCount': ['{{count}} 个要素', '{{count}} features', '{{count}} feature'],
   'geo.fullscreen': ['全屏显示', 'Full screen'],
