@@ -1,11 +1,11 @@
-import { appendFileSync, copyFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ChatRequest, ModelServer } from '../model-server/model-server.ts';
-import { call, succeed } from '../support/conversations.ts';
+import { call, openConversation, succeed } from '../support/conversations.ts';
 import { openSite, SITE_DRAWING } from '../support/drawn-site.ts';
-import type { TestHost } from '../support/host.ts';
+import { eventually, startHost, type TestHost } from '../support/host.ts';
 import { hasPythonLibraries } from '../support/python.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
 import { enable, type ToolUse, toolDetails, useTools, using } from '../support/tool-use.ts';
@@ -80,6 +80,51 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
       status: 409,
       body: { error: expect.stringMatching(/^Source DXF changed/) },
     });
+  });
+
+  test('an agent learns what became of a drawing that its host did not live to tell of', async () => {
+    const talk = await openSite(host);
+    const [, drawn] = await useTools(server, talk, [enable('com.orbanquel.cad'), ['cad_draw', SITE_DRAWING]]);
+    const { drawing = {} } = (drawn?.details.result ?? {}) as { drawing?: JsonRecord };
+    const { fileId, revision, sha256 } = drawing;
+    const label = { op: 'drawText', layer: 'NOTES', position: [0, 0], text: 'North arm', height: 2 };
+    const edit = { kind: 'edit', fileId, baseRevision: revision, expectedSha256: sha256, operations: [label] };
+    server.play([using(['cad_draw', edit])]);
+    await talk.say('Label it');
+    const jobs = join(talk.directory, '.brelk/cad-jobs');
+    await eventually('the engine', () => readdirSync(jobs).length > 0);
+    host.process.kill('SIGKILL');
+    await host.ended();
+
+    host = await startHost({ home: host.home });
+    await host.isReady();
+    const workspace = `/api/workspaces/${talk.workspaceId}`;
+    const { generation } = await succeed(host, 'GET', `${workspace}/runtime-diagnostics`);
+    const recovery = { action: 'stop-owned', generation };
+    await eventually(
+      'a free workspace',
+      async () => (await call(host, 'POST', `${workspace}/runtime-recovery`, recovery)).status === 200,
+    );
+    const again = await openConversation(host, talk);
+    const steps = [
+      ({ messages }: ChatRequest): ToolUse => {
+        const interrupted = messages.findLast(({ role }) => role === 'tool');
+        const [, lookupToolCallId] = /toolCallId: (\S+)/.exec(String(interrupted?.content)) ?? [];
+        return ['cad_execution', { action: 'query', lookupToolCallId }];
+      },
+      (): ToolUse => ['cad_draw', edit],
+    ];
+    server.play((request) => {
+      const next = steps.shift();
+      return next ? using(next(request)) : { text: 'Done.' };
+    });
+    await again.say('What became of it?');
+    await again.settled();
+    expect(toolDetails(again)).toMatchObject([
+      { state: 'failed', error: { commit: 'not_committed' } },
+      { result: { ok: true, drawing: { revision: 2 } } },
+    ]);
+    expect(readdirSync(jobs)).toEqual([]);
   });
 });
 
