@@ -73,6 +73,8 @@ export class InventoryWriter {
 
   /** Holds the inventory for a whole run, which starts with a clean slate. */
   async whileHeld<Result>(run: () => Promise<Result>): Promise<Result> {
+    // No fault of the data: the lock of the other host says it for as long as it is so.
+    this.assertHost();
     let lease: WriteLease | undefined;
     let isRetained = false;
     try {
