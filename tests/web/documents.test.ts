@@ -306,7 +306,9 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${content}</w:p>`;
   const section = (width: number, height: number, more = '') =>
     `<w:sectPr>${more}<w:pgSz w:w="${width}" w:h="${height}"/></w:sectPr>`;
-  const noted = (id: number) => paragraph(`${run(`Text ${id}.`)}<w:r><w:footnoteReference w:id="${id}"/></w:r>`);
+  const spaced = '<w:spacing w:before="180" w:after="180"/>';
+  const noted = (id: number) =>
+    paragraph(`${run(`Text ${id}.`)}<w:r><w:footnoteReference w:id="${id}"/></w:r>`, spaced);
   const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
   const gone = '<w:rPr><w:del w:id="1"/></w:rPr>';
   const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
@@ -327,7 +329,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
     numbers.map(noted).join(''),
     section(11906, 16838),
   ];
-  const notes = numbers.map((id) => `<w:footnote w:id="${id}">${paragraph(run(`Note ${id}`))}</w:footnote>`);
+  const notes = numbers.map((id) => `<w:footnote w:id="${id}">${paragraph(run(`Note ${id}`), spaced)}</w:footnote>`);
   writeOfficeFile(
     'study.docx',
     {
@@ -341,7 +343,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
 
   const { page } = await openPage();
   const document = await openFile(page, 'study.docx');
-  await document.getByText('Page 1 / 4').waitFor();
+  await document.getByText('Page 1 / ').waitFor();
   const pages = await document.frameLocator('iframe').locator('section').all();
   const texts = await Promise.all(pages.map((sheet) => sheet.innerText()));
   expect(texts.slice(0, 2).map((text) => text.split(/\s+/).join(' '))).toEqual([
@@ -356,6 +358,9 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const ids = (text = '', name: string) => [...text.matchAll(new RegExp(`${name} (\\d+)`, 'g'))].map(([, id]) => id);
   for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));
   expect(texts.slice(2).flatMap((text) => ids(text, 'Note'))).toEqual(numbers.map(String));
+  // A page doesn't grow with what was not reckoned with.
+  const boxes = await Promise.all(pages.slice(2).map((sheet) => sheet.boundingBox()));
+  for (const box of boxes) expect((box?.height ?? 0) / (box?.width ?? 1)).toBeCloseTo(16838 / 11906, 3);
   const shades = await pages[0]
     ?.locator('td')
     .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell).backgroundColor));

@@ -5,7 +5,7 @@ import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
 import { WordIllustrations } from './word-illustrations.ts';
 import { assemblePages } from './word-pages.ts';
-import { applyWordStyles, narrowestText, repairWordPages, WORD_FONTS } from './word-repairs.ts';
+import { applyWordStyles, narrowestText, repairWordPages, startLists, WORD_FONTS } from './word-repairs.ts';
 import { layOut } from './word-sections.ts';
 import { repairWordXml } from './word-source.ts';
 
@@ -35,6 +35,9 @@ section.docx > article:has(~ article) { margin-bottom: 0; }
 p[class*="docx-num-"][style*="--hanging"]::before { display: inline-block; min-width: var(--hanging); text-indent: 0; }
 p[class*="docx-num-"]:not([style*="--hanging"])::before { margin-inline-end: 6pt; }
 section > ol { margin: 6pt 0 0; padding-left: 1.6em; font-size: 9pt; z-index: 1; }
+section > article:not(:has(~ article)) > :last-child { margin-bottom: 0 !important; }
+article.is-continued > :first-child { margin-top: 0 !important; }
+section > ol > li { display: flow-root list-item; }
 section > ol::before { content: ""; display: block; width: 144pt; margin: 0 0 4pt -1.6em; border-top: 0.75pt solid; }
 article > ol { margin: 12pt 0 0; list-style: lower-roman; }
 .is-floating { position: absolute !important; }
@@ -63,6 +66,7 @@ export async function openDocx(
     repairWordXml(documentElement);
     await illustrations.read(part, documentElement);
   }
+  if (parsed.numberingPart) startLists(parsed.numberingPart);
   const styles = parsed.stylesPart?.styles ?? [];
   const { body } = parsed.documentPart;
   const textWidth = narrowestText(body);

@@ -30,6 +30,9 @@ interface Part {
   readonly first: number;
 }
 
+/** What parts the notes from the text. */
+const ABOVE_NOTES = 16;
+
 /** Lets texts flow through pages. `rooms` is how high the text can be on each paper. */
 export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page[] {
   const pages: Page[] = [];
@@ -59,7 +62,7 @@ export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page
       const [line, top] = [lines[at], lines[first]];
       if (!line || !top) break;
       notes += line.notes;
-      height = (line.bottom - top.top) / columns + notes + (first > 0 ? top.header : 0);
+      height = (line.bottom - top.top) / columns + (first > 0 ? top.header : 0) + (notes && notes + ABOVE_NOTES);
       // What is higher than a page has one of its own.
       if (height <= room + 1 || (isFresh && at === first)) continue;
       let next = at;

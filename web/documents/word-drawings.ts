@@ -61,7 +61,8 @@ export function readDrawing(drawing: Element, theme: ThemeColors): readonly Draw
   const extent = childOf(frame, 'extent');
   const [width, height] = [points(extent, 'cx'), points(extent, 'cy')];
   const whole = { left: 0, top: 0, width, height };
-  const shapes = readShapes(content, whole, theme);
+  const isHidden = /^(?:1|true)$/.test(childOf(frame, 'docPr')?.getAttribute('hidden') ?? '');
+  const shapes = isHidden ? [] : readShapes(content, whole, theme);
   return [{ width, height, shapes, anchor: isAnchored ? anchorOf(frame) : undefined }];
 }
 
@@ -90,6 +91,8 @@ export function readShapes(element: Element, box: Box, theme: ThemeColors): Shap
     [...element.attributes].find(({ localName }) => localName === attribute)?.value;
   if (name === 'chart') return [{ ...box, chart: relation('id') }];
   if (name === 'relIds') return [{ ...box, diagram: relation('dm') }];
+  // A group that was brought from a slide fills its place, whatever its units are.
+  if (name === 'lockedCanvas') return [...element.children].flatMap((child) => readShapes(child, box, theme));
   if (name === 'graphicFrame') {
     const [content] = childOf(childOf(element, 'graphic'), 'graphicData')?.children ?? [];
     return content ? readShapes(content, box, theme) : [];

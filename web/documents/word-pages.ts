@@ -118,6 +118,9 @@ function linesOf(article: HTMLElement, notes: Notes): { lines: Line[]; elements:
     } else if (child.tagName === 'OL') for (const note of child.children) add(note);
     else add(child);
   }
+  // The space above the first line is part of the page, unlike that above a line behind a break.
+  const [first] = lines;
+  if (first) lines[0] = { ...first, top: Math.min(first.top, article.getBoundingClientRect().top) };
   return { lines, elements };
 }
 
@@ -171,6 +174,7 @@ function partFrom({ article, elements }: Text, line: number): HTMLElement {
   const first = elements[line];
   if (line === 0 || !first) return article;
   const part = article.cloneNode(false) as HTMLElement;
+  part.classList.add('is-continued');
   const { parentElement: parent } = first;
   if (parent === article || !parent) part.append(...from(first));
   else if (!elements[line - 1] || elements[line - 1]?.parentElement !== parent) part.append(...from(parent));

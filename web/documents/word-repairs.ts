@@ -56,6 +56,25 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
   visit(root);
 }
 
+interface Numbering {
+  readonly numberings: readonly {
+    readonly id: string;
+    readonly overrides: readonly { readonly level: number; readonly start?: number }[];
+  }[];
+  /** What the library draws numbers by. */
+  readonly domNumberings: { readonly id: string; readonly level: number; start: number }[];
+}
+
+/** Lists that go on from another one, or begin with another number than 1. */
+export function startLists({ numberings, domNumberings }: Numbering): void {
+  for (const { id, overrides } of numberings) {
+    for (const { level, start } of overrides) {
+      const list = domNumberings.find((candidate) => candidate.id === id && candidate.level === level);
+      if (list && start !== undefined) list.start = start;
+    }
+  }
+}
+
 const NOTES = [
   ['footnoteReference', FOOTNOTE],
   ['endnoteReference', ENDNOTE],

@@ -66,7 +66,7 @@ export function drawShape(look: Look, { width, height }: Box): string {
   let shape = `<rect width="${width}" height="${height}" ${outline === 'roundRect' ? `rx="${Math.min(width, height) / 6}"` : ''} ${paint}/>`;
   if (look.path) {
     const { commands, width: across, height: down } = look.path;
-    const scale = `transform="scale(${width / across} ${height / down})" vector-effect="non-scaling-stroke"`;
+    const scale = `transform="scale(${width / across || 1} ${height / down || 1})" vector-effect="non-scaling-stroke"`;
     shape = `<path d="${commands}" ${scale} ${paint}/>`;
   } else if (outline === 'ellipse') {
     shape = `<ellipse cx="${width / 2}" cy="${height / 2}" rx="${width / 2}" ry="${height / 2}" ${paint}/>`;

@@ -45,8 +45,12 @@ function within(element: Element, ...path: readonly string[]): Element | undefin
   );
 }
 
+/** Drawings have elements of the same names, such as the moves of a pen. */
+const VOCABULARY = /wordprocessingml\/|markup-compatibility/;
+
 function repairElement(element: Element): void {
-  const { localName: name } = element;
+  const { localName: name, namespaceURI } = element;
+  if (!VOCABULARY.test(namespaceURI ?? '')) return;
   if (name === 'AlternateContent') {
     // Of several ways to say the same, the last is the oldest. Newer drawings say more than old ones.
     const choices = [...element.children];
@@ -93,10 +97,25 @@ function joinWithNext(paragraph: Element): void {
   } else if (content.length === 0 && paragraph.previousElementSibling?.localName === 'p') paragraph.remove();
 }
 
+/** Boxes to tick and texts to press are fields without a result. */
+function shownOf(part: Element): string {
+  const [, text = ''] =
+    /^\s*MACROBUTTON\s+\S+\s+(.*)/i.exec(part.localName === 'instrText' ? part.textContent : '') ?? [];
+  const box = within(part, 'ffData', 'checkBox');
+  if (!box) return text;
+  const state = within(box, 'checked') ?? within(box, 'default');
+  const value = [...(state?.attributes ?? [])].find(({ localName }) => localName === 'val')?.value;
+  return state && !/^(?:0|false)$/.test(value ?? '') ? '☒' : '☐';
+}
+
 /** The library drops a run that holds a part of a field, whatever else is in it. */
 function repairFields(runs: readonly Element[]): void {
   for (const run of runs) {
     const properties = within(run, 'rPr');
+    for (const part of [...run.children].filter(isFieldPart)) {
+      const shown = shownOf(part);
+      if (shown) part.after(create(run, 't', shown));
+    }
     const content = [...run.children].filter((child) => child !== properties);
     if (!content.some(isFieldPart) || content.every(isFieldPart)) continue;
     let last = run;

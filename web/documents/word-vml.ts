@@ -98,7 +98,7 @@ function shapesOf(element: Element, box: Box, types: ReadonlyMap<string, Element
     const space = { left: box.left - originX * scaleX, top: box.top - originY * scaleY, scaleX, scaleY };
     return [...element.children].flatMap((child) => shapesOf(child, boxOf(child, styleOf(child), space), types));
   }
-  if (!SHAPE.test(element.localName)) return [];
+  if (!SHAPE.test(element.localName) || styleOf(element).get('visibility') === 'hidden') return [];
   const data = childOf(element, 'imagedata');
   const textbox = childOf(element, 'textbox');
   const relation = [...(data?.attributes ?? [])].find(({ localName, prefix }) => localName === 'id' && prefix === 'r');
