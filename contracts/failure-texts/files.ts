@@ -115,6 +115,7 @@ export const FILE_FAILURES = [
     'Map screenshot must be a valid PNG no larger than {{limit}} MiB.',
   ],
   ['无法为地图截图分配文件名。', 'Could not allocate a map screenshot filename.'],
+  ['无法绘制地图。', 'The map could not be drawn'],
   ['地图尚未就绪。', 'Map is not ready'],
   ['地图已变化，请重新截图。', 'Map scene changed; retry the screenshot'],
   ['地图初始化超时。', 'Map initialization timed out'],

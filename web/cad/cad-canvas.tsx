@@ -3,6 +3,7 @@ import type { CadCanvasSelection } from '../../contracts/canvas-cad.ts';
 import type { CadView, CanvasRendererProps } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import type { CadViewer, LayerState, ViewerChange } from './cad-viewer.ts';
 import {
@@ -237,8 +238,7 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
         begin(viewer);
       },
       (error: unknown) => {
-        if (!run.signal.aborted)
-          setState({ status: 'error', failure: error instanceof Error ? error.message : String(error) });
+        if (!run.signal.aborted) setState({ status: 'error', failure: failureText(error) });
       },
     );
     return () => {

@@ -5,6 +5,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 
@@ -94,7 +95,9 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       }
     >
       {prompt && <p className="extension-prompt">{prompt}</p>}
-      {typeof request.answerError === 'string' && <Alert>{request.answerError || t('conversation.sendFailed')}</Alert>}
+      {typeof request.answerError === 'string' && (
+        <Alert>{failureText(request.answerError) || t('conversation.sendFailed')}</Alert>
+      )}
       {method === 'select' && (
         <>
           <Options options={request.options} onChoose={(value) => answer({ value })} />

@@ -172,7 +172,7 @@ export function WorkspaceFileDock({
             ) : (
               <>
                 <span>{t('workspace.sharedFiles')}</span>
-                <code>{session ? session.workspaceId?.slice(-8) : 'NO SESSION'}</code>
+                <code>{session ? session.workspaceId?.slice(-8) : t('workspace.noSession')}</code>
               </>
             )}
           </footer>

@@ -34,7 +34,7 @@ export function MapMount({
 
   useEffect(() => {
     if (!container.current) return;
-    const runtime = createGeoMapRuntime(container.current, setFailure);
+    const runtime = createGeoMapRuntime(container.current, (message) => setFailure(failureText(message)));
     live.current = runtime;
     runtime.subscribe((event) => {
       if (event.type === 'data_failed') setMissingData(event.reason);

@@ -192,7 +192,7 @@ function SourceItem({
     <li className="diagnostics-item">
       <code>{path}</code>
       <small>
-        {state} · {stage} · revision {revision}
+        {state} · {stage} · {t('workspaceFlow.revision', { revision })}
       </small>
       {error && (
         <p className="alert">

@@ -3,7 +3,7 @@ import { translateFailure } from '../../contracts/failure-texts.ts';
 import { i18n } from '../i18n/i18n.ts';
 
 /** Every browser has words of its own for a request without an answer, and none that help. */
-const UNREACHABLE = /^(?:Failed to fetch|NetworkError when attempting to fetch|Load failed)/;
+const UNREACHABLE = /^(?:Failed to fetch$|NetworkError when attempting to fetch|Load failed$)/;
 
 /** What a failed command tells the user, in the page's language: the host's words, or the given ones where it had none. */
 export function failureText(cause: unknown, otherwise = String(cause)): string {

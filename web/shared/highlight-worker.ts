@@ -46,6 +46,8 @@ const LANGUAGES: Record<string, LanguageInput> = {
 };
 
 const OTHER_NAMES: Record<string, string> = {
+  'c#': 'csharp',
+  'c++': 'cpp',
   cs: 'csharp',
   geojson: 'json',
   h: 'c',

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { IconButton } from '../shared/button.tsx';
+import { failureText } from '../shared/failure-text.ts';
 import { useRuntimeState } from '../shared/kernel-hooks.ts';
 import { useStore } from '../shared/use-store.ts';
 
@@ -33,7 +34,7 @@ export function NoticeBar({ activeSessionId }: { activeSessionId: string | null 
   if (!text) return null;
   return (
     <div className="notice-bar" role="status">
-      <p>{text}</p>
+      <p>{failureText(text)}</p>
       <IconButton
         icon="close"
         label={t('app.notice.close')}

@@ -128,6 +128,7 @@ export const workspaceFlowMessages = {
     '全局目录或迁移索引不可用时，业务写入会暂停。请从已校验的备份修复原索引，再重新盘点；此处不会清空索引重建。',
     'Business writes pause while the catalog or migration index is unavailable. Repair the original index from a verified backup, then rescan. This dialog does not rebuild an empty index.',
   ],
+  'workspaceFlow.revision': ['版本 {{revision}}', 'revision {{revision}}'],
   'workspaceFlow.inspectReport': ['查看报告与处理选项', 'View report and actions'],
   'workspaceFlow.sourceReport': ['源报告', 'Source report'],
   'workspaceFlow.retrySource': ['重试此源', 'Retry source'],

@@ -6,6 +6,7 @@ export const workspaceMessages = {
   'workspace.filePanel': ['文件栏', 'File panel'],
   'workspace.closeFiles': ['关闭文件栏', 'Close file panel'],
   'workspace.parent': ['返回上级目录', 'Go to parent directory'],
+  'workspace.noSession': ['无会话', 'NO SESSION'],
   'workspace.noTask': ['未选择任务', 'No task selected'],
   'workspace.refresh': ['刷新文件', 'Refresh files'],
   'workspace.taskFiles': ['任务文件', 'Task files'],
