@@ -46,15 +46,15 @@ export function usePanes(isCanvasOpen: boolean, closeCanvas: () => void) {
   });
 
   // Before anything is painted, or the panes would be seen to push each other.
-  const former = useRef<OpenPanes>({ sidebar: false, files: false, canvas: false });
+  const former = useRef<OpenPanes>(undefined);
   useLayoutEffect(() => {
-    const latest = PANES.findLast((pane) => open[pane] && !former.current[pane]);
-    const isClosing = PANES.some((pane) => !open[pane] && former.current[pane]);
+    const latest = PANES.findLast((pane) => open[pane] && !former.current?.[pane]);
+    const isChange = former.current !== undefined;
     former.current = open;
     if (latest) fit(latest);
     if (latest === 'files') document.querySelector<HTMLElement>('.file-dock > section')?.focus({ preventScroll: true });
-    else if (isClosing) rescueFocus();
-  }, [isSidebarOpen, isDockOpen, isCanvasOpen]);
+    else if (isChange) rescueFocus();
+  }, [isSidebarOpen, isDockOpen, isCanvasOpen, isNarrow]);
 
   useEffect(() => {
     const follow = () => fit();
@@ -79,10 +79,15 @@ export function usePanes(isCanvasOpen: boolean, closeCanvas: () => void) {
   };
 }
 
-/** Whoever closes the pane that they were in goes on writing. A touch screen would bring up its keyboard for that. */
+/**
+ * Whoever was in a pane that has closed goes on writing; where the message field is covered, the keyboard is with what covers it.
+ * A touch screen has no use for either, and would bring up its keyboard.
+ */
 function rescueFocus(): void {
   const { activeElement } = document;
   if (activeElement && activeElement !== document.body && !activeElement.closest('[inert]')) return;
-  const field = matchMedia('(hover: hover)').matches && document.querySelector<HTMLElement>('.composer textarea');
-  (field || document.querySelector<HTMLElement>('.workspace-header [aria-pressed]'))?.focus({ preventScroll: true });
+  if (!matchMedia('(hover: hover)').matches) return;
+  const places = ['.composer textarea', '.canvas-tabs [aria-selected="true"]', '.workspace-header [aria-pressed]'];
+  const elements = places.flatMap((place) => document.querySelector<HTMLElement>(place) ?? []);
+  elements.find((element) => !element.closest('[inert]'))?.focus({ preventScroll: true });
 }
