@@ -21,6 +21,9 @@ export const MIME_TYPES = new Map([
   ['.wasm', 'application/wasm'],
 ]);
 
+/** These carry their version in their names. */
+const HASHED_FILE = /^\/assets\/[^/]+-[\w-]{8}\.\w+$/;
+
 /** Marks an address that is opened for the first time, so that no browser has a page of it yet. */
 const FRESH_ADDRESS = /\?opened=/;
 
@@ -44,6 +47,7 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
 
   const headers = {
     'Content-Type': MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
+    'Cache-Control': HASHED_FILE.test(path) ? 'max-age=31536000, immutable' : 'no-cache',
     // In a frame of a foreign page, clicks meant for that page would drive an agent.
     'Content-Security-Policy': "frame-ancestors 'self'",
     // A foreign page that opened the workbench would keep a hold of its window, and could put a page of its own there.
