@@ -122,8 +122,8 @@ export class WorkspaceMigration {
     this.readyWorkspace(workspaceId, live);
   }
 
-  /** The workspace, when it may be used now. */
-  readyWorkspace(workspaceId: string, live?: LiveDirectories): WorkspaceView {
+  /** The workspace, when it may be used now; shared between callers, who only read it. */
+  readyWorkspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView> {
     this.assertSystemReady();
     const { scopes, items } = this.inventoryFile.committed();
     const entry = this.store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
@@ -137,7 +137,7 @@ export class WorkspaceMigration {
     const own = items.find((item) => item.workspaceId === workspaceId);
     if (own && own.state !== 'ready') throw this.migrationRequired('Workspace migration is incomplete.', own);
 
-    const workspace = this.store.readWorkspace(workspaceId, live);
+    const workspace = this.store.workspace(workspaceId, live);
     if (own && own.path !== workspace.directory) {
       throw conflict('workspace_identity_conflict', 'Workspace path differs from its migration identity.');
     }

@@ -1,4 +1,4 @@
-import { createReadStream } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { LineBuffer } from './line-buffer.ts';
@@ -7,20 +7,22 @@ import { LineBuffer } from './line-buffer.ts';
 
 /** The agent's own rows are short there; a longer first line is not one yet. */
 const HEADER_BYTES = 4_096;
-const CHUNK_BYTES = 256 * 1024;
+const CHUNK_BYTES = 64 * 1024;
 
-/** Every row of a file that nobody wants to hold whole, while others are served. Lines that are none are left out. */
-export async function* streamHistory(file: string): AsyncGenerator<JsonRecord> {
-  const buffer = new LineBuffer(Number.POSITIVE_INFINITY);
-  for await (const chunk of createReadStream(file, { highWaterMark: CHUNK_BYTES })) {
-    for (const line of buffer.add(chunk) ?? []) yield* rowOf(line);
+/** Every line of a file that nobody wants to hold whole, while others are served. A stream would take a short one twice as long. */
+export async function* historyLines(file: string): AsyncGenerator<string> {
+  const lines = new LineBuffer(Number.POSITIVE_INFINITY);
+  const handle = await open(file);
+  try {
+    for (let isOver = false; !isOver; ) {
+      const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafe(CHUNK_BYTES), 0, CHUNK_BYTES, null);
+      yield* lines.add(buffer.subarray(0, bytesRead)) ?? [];
+      isOver = bytesRead < CHUNK_BYTES;
+    }
+    yield lines.take();
+  } finally {
+    await handle.close();
   }
-  yield* rowOf(buffer.take());
-}
-
-function rowOf(line: string): JsonRecord[] {
-  const row = parseJsonRecord(line);
-  return row ? [row] : [];
 }
 
 /** Whether the agent has begun its file; only then may anything else be written into it. */

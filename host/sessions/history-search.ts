@@ -1,8 +1,12 @@
-import { asRecord } from '../../contracts/common.ts';
-import { streamHistory } from './history-reader.ts';
+import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { historyLines } from './history-reader.ts';
 
 const MAXIMUM_MATCHES = 3;
 const SURROUNDING = 60;
+/** What may stand otherwise in the file: blanks between two texts, what JSON escapes, and a letter that changes with its neighbours. */
+const OTHERWISE_WRITTEN = /[\s"\\/\p{Cc}σς]+/u;
+/** An escape that may be a letter. */
+const ESCAPED_LETTER = /\\u(?!00[01])/;
 
 export interface HistoryMatch {
   role: string;
@@ -12,8 +16,12 @@ export interface HistoryMatch {
 /** The first messages that hold the text, in any letter case; nothing when none does. */
 export async function searchSessionFile(file: string, query: string): Promise<{ matches: HistoryMatch[] } | null> {
   const wanted = query.toLowerCase();
+  const words = wanted.split(OTHERWISE_WRITTEN);
   const matches: HistoryMatch[] = [];
-  for await (const { type, message } of streamHistory(file)) {
+  for await (const line of historyLines(file)) {
+    // Parsing takes many times as long as this look, and hardly any line holds the words.
+    if (!mayHold(line, words)) continue;
+    const { type, message } = parseJsonRecord(line) ?? {};
     if (type !== 'message') continue;
     const { role, content } = asRecord(message) ?? {};
     const text = searchedText(content);
@@ -24,6 +32,11 @@ export async function searchSessionFile(file: string, query: string): Promise<{ 
     if (matches.length === MAXIMUM_MATCHES) break;
   }
   return matches.length > 0 ? { matches } : null;
+}
+
+function mayHold(line: string, words: readonly string[]): boolean {
+  const text = line.toLowerCase();
+  return words.every((word) => text.includes(word)) || ESCAPED_LETTER.test(line);
 }
 
 function searchedText(content: unknown): string {

@@ -1,5 +1,7 @@
+import { lstatSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { fileVersion } from '../util/file-version.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { messageTime } from './history-reader.ts';
@@ -8,6 +10,9 @@ const FIRST_READ_BYTES = 64 * 1024;
 const LINE_FEED = 0x0a;
 
 export interface HistorySummary {
+  /** Of the first line: the history's identity, and the directory that the agent works in. */
+  id: string;
+  cwd: string;
   hasMessages: boolean;
   /** Empty without messages. */
   lastConversationAt: string;
@@ -15,33 +20,43 @@ export interface HistorySummary {
 
 /**
  * What the list of conversations shows of each history. Rows are only ever added, so the newest message is looked for from the
- * end, and a file is looked into again only when its size or time has changed.
+ * end, and a file is read again only when it has been written or replaced.
  */
 export class HistorySummaries {
-  private readonly known = new Map<string, { size: number; mtimeMs: number; summary: HistorySummary | null }>();
+  private readonly known = new Map<string, { version: string; summary: HistorySummary | null }>();
 
-  /** Nothing for a file that doesn't begin with the agent's header. */
+  /** Nothing for what is no file or doesn't begin with the agent's header. */
   async read(file: string): Promise<HistorySummary | null> {
-    const handle = await open(file);
-    try {
-      const { size, mtimeMs } = await handle.stat();
-      const known = this.known.get(file);
-      if (known?.size === size && known.mtimeMs === mtimeMs) return known.summary;
-      const summary = hasHeader(file) ? await summarize(handle, size) : null;
-      this.known.set(file, { size, mtimeMs, summary });
-      return summary;
-    } finally {
-      await handle.close();
+    const info = lstatSync(file, { bigint: true, throwIfNoEntry: false });
+    if (!info?.isFile()) {
+      this.known.delete(file);
+      return null;
     }
+    const version = fileVersion(info);
+    const known = this.known.get(file);
+    if (known?.version === version) return known.summary;
+    const summary = await summarize(file);
+    this.known.set(file, { version, summary });
+    return summary;
   }
 }
 
-function hasHeader(file: string): boolean {
-  const { type, id } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
-  return type === 'session' && typeof id === 'string' && id !== '';
+async function summarize(file: string): Promise<HistorySummary | null> {
+  const { type, id, cwd } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
+  if (type !== 'session' || typeof id !== 'string' || !id.trim() || typeof cwd !== 'string') return null;
+  const handle = await open(file);
+  try {
+    const { size } = await handle.stat();
+    return { id, cwd, ...(await newestMessage(handle, size)) };
+  } finally {
+    await handle.close();
+  }
 }
 
-async function summarize(handle: FileHandle, size: number): Promise<HistorySummary> {
+async function newestMessage(
+  handle: FileHandle,
+  size: number,
+): Promise<Pick<HistorySummary, 'hasMessages' | 'lastConversationAt'>> {
   for await (const { type, timestamp, message: value } of rowsFromEnd(handle, size)) {
     const message = asRecord(value);
     if (type !== 'message' || (message?.role !== 'user' && message?.role !== 'assistant')) continue;

@@ -82,7 +82,7 @@ it('finds the newest message from the end, and again after every change', async 
   appendFileSync(file, `${JSON.stringify(said('c', 'b', 'Three', 3_000))}\n{"type":"mess`);
   expect(await newest()).toBe('1970-01-01T00:00:03.000Z');
   write(header);
-  expect(await histories.summary(file)).toEqual({ hasMessages: false, lastConversationAt: '' });
+  expect(await histories.summary(file)).toMatchObject({ hasMessages: false, lastConversationAt: '' });
   write(said('a', null, 'One'));
   expect(await histories.summary(file)).toBeNull();
 });
@@ -103,6 +103,17 @@ it('shows the surroundings of what it finds, three times at most', async () => {
     'Station',
   ]);
   expect(await histories.search(file, 'harbour')).toBeNull();
+});
+
+it.each([
+  ['over the end of a text', 'ring road', '[{"type":"text","text":"The ring"},{"type":"text","text":"road"}]'],
+  ['over the end of a line', 'a\nb', '"a\\nb"'],
+  ['with what JSON escapes', 'c:\\a/"b"', '"C:\\\\a\\/\\"b\\""'],
+  ['written in escapes', '环路', '"\\u73af\\u8def"'],
+  ['with a letter that depends on its neighbours', 'σ ring', '"\\nΣ ring"'],
+])('finds words %s', async (_, query, content) => {
+  writeFileSync(file, `{"type":"message","message":{"role":"user","content":${content}}}`);
+  expect((await histories.search(file, query))?.matches).toHaveLength(1);
 });
 
 it('shows a conversation only the branch that it is on', async () => {

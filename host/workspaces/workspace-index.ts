@@ -13,6 +13,7 @@ import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
+import { ListedHistories } from './listed-histories.ts';
 import type { LiveDirectories } from './live-directories.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
@@ -28,6 +29,17 @@ export interface WorkspaceIndexOptions {
   boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined;
 }
 
+/** Others are served after so many. */
+const PROJECTED_AT_ONCE = 100;
+/** The disk finds the next files while the words of the last ones are compared. */
+const SEARCHED_AT_ONCE = 8;
+
+interface SearchTarget {
+  workspaceId: string;
+  directory: string;
+  record: ConversationRecord;
+}
+
 export class WorkspaceIndexReader {
   private readonly options: WorkspaceIndexOptions;
 
@@ -40,11 +52,12 @@ export class WorkspaceIndexReader {
     const catalog = store.catalog();
     const inventory = migration.read();
     const live = store.liveDirectories();
+    const histories = this.listedHistories();
     const workspaces: WorkspaceIndexEntry[] = [];
     for (const id of this.visibleWorkspaces(inventory, catalog)) {
       // Others are served between two workspaces.
       await nextTurn();
-      const workspace = await this.projectWorkspace(id, inventory, catalog, live);
+      const workspace = await this.projectWorkspace(id, inventory, catalog, live, histories);
       if (workspace.kind === 'workspace' || workspace.conversations.length > 0) workspaces.push(workspace);
     }
     return workspaces;
@@ -66,6 +79,7 @@ export class WorkspaceIndexReader {
     inventory: MigrationInventory,
     catalog: WorkspaceCatalog,
     live?: LiveDirectories,
+    histories = this.listedHistories(),
   ): Promise<WorkspaceIndexEntry> {
     const item = inventory.items.find((candidate) => candidate.workspaceId === workspaceId);
     const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
@@ -79,7 +93,15 @@ export class WorkspaceIndexReader {
       }
       const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
       const { name, createdAt, revision, defaultsRevision, defaults } = manifest;
-      const conversations = manifest.conversations.filter(({ state }) => state !== 'deleted');
+      const records = manifest.conversations.filter(({ state }) => state !== 'deleted');
+      const conversations: ConversationIndexEntry[] = [];
+      while (conversations.length < records.length) {
+        if (conversations.length > 0) await nextTurn();
+        const next = records.slice(conversations.length, conversations.length + PROJECTED_AT_ONCE);
+        const project = (record: ConversationRecord) =>
+          this.projectConversation(workspaceId, directory, record, histories);
+        conversations.push(...(await Promise.all(next.map(project))));
+      }
       return {
         id: workspaceId,
         path: directory,
@@ -88,9 +110,7 @@ export class WorkspaceIndexReader {
         revision,
         defaultsRevision,
         defaults,
-        conversations: await Promise.all(
-          conversations.map((record) => this.projectConversation(workspaceId, directory, record)),
-        ),
+        conversations,
         availability: 'ready',
         kind: entry?.kind ?? 'workspace',
         migrationItemId: item?.id ?? null,
@@ -107,18 +127,18 @@ export class WorkspaceIndexReader {
     workspaceId: string,
     directory: string,
     record: ConversationRecord,
+    histories: ListedHistories,
   ): Promise<ConversationIndexEntry> {
-    const { store, histories, boundRuntime } = this.options;
+    const { boundRuntime } = this.options;
     const session = record.state === 'deleting' ? undefined : boundRuntime(record.id, workspaceId);
     const runtime = session?.metadata() ?? null;
     let lastConversationAt = session?.lastConversationAt || null;
     let hasMessages: boolean | null = session?.entries.some(isSpoken) ?? false;
     try {
-      const { sessionFile } = store.inspectHistory(directory, record);
-      if (sessionFile) {
-        const summary = await histories.summary(sessionFile);
-        hasMessages ||= summary?.hasMessages ?? null;
-        const written = summary?.lastConversationAt;
+      const history = await histories.find(directory, record);
+      if (history) {
+        const { hasMessages: isSpokenIn, lastConversationAt: written } = history.summary;
+        hasMessages ||= isSpokenIn;
         if (written && written > (lastConversationAt ?? '')) lastConversationAt = written;
       }
     } catch {
@@ -128,44 +148,66 @@ export class WorkspaceIndexReader {
     return { record, runtime, lastConversationAt, hasMessages };
   }
 
+  private listedHistories(): ListedHistories {
+    return new ListedHistories(this.options.store.sessionsDirectory, this.options.histories);
+  }
+
   /**
    * Every conversation whose name or history holds the text. A workspace that can't be searched has no further results. Reading
    * all histories takes long, so it ends soon after `signal` fires: whoever types asks anew with every few letters.
    */
   async search(query: string, signal: AbortSignal): Promise<ConversationSearchResult[]> {
     if (query.trim() === '') return [];
-    const { store } = this.options;
+    const histories = this.listedHistories();
+    const targets = this.searchTargets();
+    const results: (ConversationSearchResult | null)[] = [];
+    /** By workspace, the place of the first conversation that could not be searched. */
+    const failures = new Map<string, number>();
+    let begun = 0;
+    const searchOn = async () => {
+      for (const target of targets) {
+        if (signal.aborted) return;
+        const place = begun;
+        begun += 1;
+        try {
+          results[place] = await this.searchConversation(target, query, histories);
+        } catch {
+          // The index tells why.
+          failures.set(target.workspaceId, Math.min(place, failures.get(target.workspaceId) ?? place));
+        }
+      }
+    };
+    await Promise.all(Array.from({ length: SEARCHED_AT_ONCE }, searchOn));
+    return results.flatMap((result, place) =>
+      result && place < (failures.get(result.workspaceId) ?? Number.POSITIVE_INFINITY) ? result : [],
+    );
+  }
+
+  private *searchTargets(): Generator<SearchTarget> {
+    const { store, migration } = this.options;
     const live = store.liveDirectories();
-    const results: ConversationSearchResult[] = [];
     for (const { workspaceId, state } of store.catalog().entries) {
-      if (signal.aborted) break;
       if (state !== 'ready') continue;
       try {
-        for await (const result of this.searchWorkspace(workspaceId, query, live, signal)) results.push(result);
+        const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
+        for (const record of manifest.conversations) {
+          if (record.state !== 'deleting' && record.state !== 'deleted') yield { workspaceId, directory, record };
+        }
       } catch {
         // The index tells why.
       }
     }
-    return results;
   }
 
-  private async *searchWorkspace(
-    workspaceId: string,
+  private async searchConversation(
+    { workspaceId, directory, record }: SearchTarget,
     query: string,
-    live: LiveDirectories,
-    signal: AbortSignal,
-  ): AsyncGenerator<ConversationSearchResult> {
-    const { store, migration, histories } = this.options;
-    const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
-    for (const record of manifest.conversations) {
-      if (signal.aborted) return;
-      if (record.state === 'deleting' || record.state === 'deleted') continue;
-      const { sessionFile } = store.inspectHistory(directory, record);
-      const found = sessionFile ? await histories.search(sessionFile, query) : null;
-      if (found || record.name.toLocaleLowerCase().includes(query.toLocaleLowerCase())) {
-        yield { workspaceId, conversationId: record.id, name: record.name, matches: found?.matches ?? [] };
-      }
-    }
+    histories: ListedHistories,
+  ): Promise<ConversationSearchResult | null> {
+    const history = await histories.find(directory, record);
+    const found = history && (await this.options.histories.search(history.file, query));
+    if (!found && !record.name.toLocaleLowerCase().includes(query.toLocaleLowerCase())) return null;
+    return { workspaceId, conversationId: record.id, name: record.name, matches: found?.matches ?? [] };
   }
 }
 

@@ -51,6 +51,7 @@ export class WorkspaceStore {
   readonly sessionsDirectory: string;
   readonly catalogFile: string;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
+  private readonly lastWorkspaces = new Map<string, { version: string; workspace: WorkspaceView }>();
   private readonly lastNamed = new Map<string, { version: string; ids: ReadonlySet<string> }>();
 
   constructor(userDataDirectory: string, sessionsDirectory: string) {
@@ -123,6 +124,18 @@ export class WorkspaceStore {
       throw conflict('workspace_identity_conflict', 'Workspace manifest ID differs from its catalog entry.');
     }
     return { directory, manifest };
+  }
+
+  /** The same, shared between callers, who only read it. Its manifest is parsed again only when it has changed. */
+  workspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView> {
+    const file = manifestFile(this.entry(workspaceId, false, live).path);
+    const info = statSync(file, { bigint: true, throwIfNoEntry: false });
+    const version = `${file} ${info && fileVersion(info)}`;
+    const known = this.lastWorkspaces.get(workspaceId);
+    if (known?.version === version) return known.workspace;
+    const workspace = this.readWorkspace(workspaceId, live);
+    this.lastWorkspaces.set(workspaceId, { version, workspace });
+    return workspace;
   }
 
   /** Also finds a deleted conversation. A workspace that can't be read holds none. */

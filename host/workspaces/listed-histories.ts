@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
+import type { HistorySummary } from '../sessions/history-summaries.ts';
+import type { SessionHistories } from '../sessions/session-histories.ts';
+import { conflict } from '../util/failure.ts';
+import { realPath } from '../util/location.ts';
+import { isSamePath } from '../util/path.ts';
+import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+
+export interface ListedHistory {
+  file: string;
+  summary: HistorySummary;
+}
+
+/**
+ * The histories of thousands of conversations, looked at in one go. What a file says is remembered for as long as it stays
+ * the same; whether it is the conversation's own is compared each time. Whoever opens a conversation has its history proved.
+ */
+export class ListedHistories {
+  private readonly sessionsDirectory: string;
+  private readonly histories: Pick<SessionHistories, 'summary'>;
+  /** The few places that all of them share, each resolved once. */
+  private readonly folders = new Map<string, string>();
+  private readonly directories = new Map<string, string | undefined>();
+
+  constructor(sessionsDirectory: string, histories: Pick<SessionHistories, 'summary'>) {
+    this.sessionsDirectory = realPath(sessionsDirectory) ?? sessionsDirectory;
+    this.histories = histories;
+  }
+
+  /** Nothing before the agent has begun it; fails for a history that is lost or another conversation's. */
+  async find(directory: string, { history }: Pick<ConversationRecord, 'history'>): Promise<ListedHistory | null> {
+    const { key, headerId } = history;
+    if (!isWorkspaceHistoryKey(key)) throw unusable();
+    const file = join(this.folder(dirname(key)), basename(key));
+    const summary = await this.histories.summary(file);
+    if (!summary && headerId === null && !existsSync(file)) return null;
+    if (!summary || (headerId ?? summary.id) !== summary.id || !this.isSameDirectory(summary.cwd, directory)) {
+      throw unusable();
+    }
+    return { file, summary };
+  }
+
+  private folder(path: string): string {
+    const known = this.folders.get(path);
+    if (known !== undefined) return known;
+    const folder = path === '.' ? this.sessionsDirectory : workspaceMetadataPath(this.sessionsDirectory, path);
+    this.folders.set(path, folder);
+    return folder;
+  }
+
+  private isSameDirectory(one: string, other: string): boolean {
+    const [first, second] = [this.directory(one), this.directory(other)];
+    return first !== undefined && second !== undefined && isSamePath(first, second);
+  }
+
+  private directory(path: string): string | undefined {
+    if (!this.directories.has(path)) this.directories.set(path, realPath(path));
+    return this.directories.get(path);
+  }
+}
+
+function unusable() {
+  return conflict('history_identity_mismatch', 'The history is missing or belongs to another conversation.');
+}

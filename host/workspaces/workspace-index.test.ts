@@ -1,0 +1,71 @@
+import { statSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
+import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
+import { WorkspaceMigration } from '../migration/workspace-migration.ts';
+import { SessionHistories } from '../sessions/session-histories.ts';
+import { acquireWriteLease, type WriteLease } from '../util/json-storage.ts';
+import { WorkspaceIndexReader } from './workspace-index.ts';
+
+let data: UserData;
+let release: WriteLease;
+let reader: WorkspaceIndexReader;
+beforeEach(async () => {
+  data = await createUserData();
+  const agentDir = join(data.root, 'agent');
+  release = acquireWriteLease(join(agentDir, 'host'));
+  const migration = new WorkspaceMigration(data.store, {
+    agentDir,
+    workspaceRoots: [],
+    recoverTransfers: async () => {},
+    pendingTransfers: () => [],
+  });
+  await migration.initialize();
+  const histories = new SessionHistories(new GeoInteractionService());
+  reader = new WorkspaceIndexReader({ store: data.store, migration, histories, boundRuntime: () => undefined });
+});
+afterEach(() => {
+  release();
+  data.remove();
+});
+
+const said = (text: string) => `${JSON.stringify({ type: 'message', message: { role: 'user', content: text } })}\n`;
+
+test('the list remembers no history that was replaced, and none for a conversation that it no longer belongs to', async () => {
+  const { workspaceId, directory, manifest } = await data.addWorkspace('a', 2);
+  const [first, second] = manifest.conversations;
+  if (!first || !second) throw new Error('Two conversations are needed.');
+  const file = data.writeHistory(first, directory, { rows: said('One') });
+  data.writeHistory(second, directory, { rows: said('Two') });
+  const spokenIn = async () =>
+    (await reader.read()).flatMap(({ conversations }) => conversations.map(({ hasMessages }) => hasMessages));
+  expect(await spokenIn()).toEqual([true, true]);
+
+  const { atime, mtime } = statSync(file);
+  data.writeHistory(first, directory, { rows: said('One').replace('user', 'tool') });
+  utimesSync(file, atime, mtime);
+  expect(await spokenIn()).toEqual([false, true]);
+
+  await data.store.editWorkspace(workspaceId, 1, ({ conversations }) => {
+    for (const { history } of conversations) history.headerId = 'another';
+  });
+  expect(await spokenIn()).toEqual([null, null]);
+});
+
+test('a search gives the conversations in their order, up to one whose history belongs elsewhere', async () => {
+  for (const [name, foreign] of [
+    ['a', 1],
+    ['b', undefined],
+  ] as const) {
+    const changes = [0, 1, 2].map((index) => ({ name: `${name}${index}` }));
+    const { directory, manifest } = await data.addWorkspace(name, changes);
+    manifest.conversations.forEach((record, index) => {
+      // The first one takes longest to read.
+      const rows = said('x').repeat(index === 0 ? 20_000 : 1) + said('Ring road');
+      data.writeHistory(record, index === foreign ? data.root : directory, { rows });
+    });
+  }
+  const results = await reader.search('ring', new AbortController().signal);
+  expect(results.map(({ name }) => name)).toEqual(['a0', 'b0', 'b1', 'b2']);
+});
