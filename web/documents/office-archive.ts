@@ -40,7 +40,7 @@ const COMPOUND_FILE = 0xe011cfd0;
 
 export async function openArchive(bytes: Uint8Array<ArrayBuffer>): Promise<OfficeArchive> {
   const entries = readDirectory(bytes);
-  if (!entries.has('[Content_Types].xml')) throw new OfficeFileError('not-ooxml');
+  if (!entries.has('[content_types].xml')) throw new OfficeFileError('not-ooxml');
   await proveContent(bytes, entries);
   return provedArchive(bytes, entries);
 }
@@ -48,7 +48,7 @@ export async function openArchive(bytes: Uint8Array<ArrayBuffer>): Promise<Offic
 /** For a package that another thread has opened already. */
 export function provedArchive(bytes: Uint8Array<ArrayBuffer>, entries = readDirectory(bytes)): OfficeArchive {
   async function bytesOf(path: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-    const entry = entries.get(path);
+    const entry = entries.get(path.toLowerCase());
     if (!entry) return undefined;
     const chunks: Uint8Array<ArrayBuffer>[] = [];
     for await (const chunk of unpack(bytes, entry)) chunks.push(chunk);
@@ -124,7 +124,8 @@ function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
       const local = view.getUint32(at + 42, true);
       const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
       const nameEnd = at + 46 + view.getUint16(at + 28, true);
-      entries.set(names.decode(bytes.subarray(at + 46, nameEnd)), {
+      // Parts refer to each other in any letter case.
+      entries.set(names.decode(bytes.subarray(at + 46, nameEnd)).toLowerCase(), {
         start,
         end: start + view.getUint32(at + 20, true),
         isPacked: view.getUint16(at + 10, true) !== 0,
