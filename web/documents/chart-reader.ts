@@ -140,7 +140,7 @@ function readSeries(
     ),
     categories: textsIn(descend(element, 'cat')),
     values: numbersIn(values),
-    places: isScatter ? numbersIn(descend(element, 'xVal')) : [],
+    places: isScatter ? placesIn(descend(element, 'xVal')) : [],
     hasLine: !descend(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
     hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
     label: shows('showPercent') ? 'percent' : shows('showVal') ? 'value' : undefined,
@@ -249,6 +249,13 @@ function numbersIn(element: Element | undefined): (number | undefined)[] {
     const value = values[index];
     return value && Number.isFinite(Number(value)) ? Number(value) : undefined;
   });
+}
+
+/** Texts in place of numbers stand side by side, from 1 on. */
+function placesIn(element: Element | undefined): (number | undefined)[] {
+  const places = numbersIn(element);
+  const isText = pointsIn(element).values.some((value, index) => value && places[index] === undefined);
+  return isText ? places.map((_, index) => index + 1) : places;
 }
 
 function colorIn(look: Element | undefined, accents: readonly string[]): string | undefined {
