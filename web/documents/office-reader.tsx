@@ -118,7 +118,9 @@ export function OfficeReader({
           <span className="reader-title">
             <b title={view.title}>{view.title}</b>
             <SourceLabel view={view} />
-            <small>{positionText(view, position, t)}</small>
+            <small>
+              <bdi dir="ltr">{positionText(view, position, t)}</bdi>
+            </small>
           </span>
           <ReaderFileButtons
             failure={failure}
