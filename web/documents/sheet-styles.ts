@@ -46,9 +46,10 @@ const INDEXED_COLORS = [
 function colorOf(element: Element | undefined, palette: readonly string[]): string | undefined {
   const attribute = (name: string) => element?.getAttribute(name) ?? undefined;
   const [theme, indexed] = [attribute('theme'), attribute('indexed')];
+  // A colour that says both takes the theme's; the other one is often left over.
   const hex =
-    attribute('rgb')?.slice(-6) ??
     (theme === undefined ? undefined : palette[Number(theme)]) ??
+    attribute('rgb')?.slice(-6) ??
     (indexed === undefined ? undefined : INDEXED_COLORS[Number(indexed)]);
   if (!hex || !/^[\da-f]{6}$/i.test(hex)) return undefined;
   const tint = Number(attribute('tint') ?? 0);
@@ -122,7 +123,7 @@ function alignment(format: Element): string {
   return (
     (horizontal ? `text-align:${horizontal};` : '') +
     (vertical ? `align-items:${vertical};` : '') +
-    (indent > 0 ? `padding-inline:${3 + indent * 9}px;` : '') +
+    (indent > 0 ? `padding-${horizontal === 'right' ? 'right' : 'left'}:${3 + indent * 9}px;` : '') +
     (isWrapped ? 'white-space:pre-wrap;overflow-wrap:anywhere;' : '')
   );
 }
