@@ -15,6 +15,8 @@ const parts = {
     understood('0!.0,"万"'),
   ],
   hasLateDates: false,
+  hasOpenResults: false,
+  digitWidth: 7,
 };
 const sheet = (rows: string, rest = '') =>
   new SheetReader(`<worksheet><sheetData>${rows}</sheetData>${rest}</worksheet>`, parts);
@@ -33,6 +35,21 @@ test.each([
   ['attributes in another order', "<c t='s' s='0' r='A1' ><v>1</v></c>", '延误'],
 ])('reads %s', (_, cell, text) => {
   expect(sheet(`<row r="1">${cell}</row>`).cellsOf(0)).toMatchObject([{ column: 0, text }]);
+});
+
+test.each([
+  ['a result that was never stored', '<f>SUM(B1:B2)</f><v></v>', '', '=SUM(B1:B2)', '=SUM(B1:B2)'],
+  ['an empty text', '<f>B1&amp;""</f><v></v>', 't="str"', '', ''],
+  ['nothing calculated but a 0 that stands for it', '<f>_xlfn.XOR(B1)</f><v>0</v>', '', '0', '=XOR(B1)'],
+  ['a result', '<f>SUM(B1:B2)</f><v>7</v>', '', '7', '7'],
+])('a formula with %s', (_, content, type, usual, calculatedOnOpening) => {
+  for (const [hasOpenResults, text] of [
+    [false, usual],
+    [true, calculatedOnOpening],
+  ] as const) {
+    const cell = `<sheetData><row r="1"><c r="A1" ${type}>${content}</c></row></sheetData>`;
+    expect(new SheetReader(cell, { ...parts, hasOpenResults }).cellsOf(0)).toMatchObject([{ text }]);
+  }
 });
 
 test('cells and rows that say no place follow each other, also under a prefix', () => {

@@ -15,6 +15,8 @@ export interface SheetCell {
   readonly isRed?: boolean;
   /** Of a number, before it was formatted. */
   readonly value?: number;
+  /** Nobody has calculated it yet: its text is the formula itself. */
+  readonly isFormula?: boolean;
 }
 
 /** What the sheets of a workbook share. */
@@ -23,6 +25,10 @@ export interface WorkbookParts {
   /** By the place of a cell's format: how its numbers are written. */
   readonly numberFormats: readonly (string | number)[];
   readonly hasLateDates: boolean;
+  /** A script wrote the results of the formulas, all of them 0, and leaves the calculating to whoever opens the file. */
+  readonly hasOpenResults: boolean;
+  /** Of the font in which the widths of columns count, in pixels. */
+  readonly digitWidth: number;
 }
 
 /** Rows and columns count from 0, ends included. */
@@ -33,8 +39,10 @@ export interface CellArea {
   readonly right: number;
 }
 
-const PIXELS_PER_CHARACTER = 7;
 const PIXELS_PER_POINT = 4 / 3;
+const ROW_HEIGHT = 20;
+const COLUMN_WIDTH = 72;
+const COLUMN_DIGITS = 8;
 /** Formatted cells without content behind the last one that has some; beyond so many they count. */
 const BLANK_CELLS = 40;
 
@@ -44,8 +52,8 @@ export class SheetReader {
   readonly merges: readonly CellArea[];
   readonly heights: [row: number, height: number][] = [];
   readonly widths: [column: number, width: number][] = [];
-  readonly usualHeight: number | undefined;
-  readonly usualWidth: number | undefined;
+  readonly usualHeight: number;
+  readonly usualWidth: number;
   readonly frozenRows: number;
   readonly frozenColumns: number;
   readonly hasGrid: boolean;
@@ -90,14 +98,16 @@ export class SheetReader {
       const style = Number(attributeOf(tag, 'style') ?? 0);
       // The last of them often reaches to the end of all columns there can be.
       for (let column = first; column <= Math.min(end, this.columnCount + 50); column += 1) {
-        if (width !== undefined) this.widths.push([column, Math.round(Number(width) * PIXELS_PER_CHARACTER)]);
+        if (width !== undefined) this.widths.push([column, Math.round(Number(width) * parts.digitWidth)]);
         if (style) this.columnStyles[column] = style;
       }
     }
     const [usual = ''] = tagsOf(head, 'sheetFormatPr');
     const [usualHeight, usualWidth] = [attributeOf(usual, 'defaultRowHeight'), attributeOf(usual, 'defaultColWidth')];
-    this.usualHeight = usualHeight ? Math.round(Number(usualHeight) * PIXELS_PER_POINT) : undefined;
-    this.usualWidth = usualWidth ? Math.round(Number(usualWidth) * PIXELS_PER_CHARACTER) : undefined;
+    this.usualHeight = usualHeight ? Math.round(Number(usualHeight) * PIXELS_PER_POINT) : ROW_HEIGHT;
+    this.usualWidth = usualWidth
+      ? Math.round(Number(usualWidth) * parts.digitWidth)
+      : Math.max(COLUMN_WIDTH, COLUMN_DIGITS * parts.digitWidth + 5);
     const [pane = ''] = tagsOf(head, 'pane');
     const isFrozen = attributeOf(pane, 'state')?.startsWith('frozen');
     this.frozenRows = isFrozen ? Number(attributeOf(pane, 'ySplit') ?? 0) : 0;
@@ -121,6 +131,15 @@ export class SheetReader {
     return cells;
   }
 
+  /** The rows that say no height and hold a cell of one of these formats. */
+  freeRowsWith(styles: readonly number[]): number[] {
+    const stated = new Set(this.heights.map(([row]) => row));
+    const wanted = new RegExp(`\\ss\\s*=\\s*["'](?:${styles.join('|')})["']`);
+    return this.rows.flatMap((place, row) =>
+      place && !stated.has(row) && wanted.test(this.xml.slice(...place)) ? row : [],
+    );
+  }
+
   /** Of a cell that isn't there: the row's or the column's. */
   blankStyle(row: number, column: number): number {
     const [start, end] = this.rows[row] ?? [0, 0];
@@ -133,6 +152,9 @@ export class SheetReader {
     const type = attributeOf(tag, 't') ?? 'n';
     if (type === 'inlineStr') return { column, text: richTextOf(content), kind: 'text', style };
     const [, value = ''] = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
+    const isOpen = type !== 'str' && (value === '' || (value === '0' && type === 'n' && this.parts.hasOpenResults));
+    const formula = isOpen ? formulaIn(content) : '';
+    if (formula) return { column, text: formula, kind: 'text', style, isFormula: true };
     if (value === '') return { column, text: '', kind: 'text', style };
     if (type === 's') return { column, text: this.parts.texts.at(Number(value)), kind: 'text', style };
     if (type === 'b') return { column, text: value === '1' ? 'TRUE' : 'FALSE', kind: 'truth', style };
@@ -161,6 +183,12 @@ export class SheetReader {
     }
     return column;
   }
+}
+
+function formulaIn(content: string): string {
+  const [, formula = ''] = /<(?:\w+:)?f(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
+  // Newer functions are stored under a prefix that nobody sees in an office program.
+  return formula && `=${unescapeXml(formula).replace(/_xl(?:fn|ws|pm)\./g, '')}`;
 }
 
 function numberText(value: number, format: string | number, hasLateDates: boolean): string {
@@ -203,7 +231,7 @@ export function columnOf(reference: string): number {
   return column - 1;
 }
 
-function areaOf(reference: string): CellArea {
+export function areaOf(reference: string): CellArea {
   const [first = 'A1', last = first] = reference.replaceAll('$', '').split(':');
   const row = (cell: string) => Number(/\d+/.exec(cell)?.[0] ?? 1) - 1;
   return { top: row(first), left: columnOf(first), bottom: row(last), right: columnOf(last) };

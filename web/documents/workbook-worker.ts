@@ -1,6 +1,7 @@
 import { SSF } from '@e965/xlsx';
 import { numberFormatsOf } from './number-formats.ts';
 import { type OfficeArchive, provedArchive } from './office-archive.ts';
+import { fontsOf, neededHeights, textMeasure, type WorkbookFonts } from './sheet-heights.ts';
 import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
 import { attributeOf, isOn, tagsOf } from './xml-text.ts';
 
@@ -59,12 +60,14 @@ export type WorkbookAnswer = { readonly id: number } & ({ readonly value: unknow
 interface OpenWorkbook {
   readonly archive: OfficeArchive;
   readonly parts: WorkbookParts;
+  readonly fonts: WorkbookFonts;
   readonly names: readonly string[];
   readonly paths: readonly string[];
   readonly sheets: Map<number, Promise<SheetReader>>;
 }
 
 let book: Promise<OpenWorkbook>;
+const widthOf = textMeasure();
 
 const calls: WorkbookCalls = {
   async open(bytes) {
@@ -81,7 +84,8 @@ const calls: WorkbookCalls = {
   },
   async shapeOf(index) {
     const sheet = await sheetAt(index);
-    const { rowCount, columnCount, heights, widths, usualHeight, usualWidth } = sheet;
+    const { rowCount, columnCount, widths, usualHeight, usualWidth } = sheet;
+    const heights = [...sheet.heights, ...neededHeights(sheet, (await book).fonts.formats, widthOf)];
     const { frozenRows, frozenColumns, hasGrid, hasDrawing } = sheet;
     const sizes = { rowCount, columnCount, heights, widths, usualHeight, usualWidth };
     return { ...sizes, frozenRows, frozenColumns, hasGrid, hasDrawing };
@@ -131,7 +135,7 @@ const calls: WorkbookCalls = {
       const cells = new Map(sheet.cellsOf(row).map((cell) => [cell.column, cell]));
       for (let column = left; column <= right; column += 1) {
         const cell = cells.get(column);
-        values.push(cell?.value ?? cell?.text ?? '');
+        values.push(cell?.isFormula ? '' : (cell?.value ?? cell?.text ?? ''));
       }
     }
     return values;
@@ -179,8 +183,15 @@ async function openBook(archive: OfficeArchive, xml: string, names: readonly str
     return target.startsWith('/') ? target.slice(1) : `xl/${target}`;
   });
   const hasLateDates = isOn(tagsOf(xml, 'workbookPr')[0] ?? '', 'date1904');
-  const parts = { texts: new SharedTexts(texts), numberFormats: numberFormatsOf(styles), hasLateDates };
-  return { archive, parts, names: names.map((tag) => attributeOf(tag, 'name') ?? ''), paths, sheets: new Map() };
+  const fonts = fontsOf(styles);
+  const parts = {
+    texts: new SharedTexts(texts),
+    numberFormats: numberFormatsOf(styles),
+    hasLateDates,
+    hasOpenResults: isOn(tagsOf(xml, 'calcPr')[0] ?? '', 'fullCalcOnLoad'),
+    digitWidth: Math.round(widthOf('0', fonts.usual)) || 7,
+  };
+  return { archive, parts, fonts, names: names.map((tag) => attributeOf(tag, 'name') ?? ''), paths, sheets: new Map() };
 }
 
 async function sheetAt(index: number): Promise<SheetReader> {

@@ -1,0 +1,129 @@
+import type { CellArea, SheetCell, SheetReader } from './sheet-reader.ts';
+import { attributeOf, isOn, tagsOf } from './xml-text.ts';
+
+/**
+ * Rows that say no height are as high as their texts, as in every office program. Scripts write sheets without heights, so that
+ * wrapped text would be cut after its first line.
+ */
+
+/** Behind the font that a cell names, which many a computer hasn't. */
+export const SHEET_FONTS = '"DengXian", "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif';
+const PIXELS_PER_POINT = 4 / 3;
+const LINE_HEIGHT = 1.25;
+/** Beside the text in a cell: its padding and its lines. */
+const CELL_EDGES = 8;
+
+/** What the size of a text depends on. */
+export interface TextFormat {
+  /** As a canvas takes it. */
+  readonly font: string;
+  readonly pixels: number;
+  readonly isWrapped: boolean;
+}
+
+export type MeasureText = (text: string, font: string) => number;
+
+export interface WorkbookFonts {
+  /** The one in which the widths of columns count. */
+  readonly usual: string;
+  /** By the place of a cell's format in the workbook. */
+  readonly formats: readonly TextFormat[];
+}
+
+export function fontsOf(styles: string): WorkbookFonts {
+  const part = (name: string) =>
+    new RegExp(`<(?:\\w+:)?${name}[\\s>][\\s\\S]*?</(?:\\w+:)?${name}>`).exec(styles)?.[0] ?? '';
+  const each = (xml: string, name: string) =>
+    xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])(?:[^>]*/>|[\\s\\S]*?</(?:\\w+:)?${name}>)`, 'g')) ?? [];
+  const fonts = each(part('fonts'), 'font').map((font) => {
+    const value = (name: string) => attributeOf(tagsOf(font, name)[0] ?? '', 'val');
+    const pixels = (Number(value('sz')) || 11) * PIXELS_PER_POINT;
+    const [bold = ''] = tagsOf(font, 'b');
+    const name = (value('name') ?? '').replace(/["\\]/g, '');
+    return { pixels, font: `${bold && isOn(bold, 'val', true) ? 'bold ' : ''}${pixels}px "${name}", ${SHEET_FONTS}` };
+  });
+  const usual = { pixels: 11 * PIXELS_PER_POINT, font: `${11 * PIXELS_PER_POINT}px ${SHEET_FONTS}` };
+  const formats = each(part('cellXfs'), 'xf').map((format) => ({
+    ...(fonts[Number(attributeOf(format, 'fontId') ?? 0)] ?? usual),
+    isWrapped: isOn(tagsOf(format, 'alignment')[0] ?? '', 'wrapText'),
+  }));
+  return { usual: (fonts[0] ?? usual).font, formats };
+}
+
+/** Of the rows whose texts need more than the usual height. */
+export function neededHeights(
+  sheet: SheetReader,
+  formats: readonly TextFormat[],
+  widthOf: MeasureText,
+): [row: number, height: number][] {
+  const isSpecial = ({ isWrapped, pixels }: TextFormat) => isWrapped || heightOf(1, pixels) > sheet.usualHeight;
+  const special = formats.flatMap((format, index) => (isSpecial(format) ? index : []));
+  if (special.length === 0) return [];
+  const widths = new Map(sheet.widths);
+  const merges = new Map(sheet.merges.map((merge) => [`${merge.top}:${merge.left}`, merge]));
+  const roomFor = (column: number, { right }: Pick<CellArea, 'right'>) => {
+    let room = -CELL_EDGES;
+    for (let at = column; at <= right; at += 1) room += widths.get(at) ?? sheet.usualWidth;
+    return Math.max(1, room);
+  };
+  return sheet.freeRowsWith(special).flatMap((row) => {
+    const needed = sheet.cellsOf(row).map(({ column, text, kind, style }: SheetCell) => {
+      const format = formats[style];
+      const area = merges.get(`${row}:${column}`) ?? { bottom: row, right: column };
+      // One that goes over several rows has their room.
+      if (!text || !format || area.bottom > row) return 0;
+      const isWrapped = format.isWrapped && kind === 'text';
+      const lines = isWrapped ? linesOf(text, roomFor(column, area), (part) => widthOf(part, format.font)) : 1;
+      return heightOf(lines, format.pixels);
+    });
+    const height = Math.max(0, ...needed);
+    return height > sheet.usualHeight ? [[row, height] as [number, number]] : [];
+  });
+}
+
+function heightOf(lines: number, pixels: number): number {
+  return Math.ceil(lines * pixels * LINE_HEIGHT + 1);
+}
+
+/** Breaks a text between words, and around each Chinese character. */
+function linesOf(text: string, room: number, widthOf: (text: string) => number): number {
+  let lines = 0;
+  for (const paragraph of text.split('\n')) {
+    lines += 1;
+    let used = 0;
+    for (const piece of paragraph.match(/\s+|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g) ?? []) {
+      const width = widthOf(piece);
+      // Spaces at the end of a line take no room.
+      if (used > 0 && used + width > room && piece.trim()) {
+        lines += 1;
+        used = 0;
+      }
+      if (width > room && piece.trim()) {
+        lines += Math.ceil(width / room) - 1;
+        used = width % room;
+      } else used += width;
+    }
+  }
+  return lines;
+}
+
+/** Measures with the fonts of this computer, each letter once. */
+export function textMeasure(): MeasureText {
+  const context = new OffscreenCanvas(1, 1).getContext('2d');
+  const known = new Map<string, Map<string, number>>();
+  return (text, font) => {
+    const letters = known.get(font) ?? new Map<string, number>();
+    known.set(font, letters);
+    let width = 0;
+    for (const letter of text) {
+      let own = letters.get(letter);
+      if (own === undefined) {
+        if (context) context.font = font;
+        own = context?.measureText(letter).width ?? 0;
+        letters.set(letter, own);
+      }
+      width += own;
+    }
+    return width;
+  };
+}
