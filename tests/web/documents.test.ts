@@ -243,10 +243,16 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><cat>${series('B')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/></valAx>`;
   writeOfficeFile('table.xlsx', {
     'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="明细" sheetId="2" r:id="rId2"/></sheets></workbook>`,
-    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row></sheetData></worksheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
+    'xl/worksheets/_rels/sheet1.xml.rels': relation('drawing', '../drawings/drawing1.xml').replace(
+      '</',
+      `<Relationship Id="rId2" Type="${RELATIONSHIPS}/comments" Target="../Comments1.xml"/></`,
+    ),
+    'xl/comments1.xml': `<comments ${spreadsheet}><commentList><comment ref="A2"><text><t>Counted twice</t></text></comment></commentList></comments>`,
+    'xl/styles.xml': `<styleSheet ${spreadsheet}><fonts><font><sz val="11"/></font></fonts><cellXfs><xf/><xf><alignment wrapText="1"/></xf></cellXfs></styleSheet>`,
     'xl/worksheets/sheet2.xml': `<worksheet ${spreadsheet}><sheetData>${rows}</sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet2.xml.rels': relation('drawing', '../drawings/drawing1.xml'),
-    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>2</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor></wsDr>`,
+    'xl/drawings/drawing1.xml': `<wsDr xmlns="${drawn}/spreadsheetDrawing" xmlns:a="${drawn}/main"><oneCellAnchor><from><col>3</col><row>0</row></from><ext cx="3000000" cy="2000000"/><graphicFrame><nvGraphicFramePr><cNvPr id="1" name="Chart"/><cNvGraphicFramePr/></nvGraphicFramePr><a:graphic><a:graphicData uri="${drawn}/chart"><chart xmlns="${drawn}/chart" xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></a:graphicData></a:graphic></graphicFrame></oneCellAnchor></wsDr>`,
     'xl/drawings/_rels/drawing1.xml.rels': relation('chart', '/xl/charts/chart1.xml'),
     'xl/charts/chart1.xml': `<chartSpace xmlns="${drawn}/chart"><chart><plotArea>${chart}</plotArea></chart></chartSpace>`,
   });
@@ -279,6 +285,13 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   // Its column is too narrow for it, and a number that is cut reads as another one.
   const isCut = (number: Element) => number.scrollWidth > number.clientWidth;
   expect(await table.getByText('1234567890').evaluate(isCut)).toBe(false);
+  const wrapped = table.locator('.sheet-cell', { hasText: '延误增加' });
+  const heights = await wrapped.evaluate((cell) => [cell.clientHeight, cell.firstElementChild?.scrollHeight ?? 0]);
+  expect(heights[0]).toBeGreaterThanOrEqual(heights[1] ?? 0);
+  expect(heights[1]).toBeGreaterThan(60);
+  await table.getByTitle('Counted twice').waitFor();
+  // The chart begins in the frozen row and ends below it.
+  await expect.poll(() => table.locator('.sheet-drawing').count()).toBe(2);
   await search(table, '路口 4999');
   await table.getByText('明细 · 2 / 2').waitFor();
   await table.getByText('路口 4999').waitFor();

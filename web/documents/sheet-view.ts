@@ -1,3 +1,4 @@
+import type { SheetComment } from './sheet-comments.ts';
 import type { SheetDrawing } from './sheet-drawings.ts';
 import { SheetLines } from './sheet-lines.ts';
 import type { CellArea } from './sheet-reader.ts';
@@ -9,8 +10,6 @@ import type { CellPlace, SheetShape, ShownCell } from './workbook-worker.ts';
  * the names of rows and columns and the frozen ones stay where they are.
  */
 
-const ROW_HEIGHT = 20;
-const COLUMN_WIDTH = 72;
 /** A few narrow columns are not blown up to fill the width. */
 const LARGEST_FIT = 2;
 const HEADER_HEIGHT = 22;
@@ -29,6 +28,8 @@ const SMALLEST_LETTERS = 0.6;
 interface Pane {
   readonly element: HTMLElement;
   readonly layer: HTMLElement;
+  /** Charts and pictures, which may reach over the edge of what is frozen. */
+  readonly drawings: HTMLElement;
   readonly isFrozenRow: boolean;
   readonly isFrozenColumn: boolean;
   area?: CellArea;
@@ -42,23 +43,26 @@ export class SheetView {
   private readonly columnNames = elementOf('sheet-columns');
   private readonly rowNames = elementOf('sheet-rows');
   private readonly selectionMark = elementOf('sheet-selection');
-  private readonly drawings = elementOf('sheet-layer');
   private readonly panes: readonly Pane[] = [
     [false, false],
     [true, false],
     [false, true],
     [true, true],
   ].map(([isFrozenRow = false, isFrozenColumn = false]) => {
-    const [element, layer] = [elementOf('sheet-pane'), elementOf('sheet-layer')];
-    element.append(layer);
-    return { element, layer, isFrozenRow, isFrozenColumn, asked: 0 };
+    const [element, layer, drawings] = [elementOf('sheet-pane'), elementOf('sheet-layer'), elementOf('sheet-layer')];
+    element.append(layer, drawings);
+    element.classList.toggle('is-frozen-row', isFrozenRow);
+    element.classList.toggle('is-frozen-column', isFrozenColumn);
+    return { element, layer, drawings, isFrozenRow, isFrozenColumn, asked: 0 };
   });
-  private rows = new SheetLines(0, ROW_HEIGHT, []);
-  private columns = new SheetLines(0, COLUMN_WIDTH, []);
+  private rows = new SheetLines(0, 0, []);
+  private columns = new SheetLines(0, 0, []);
   private sheet: SheetShape | undefined;
   private index = 0;
   private scale = 1;
   private matches: ReadonlySet<string> = new Set();
+  /** By row and column. */
+  private comments: ReadonlyMap<string, string> = new Map();
   private selected: { readonly from: readonly [number, number]; readonly to: readonly [number, number] } | undefined;
   private readonly end = new AbortController();
   private readonly sizes = new ResizeObserver(() => this.draw());
@@ -75,7 +79,6 @@ export class SheetView {
       this.rowNames,
       elementOf('sheet-corner'),
     );
-    this.panes[0]?.element.append(this.drawings);
     this.room.append(this.window);
     scroller.append(this.room);
     const { signal } = this.end;
@@ -93,21 +96,18 @@ export class SheetView {
     this.index = index;
     this.measure(sheet);
     this.selected = undefined;
-    this.drawings.replaceChildren();
+    this.comments = new Map();
+    for (const { drawings } of this.panes) drawings.replaceChildren();
     this.scroller.scrollTo(0, 0);
     this.drawAnew();
   }
 
   private measure(sheet: SheetShape): void {
     this.sheet = sheet;
-    this.rows = new SheetLines(
-      Math.max(SMALLEST_ROWS, sheet.rowCount + SPARE_ROWS),
-      sheet.usualHeight ?? ROW_HEIGHT,
-      sheet.heights,
-    );
+    this.rows = new SheetLines(Math.max(SMALLEST_ROWS, sheet.rowCount + SPARE_ROWS), sheet.usualHeight, sheet.heights);
     this.columns = new SheetLines(
       Math.max(SMALLEST_COLUMNS, sheet.columnCount + SPARE_COLUMNS),
-      sheet.usualWidth ?? COLUMN_WIDTH,
+      sheet.usualWidth,
       sheet.widths,
     );
   }
@@ -149,11 +149,21 @@ export class SheetView {
 
   /** Lays a drawing over the cells of the sheet that is shown; as a picture, in which nothing runs. */
   addDrawing({ svg, left, top, right, bottom }: SheetDrawing): void {
-    const picture = new Image();
-    picture.className = 'sheet-drawing';
-    picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
-    picture.style.cssText = `left:${left}px;top:${top}px;width:${right - left}px;height:${bottom - top}px`;
-    this.drawings.append(picture);
+    const source = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+    for (const { element, drawings } of this.panes) {
+      if (element.hidden) continue;
+      const picture = new Image();
+      picture.className = 'sheet-drawing';
+      picture.src = source;
+      picture.style.cssText = `left:${left}px;top:${top}px;width:${right - left}px;height:${bottom - top}px`;
+      drawings.append(picture);
+    }
+  }
+
+  /** Marks the cells that somebody has commented. */
+  addComments(comments: readonly SheetComment[]): void {
+    this.comments = new Map(comments.map(({ row, column, text }) => [`${row}:${column}`, text]));
+    this.drawAnew();
   }
 
   /** Brings a cell to the middle when it can't be seen, and selects it. */
@@ -249,7 +259,7 @@ export class SheetView {
     };
 
     for (const pane of this.panes) {
-      const { element, layer, isFrozenRow, isFrozenColumn } = pane;
+      const { element, layer, drawings, isFrozenRow, isFrozenColumn } = pane;
       element.hidden = (isFrozenRow && frozenRows === 0) || (isFrozenColumn && frozenColumns === 0);
       if (element.hidden) continue;
       const startX = isFrozenColumn ? 0 : frozenWidth;
@@ -259,6 +269,7 @@ export class SheetView {
       element.style.width = isFrozenColumn ? `${frozenWidth}px` : `${width - HEADER_WIDTH - startX}px`;
       element.style.height = isFrozenRow ? `${frozenHeight}px` : `${height - HEADER_HEIGHT - startY}px`;
       layer.style.translate = `${-startX - (isFrozenColumn ? 0 : left)}px ${-startY - (isFrozenRow ? 0 : top)}px`;
+      drawings.style.translate = layer.style.translate;
       this.fill(pane, {
         top: isFrozenRow ? 0 : seen.top,
         bottom: isFrozenRow ? frozenRows - 1 : seen.bottom,
@@ -266,7 +277,6 @@ export class SheetView {
         right: isFrozenColumn ? frozenColumns - 1 : seen.right,
       });
     }
-    this.drawings.style.translate = this.panes[0]?.layer.style.translate ?? '';
     this.drawNames(seen, left, top);
     this.drawSelection();
   }
@@ -286,9 +296,15 @@ export class SheetView {
     pane.area = wanted;
     pane.asked += 1;
     const mine = pane.asked;
-    this.workbook.cells(this.index, wanted).then((cells) => {
+    // A text that begins in a frozen column runs on behind its edge.
+    const left = wanted.left === frozenColumns ? 0 : wanted.left;
+    this.workbook.cells(this.index, { ...wanted, left }).then((cells) => {
       if (mine !== pane.asked) return;
-      pane.layer.replaceChildren(...this.gridOf(wanted), ...this.cellElements(cells));
+      pane.layer.replaceChildren(
+        ...this.gridOf(wanted),
+        ...this.cellElements(cells),
+        ...this.commentElements(wanted, cells),
+      );
       fitNumbers(pane.layer);
     }, this.onError);
   }
@@ -336,7 +352,9 @@ export class SheetView {
       if (this.matches.has(`${this.index}:${row}:${column}`)) element.classList.add('is-match');
       if (!text || !width || !height) return element;
       const words = document.createElement('span');
-      words.textContent = text;
+      // Without wrapping, Excel shows all lines of a text in one.
+      words.textContent = look.includes('white-space') ? text : text.replaceAll('\n', ' ');
+      if (cell.isFormula) element.title = text;
       element.append(words);
       // Text runs on over empty neighbours, as long as nothing says otherwise.
       const isFree = kind === 'text' && !cell.end && !/white-space|text-align:(?:center|right)/.test(look);
@@ -348,6 +366,20 @@ export class SheetView {
           element.classList.add('runs-on');
         }
       }
+      return element;
+    });
+  }
+
+  private commentElements({ top, left, bottom, right }: CellArea, cells: readonly ShownCell[]): HTMLElement[] {
+    return [...this.comments].flatMap(([place, text]) => {
+      const [row = 0, column = 0] = place.split(':').map(Number);
+      if (row < top || row > bottom || column < left || column > right) return [];
+      const cell = cells.find((candidate) => candidate.row === row && candidate.column === column);
+      const [lastRow, lastColumn] = cell?.end ?? [row, column];
+      const [x, y] = [this.columns.start(column), this.rows.start(row)];
+      const element = elementOf('sheet-comment');
+      element.title = text;
+      element.style.cssText = `left:${x}px;top:${y}px;width:${this.columns.end(lastColumn) - x}px;height:${this.rows.end(lastRow) - y}px`;
       return element;
     });
   }

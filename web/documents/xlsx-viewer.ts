@@ -1,6 +1,8 @@
 import { copyText } from '../shared/copy-text.ts';
 import type { OfficeArchive } from './office-archive.ts';
 import type { CopyStatus, OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
+import { readComments } from './sheet-comments.ts';
+import { SHEET_FONTS } from './sheet-heights.ts';
 import { columnOf } from './sheet-reader.ts';
 import { readCellStyles } from './sheet-styles.ts';
 import { SheetView } from './sheet-view.ts';
@@ -23,6 +25,7 @@ export async function openXlsx(
     const [sheets, styles] = await Promise.all([workbook.open(bytes), readCellStyles(archive)]);
     const scroller = document.createElement('div');
     scroller.className = 'sheet-scroller';
+    scroller.style.setProperty('--sheet-font', SHEET_FONTS);
     const tabs = document.createElement('div');
     tabs.className = 'sheet-tabs';
     container.append(scroller, tabs);
@@ -37,6 +40,9 @@ export async function openXlsx(
       // Somebody was faster with another sheet.
       if (index !== current) return;
       view.show(index, shape);
+      readComments(archive, sheet.path).then((comments) => {
+        if (index === current && comments.length > 0) view.addComments(comments);
+      }, onError);
       if (shape.hasDrawing) {
         addDrawings(index).catch((cause) =>
           // The cells are there, and most of what the file has to say with them.
