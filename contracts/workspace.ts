@@ -87,6 +87,17 @@ export interface WorkspaceManifest {
   conversations: ConversationRecord[];
 }
 
+/** A workspace as it lies on the disk. */
+export interface WorkspaceView {
+  directory: string;
+  manifest: WorkspaceManifest;
+}
+
+/** A conversation and the workspace that holds it. */
+export interface ConversationTarget extends WorkspaceView {
+  conversation: ConversationRecord;
+}
+
 /** What a new conversation takes where its request says nothing. */
 export interface WorkspaceDefaults {
   domainId: string | null;

@@ -1,11 +1,20 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ServerRouter } from '../http/router.ts';
-import { commitByStatus, registerToolRoute, type ToolCall } from '../http/tool-route.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
+import { commitByStatus, registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { dispatchExecution } from '../util/execution-records.ts';
+import type { CadInvocations } from './cad-invocations.ts';
+import type { CadService } from './cad-service.ts';
+
+export interface CadRouteServices extends ToolRouteServices {
+  cad: CadService;
+  cadInvocations: CadInvocations;
+}
+
+type CadCall = ToolCall<CadRouteServices>;
 
 /** The tools with which an agent works on drawings. */
-export function registerCadRoutes(router: ServerRouter): void {
+export function registerCadRoutes(router: ServerRouter<CadRouteServices>): void {
   registerTool(router, 'inspect', async (call) => ({
     result: await asJob(call, (signal) => call.deps.cad.inspect(call.session, call.body, signal)),
   }));
@@ -37,7 +46,11 @@ export function registerCadRoutes(router: ServerRouter): void {
   });
 }
 
-function registerTool(router: ServerRouter, name: string, run: (call: ToolCall) => Promise<JsonRecord>): void {
+function registerTool(
+  router: ServerRouter<CadRouteServices>,
+  name: string,
+  run: (call: CadCall) => Promise<JsonRecord>,
+): void {
   registerToolRoute(router, `cad/${name}`, {
     service: 'cad',
     contract: { toolId: `cad.${name}` },
@@ -48,7 +61,7 @@ function registerTool(router: ServerRouter, name: string, run: (call: ToolCall) 
 }
 
 function asJob<Result>(
-  { req, res, deps, session }: ToolCall,
+  { req, res, deps, session }: CadCall,
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   return withRequestSignal(req, res, (gone) => deps.sessions.runJob(session.id, work, gone));

@@ -1,14 +1,18 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { resolveLiveSessionParam } from '../http/conversation-access.ts';
 import type { ServerRouter } from '../http/router.ts';
-import { commitByStatus, registerToolRoute } from '../http/tool-route.ts';
+import { resolveLiveSessionParam } from '../sessions/conversation-access.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { commitByStatus, registerToolRoute, type ToolRouteServices } from '../sessions/tool-route.ts';
 import type { CanvasService } from './canvas-service.ts';
+
+export interface CanvasRouteServices extends ToolRouteServices {
+  canvas: CanvasService;
+}
 
 type CanvasWork = (canvas: CanvasService, session: PiRpcSession, body: JsonRecord) => Promise<JsonRecord>;
 
 /** The canvas, for the person who looks at it and for the agent that shows things on it. */
-export function registerCanvasRoutes(router: ServerRouter): void {
+export function registerCanvasRoutes(router: ServerRouter<CanvasRouteServices>): void {
   const presentation: CanvasWork = async (canvas, session, body) => ({
     canvas: await canvas.presentResource(session, body),
   });
@@ -22,7 +26,7 @@ export function registerCanvasRoutes(router: ServerRouter): void {
   }));
 }
 
-function registerForUser(router: ServerRouter, name: string, work: CanvasWork): void {
+function registerForUser(router: ServerRouter<CanvasRouteServices>, name: string, work: CanvasWork): void {
   router.post(new RegExp(`^/api/conversations/([^/]+)/${name}$`), async ({ req, res, params, deps }) => {
     const session = resolveLiveSessionParam(res, params[0], deps);
     if (!session) return;
@@ -34,7 +38,7 @@ function registerForUser(router: ServerRouter, name: string, work: CanvasWork): 
   });
 }
 
-function registerForAgent(router: ServerRouter, name: string, work: CanvasWork): void {
+function registerForAgent(router: ServerRouter<CanvasRouteServices>, name: string, work: CanvasWork): void {
   registerToolRoute(router, `canvas/${name}`, {
     service: 'canvas',
     contract: { toolId: `canvas.${name}` },

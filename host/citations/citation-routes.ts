@@ -3,14 +3,14 @@ import { basename } from 'node:path';
 import type { CitationEnvelope, SourceVersion } from '../../contracts/citation.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { resourceSecurityHeaders, writeJson } from '../http/answers.ts';
-import type { ResourceRoute } from '../http/api-dispatch.ts';
-import { resolveLiveSessionParam } from '../http/conversation-access.ts';
+import type { ResourceRoute } from '../http/conversation-resource.ts';
 import { encodedFilename } from '../http/encoded-filename.ts';
 import { requestUrl } from '../http/request-url.ts';
 import type { ServerRouter } from '../http/router.ts';
 import { sendFile } from '../http/send-file.ts';
-import { registerToolRoute, type ToolCall } from '../http/tool-route.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
+import { resolveLiveSessionParam } from '../sessions/conversation-access.ts';
+import { registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { Failure } from '../util/failure.ts';
 import { citationResourceFailure, verifyCitationFile } from './citation-files.ts';
 import { isCitableType } from './citation-preview.ts';
@@ -23,7 +23,13 @@ const RESOURCE_PATH = /^\/api\/conversations\/([^/]+)\/citation-resources\/([^/]
 /** What agents of earlier versions sent: values and ids that nobody can check. */
 const REFUSED_MEMBERS = ['knowledgeIds', 'attachmentIds', 'artifacts', 'datasets', 'value', 'executionRef'];
 
-export function registerCitationRoutes(router: ServerRouter): void {
+export interface CitationRouteServices extends ToolRouteServices {
+  citation: CitationService;
+}
+
+type CitationCall = ToolCall<CitationRouteServices>;
+
+export function registerCitationRoutes(router: ServerRouter<CitationRouteServices>): void {
   router.get(/^\/api\/conversations\/([^/]+)\/citations$/, async ({ res, params, url, deps }) => {
     const session = resolveLiveSessionParam(res, params[0], deps);
     if (!session) return;
@@ -55,7 +61,7 @@ export function registerCitationRoutes(router: ServerRouter): void {
   });
 }
 
-async function registerEvidence({ req, res, deps, session, body }: ToolCall): Promise<JsonRecord> {
+async function registerEvidence({ req, res, deps, session, body }: CitationCall): Promise<JsonRecord> {
   if (REFUSED_MEMBERS.some((name) => Object.hasOwn(body, name))) {
     throw refusal('Unsupported citation input. Use concrete sources with typed locators.');
   }

@@ -1,17 +1,23 @@
 import type { JsonRecord } from '../../contracts/common.ts';
-import { resolveLiveSessionParam } from '../http/conversation-access.ts';
 import type { RouteHandler, ServerRouter } from '../http/router.ts';
-import { commitByStatus, registerToolRoute, type ToolCall } from '../http/tool-route.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
+import { resolveLiveSessionParam } from '../sessions/conversation-access.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { commitByStatus, registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { failureCode } from '../util/failure.ts';
 import type { GeoInteractionService } from './geo-interaction-service.ts';
 
 /** The map's side of the API: what the user's page tells, and what the agent's tools ask. */
 
+export interface GeoRouteServices extends ToolRouteServices {
+  geo: GeoInteractionService;
+}
+
+type GeoCall = ToolCall<GeoRouteServices>;
+
 const at = (tail: string) => new RegExp(`^/api/conversations/([^/]+)/${tail}$`);
 
-export function registerGeoRoutes(router: ServerRouter): void {
+export function registerGeoRoutes(router: ServerRouter<GeoRouteServices>): void {
   router
     .post(
       at('geo-contexts'),
@@ -44,7 +50,7 @@ export function registerGeoRoutes(router: ServerRouter): void {
 
 type Answer = (geo: GeoInteractionService, session: PiRpcSession, id: string, body: unknown) => unknown;
 
-function onMap(answer: Answer): RouteHandler {
+function onMap(answer: Answer): RouteHandler<GeoRouteServices> {
   return async ({ req, res, params: [conversation, id = ''], deps }) => {
     const session = resolveLiveSessionParam(res, conversation, deps);
     if (!session) return;
@@ -57,7 +63,11 @@ function onMap(answer: Answer): RouteHandler {
   };
 }
 
-function registerGeoTool(router: ServerRouter, name: string, run: (call: ToolCall) => Promise<unknown>): void {
+function registerGeoTool(
+  router: ServerRouter<GeoRouteServices>,
+  name: string,
+  run: (call: GeoCall) => Promise<unknown>,
+): void {
   registerToolRoute(router, `geo/${name}`, {
     service: 'geo',
     contract: { toolId: `geo.${name}` },
@@ -68,6 +78,6 @@ function registerGeoTool(router: ServerRouter, name: string, run: (call: ToolCal
 }
 
 /** The agent's connection stays open for as long as the user needs, and closing it gives up. */
-function held<Result>({ req, res }: ToolCall, wait: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+function held<Result>({ req, res }: GeoCall, wait: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
   return withRequestSignal(req, res, wait);
 }

@@ -3,6 +3,7 @@ import { AGENT_HOST_PROTOCOL_VERSION, HOST_PROTOCOL_HEADER } from '../../contrac
 import type { UpdatePreparation } from '../update-preparation.ts';
 import { failureCode, messageOf } from '../util/failure.ts';
 import { errorStatus, writeFailure, writeJson } from './answers.ts';
+import type { ResourceRoute } from './conversation-resource.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './origin.ts';
 import type { ServerRouter } from './router.ts';
 
@@ -11,9 +12,6 @@ const ALLOWED_METHODS = 'GET, POST, PATCH, DELETE, OPTIONS';
 /** What stays open while the data is not known to be sound: it is how a person finds out why, and mends it. */
 const DIAGNOSTIC_PATH =
   /^\/api\/(health$|migration|workspaces\/[^/]+\/(migration|runtime-diagnostics|runtime-recovery)(\/resolve)?$)/;
-
-/** Serves files of live conversations; gives nothing, at once, for a path that is not its own. */
-export type ResourceRoute = (req: IncomingMessage, res: ServerResponse, path: string) => Promise<void> | undefined;
 
 export interface ApiDispatchOptions {
   preparation: UpdatePreparation;

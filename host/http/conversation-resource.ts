@@ -1,8 +1,11 @@
-import type { ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Failure, failureCode } from '../util/failure.ts';
 import { errorMessage, errorStatus, writeJson } from './answers.ts';
 
 /** What the routes have in common that serve the maps' and the player's files by themselves, one resource a request. */
+
+/** Serves files of live conversations; gives nothing, at once, for a path that is not its own. */
+export type ResourceRoute = (req: IncomingMessage, res: ServerResponse, path: string) => Promise<void> | undefined;
 
 /** As the answers name it. */
 type ResourceKind = 'geo' | 'video';

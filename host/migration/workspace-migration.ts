@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import type { WorkspaceView } from '../../contracts/workspace.ts';
 import {
   isSettled,
   type MigrationInventory,
@@ -13,7 +14,7 @@ import { location, locationOrPath } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
-import type { WorkspaceStore, WorkspaceView } from '../workspaces/workspace-store.ts';
+import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { InventoryFile, isInWorkspaceRoots, protectsPlace } from './inventory-file.ts';
 import { InventoryRun } from './inventory-run.ts';
 import { InventoryWriter } from './inventory-writer.ts';

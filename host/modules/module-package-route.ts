@@ -2,12 +2,14 @@ import { realpathSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { ModuleManifest } from '../../contracts/module.ts';
-import { resolveServiceSession } from '../http/conversation-access.ts';
+import type { RpcResponse } from '../../contracts/rpc.ts';
 import type { RouteContext, ServerRouter } from '../http/router.ts';
+import { type ConversationAccess, resolveServiceSession } from '../sessions/conversation-access.ts';
 import { Failure } from '../util/failure.ts';
 import { isSamePath, isWithin } from '../util/path.ts';
 import { readManifest } from './manifest-file.ts';
 import { validateModulePackage } from './package-validation.ts';
+import type { ValidateToolRequest } from './tool-requests.ts';
 
 /**
  * Lets an agent hand over a module package that it made in its task directory. The package is only read here; it is installed
@@ -16,11 +18,16 @@ import { validateModulePackage } from './package-validation.ts';
 
 const MODULE_ID = 'com.orbanquel.module-authoring';
 
-export function registerModulePackageRoute(router: ServerRouter): void {
+export interface ModulePackageRouteServices extends ConversationAccess {
+  validateToolRequest: ValidateToolRequest;
+  handleRpc(body: unknown): Promise<RpcResponse>;
+}
+
+export function registerModulePackageRoute(router: ServerRouter<ModulePackageRouteServices>): void {
   router.post('/api/internal/modules/package', handleModulePackage);
 }
 
-async function handleModulePackage({ req, res, deps }: RouteContext): Promise<void> {
+async function handleModulePackage({ req, res, deps }: RouteContext<ModulePackageRouteServices>): Promise<void> {
   try {
     const body = await deps.readBody(req);
     const session = resolveServiceSession(res, body, deps, 'moduleAuthoring');

@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
 import { encodedFilename } from '../http/encoded-filename.ts';
 import { REPORT_PDF_MAX_HTML_BYTES } from '../http/request-body.ts';
-import type { ApiRouteServices, RouteHandler, ServerRouter } from '../http/router.ts';
+import type { HttpServices, RouteHandler, ServerRouter } from '../http/router.ts';
 import { Failure } from '../util/failure.ts';
 
 const MEBIBYTE = 1024 * 1024;
@@ -19,12 +19,16 @@ interface Report {
   filename: string;
 }
 
+export interface ReportRouteServices {
+  renderReportPdf(title: string, html: string): Promise<Uint8Array>;
+}
+
 /** Prints reports; a PDF leaves with the answer, or over a link that works once. */
-export function registerReportRoutes(router: ServerRouter): void {
+export function registerReportRoutes(router: ServerRouter<ReportRouteServices>): void {
   const downloads = new ReportDownloads();
   let renders = 0;
 
-  async function createPdf(req: IncomingMessage, services: ApiRouteServices): Promise<Report> {
+  async function createPdf(req: IncomingMessage, services: HttpServices & ReportRouteServices): Promise<Report> {
     if (renders >= MAXIMUM_RENDERS) {
       req.resume();
       throw new Failure('PDF render capacity reached', { status: 503 });
@@ -47,7 +51,9 @@ export function registerReportRoutes(router: ServerRouter): void {
   }
 
   /** Creates the PDF and hands it to `answer`. */
-  function printing(answer: (res: ServerResponse, report: Report, services: ApiRouteServices) => void): RouteHandler {
+  function printing(
+    answer: (res: ServerResponse, report: Report, services: HttpServices) => void,
+  ): RouteHandler<ReportRouteServices> {
     return async ({ req, res, deps }) => {
       try {
         answer(res, await createPdf(req, deps), deps);

@@ -1,7 +1,7 @@
-import { resolveConversationTargetParam } from '../http/conversation-access.ts';
+import type { ConversationTarget } from '../../contracts/workspace.ts';
 import { serveRawFile } from '../http/file-api-handler.ts';
 import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
-import type { ConversationTarget } from '../workspaces/workspace-store.ts';
+import { type ConversationAccess, resolveConversationTargetParam } from './conversation-access.ts';
 import {
   attachmentFilePath,
   deleteSessionAttachment,
@@ -16,7 +16,7 @@ const ATTACHMENT = /^\/api\/conversations\/([^/]+)\/attachments\/([^/]+)$/;
 const ATTACHMENT_FILE = /^\/api\/conversations\/([^/]+)\/attachments\/([^/]+)\/file$/;
 
 /** The files that users attach to their messages. The conversation need not run. */
-export function registerAttachmentRoutes(router: ServerRouter): void {
+export function registerAttachmentRoutes(router: ServerRouter<ConversationAccess>): void {
   router
     .get(
       ATTACHMENTS,
@@ -53,8 +53,8 @@ export function registerAttachmentRoutes(router: ServerRouter): void {
 }
 
 function inConversation(
-  serve: (context: RouteContext, target: ConversationTarget, attachmentId: string) => unknown,
-): RouteHandler {
+  serve: (context: RouteContext<ConversationAccess>, target: ConversationTarget, attachmentId: string) => unknown,
+): RouteHandler<ConversationAccess> {
   return async (context) => {
     const { res, params, deps } = context;
     const target = resolveConversationTargetParam(res, params[0], deps);

@@ -1,13 +1,26 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { SpatialAnalysisResult } from '../../contracts/spatial.ts';
 import type { ServerRouter } from '../http/router.ts';
-import { registerToolRoute, type ToolCall } from '../http/tool-route.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { dispatchExecution } from '../util/execution-records.ts';
 import { Failure, messageOf } from '../util/failure.ts';
+import type { SpatialAnalysisService } from './spatial-analysis-service.ts';
+import type { SpatialInvocations } from './spatial-invocations.ts';
+
+export interface SpatialRouteServices extends ToolRouteServices {
+  spatial: SpatialAnalysisService;
+  spatialInvocations: SpatialInvocations;
+  citation: {
+    registerSpatialResult(session: PiRpcSession, result: SpatialAnalysisResult): Promise<unknown>;
+  };
+}
+
+type SpatialCall = ToolCall<SpatialRouteServices>;
 
 /** The tools with which an agent analyses places. */
-export function registerSpatialRoutes(router: ServerRouter): void {
+export function registerSpatialRoutes(router: ServerRouter<SpatialRouteServices>): void {
   registerToolRoute(router, 'spatial/prepare', {
     service: 'spatial',
     contract: 'primary',
@@ -46,7 +59,7 @@ export function registerSpatialRoutes(router: ServerRouter): void {
   });
 }
 
-function analyze({ req, res, deps, session, body }: ToolCall) {
+function analyze({ req, res, deps, session, body }: SpatialCall) {
   return withRequestSignal(req, res, (gone) =>
     deps.spatialInvocations.execute(session, body, gone, (signal, operationId, onJob, request) =>
       dispatchExecution((begun) =>
@@ -65,7 +78,7 @@ function analyze({ req, res, deps, session, body }: ToolCall) {
 }
 
 /** The result stands by itself: evidence that can't be registered takes nothing from it. */
-async function cited({ deps, session }: ToolCall, result: SpatialAnalysisResult): Promise<JsonRecord> {
+async function cited({ deps, session }: SpatialCall, result: SpatialAnalysisResult): Promise<JsonRecord> {
   try {
     return { citations: await deps.citation.registerSpatialResult(session, result) };
   } catch (error) {

@@ -1,13 +1,22 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { UrbanDemoCreateRunRequest, UrbanDemoRunEnvelope } from '../../contracts/urban-rail-vitality-demo.ts';
 import type { ServerRouter } from '../http/router.ts';
-import { registerToolRoute, type ToolCall } from '../http/tool-route.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { messageOf } from '../util/failure.ts';
 import { resultsPath } from './demo-results.ts';
+import type { UrbanRailVitalityDemoService } from './urban-rail-vitality-demo-service.ts';
+
+export interface UrbanRailRouteServices extends ToolRouteServices {
+  urbanRailVitality: UrbanRailVitalityDemoService;
+  citation: {
+    resolve(session: PiRpcSession, sources: readonly unknown[]): Promise<unknown>;
+  };
+}
 
 /** The tools with which an agent shows the demo of station vitality. */
-export function registerUrbanRailRoutes(router: ServerRouter): void {
+export function registerUrbanRailRoutes(router: ServerRouter<UrbanRailRouteServices>): void {
   registerToolRoute(router, 'urban-rail-vitality/datasets', {
     service: 'urbanRailVitality',
     contract: { toolId: 'urban.list-datasets' },
@@ -54,7 +63,7 @@ function withOneStation(run: UrbanDemoRunEnvelope, stationId: string): UrbanDemo
 }
 
 /** The results stand by themselves: evidence that can't be registered takes nothing from them. */
-async function cited({ deps, session }: ToolCall, runId: string): Promise<JsonRecord> {
+async function cited({ deps, session }: ToolCall<UrbanRailRouteServices>, runId: string): Promise<JsonRecord> {
   const evidence = [
     ['report.md', '城市轨道交通空间活力 Demo 报告'],
     ['station_results.json', '城市轨道交通空间活力站点结果'],

@@ -3,12 +3,16 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { parseVideoResourceManifestStructured } from '../../contracts/video-resources.ts';
 import { writeJson } from '../http/answers.ts';
-import type { ResourceRoute } from '../http/api-dispatch.ts';
-import { resolveLiveSessionParam, resolveServiceSession } from '../http/conversation-access.ts';
-import { requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
+import { type ResourceRoute, requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
 import type { RouteContext, ServerRouter } from '../http/router.ts';
 import { sendFile } from '../http/send-file.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
+import {
+  type ConversationAccess,
+  resolveLiveSessionParam,
+  resolveServiceSession,
+} from '../sessions/conversation-access.ts';
+import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { Failure } from '../util/failure.ts';
 import { RESOURCE_ID_RE, resourcePaths } from './video-resources.ts';
@@ -23,7 +27,12 @@ const HEADERS = {
   'X-Content-Type-Options': 'nosniff',
 };
 
-export function registerVideoRoutes(router: ServerRouter): void {
+export interface VideoRouteServices extends ConversationAccess {
+  sessions: Pick<LiveSessionManager, 'get' | 'runJob'>;
+  video: VideoService;
+}
+
+export function registerVideoRoutes(router: ServerRouter<VideoRouteServices>): void {
   router.get(/^\/api\/conversations\/([^/]+)\/video-resources\/([^/]+)\/metrics$/, async ({ res, params, deps }) => {
     const session = resolveLiveSessionParam(res, params[0], deps);
     if (!session) return;
@@ -40,10 +49,10 @@ export function registerVideoRoutes(router: ServerRouter): void {
   registerJob(router, 'sample-frames', (video, ...call) => video.sampleFrames(...call));
 }
 
-type RunTool = (context: RouteContext, session: PiRpcSession, body: JsonRecord) => unknown;
+type RunTool = (context: RouteContext<VideoRouteServices>, session: PiRpcSession, body: JsonRecord) => unknown;
 type RunJob = (video: VideoService, session: PiRpcSession, body: JsonRecord, signal: AbortSignal) => Promise<unknown>;
 
-function registerJob(router: ServerRouter, name: string, run: RunJob): void {
+function registerJob(router: ServerRouter<VideoRouteServices>, name: string, run: RunJob): void {
   registerTool(router, name, ({ req, res, deps }, session, body) =>
     withRequestSignal(req, res, (gone) =>
       deps.sessions.runJob(session.id, (signal) => run(deps.video, session, body, signal), gone),
@@ -52,7 +61,7 @@ function registerJob(router: ServerRouter, name: string, run: RunJob): void {
 }
 
 /** These tools have no contract of the application's own: an installed module brings them. */
-function registerTool(router: ServerRouter, name: string, run: RunTool): void {
+function registerTool(router: ServerRouter<VideoRouteServices>, name: string, run: RunTool): void {
   router.post(`/api/internal/video/${name}`, async (context) => {
     const { req, res, deps } = context;
     try {

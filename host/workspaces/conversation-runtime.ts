@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { asRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
-import type { ConversationRecord, StartFailure } from '../../contracts/workspace.ts';
+import type { ConversationRecord, ConversationTarget, StartFailure } from '../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
 import type { CloseReason, LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession, PiRpcSessionOptions, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
@@ -15,7 +15,7 @@ import { isSamePath } from '../util/path.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import type { DirectoryRuntime } from './workspace-deletion.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
-import type { ConversationTarget, RuntimeUpdate, WorkspaceStore } from './workspace-store.ts';
+import type { RuntimeUpdate, WorkspaceStore } from './workspace-store.ts';
 
 /**
  * The one owner of running conversations. At most one runs in a directory: activating another one stops it first, and only

@@ -1,12 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { parseWorkspaceManifestStructured, type WorkspaceEntry } from '../../contracts/workspace.ts';
+import {
+  type ConversationTarget,
+  parseWorkspaceManifestStructured,
+  type WorkspaceEntry,
+  type WorkspaceView,
+} from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
-import type { ConversationTarget, WorkspaceStore, WorkspaceView } from './workspace-store.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 
 export const STANDALONE_NAME = 'Standalone';
 

@@ -8,7 +8,11 @@ import type { WorkspaceHost } from './workspace-host.ts';
 
 /** The routes of workspaces, conversations and what the inventory found. Each answers its handler's result as JSON. */
 
-interface Call extends RouteContext {
+export interface WorkspaceRouteServices {
+  workspaces: WorkspaceHost;
+}
+
+interface Call extends RouteContext<WorkspaceRouteServices> {
   host: WorkspaceHost;
   /** The identity in the path; empty where the path has none. */
   id: string;
@@ -20,7 +24,7 @@ type Endpoint = (call: Call) => unknown;
 /** Members that no input has: a client names workspaces and conversations by identity, never by place. */
 const REFUSED_MEMBERS = ['cwd', 'filePath', 'outputPath', 'useCurrentConfiguration', 'deleteWorkspace'];
 
-export function registerWorkspaceApi(router: ServerRouter): void {
+export function registerWorkspaceApi(router: ServerRouter<WorkspaceRouteServices>): void {
   router
     .get(
       '/api/workspaces',
@@ -74,7 +78,7 @@ export function registerWorkspaceApi(router: ServerRouter): void {
   registerFileRoutes(router);
 }
 
-function registerMigrationRoutes(router: ServerRouter): void {
+function registerMigrationRoutes(router: ServerRouter<WorkspaceRouteServices>): void {
   router
     .post(workspace('/migration/delete'), endpoint(deleteSource))
     .get(
@@ -94,13 +98,13 @@ function registerMigrationRoutes(router: ServerRouter): void {
     .post(workspace('/migration/resolve'), endpoint(resolveWorkspaceSource));
 }
 
-function registerRuntimeRoutes(router: ServerRouter): void {
+function registerRuntimeRoutes(router: ServerRouter<WorkspaceRouteServices>): void {
   router
     .get(workspace('/runtime-diagnostics'), endpoint(runtimeDiagnostics))
     .post(workspace('/runtime-recovery'), endpoint(recoverRuntime));
 }
 
-function registerFileRoutes(router: ServerRouter): void {
+function registerFileRoutes(router: ServerRouter<WorkspaceRouteServices>): void {
   const serveRaw = endpoint(({ req, res, url, ...call }) =>
     serveRawFile(req, res, requestedFile({ ...call, url }), url.searchParams.get('download') === '1'),
   );
@@ -205,7 +209,7 @@ async function readInput({ req, deps }: RouteContext): Promise<JsonRecord> {
   throw new Failure(message, { code: 'invalid_workspace_input', status: 400 });
 }
 
-function endpoint(run: Endpoint): RouteHandler {
+function endpoint(run: Endpoint): RouteHandler<WorkspaceRouteServices> {
   return async (context) => {
     const { res, params, deps } = context;
     try {

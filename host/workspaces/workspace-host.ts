@@ -5,6 +5,7 @@ import type { SessionMetadata } from '../../contracts/live-session.ts';
 import { parseSessionProfileStructured } from '../../contracts/session-profile.ts';
 import {
   type ConversationRecord,
+  type ConversationTarget,
   conversationPlanPath,
   type PlanPointer,
   type WorkspaceDefaults,
@@ -30,7 +31,7 @@ import type { WorkspaceDeletion } from './workspace-deletion.ts';
 import { WorkspaceIndexReader } from './workspace-index.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { AssemblePlan, WorkspaceConfiguration, WorkspaceService } from './workspace-service.ts';
-import type { ConversationTarget, WorkspaceStore } from './workspace-store.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 import type { WorkspaceTransfer } from './workspace-transfer.ts';
 
 /**

@@ -5,6 +5,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
 import {
   type ConversationRecord,
+  type ConversationTarget,
   type CreateConversationInput,
   type CreationTarget,
   conversationPlanPath,
@@ -19,7 +20,7 @@ import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspac
 import { openDirectory, reservedManifest } from './reserved-directory.ts';
 import { settleCreationsAround } from './unfinished-creations.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
-import { assertSameInput, type ConversationTarget, type WorkspaceStore } from './workspace-store.ts';
+import { assertSameInput, type WorkspaceStore } from './workspace-store.ts';
 
 /**
  * The one creator of conversations. A request has an identity: repeated with the same input it goes on where it stopped, or

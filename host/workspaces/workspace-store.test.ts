@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { ConversationTarget } from '../../contracts/workspace.ts';
 import { createUserData, frozenPlan, type UserData, workspaceManifest } from '../../tests/support/workspaces.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import type { ConversationTarget, WorkspaceStore } from './workspace-store.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 
 let data: UserData;
 let store: WorkspaceStore;

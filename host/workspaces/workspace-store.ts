@@ -6,6 +6,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
   CONVERSATION_ID,
   type ConversationRecord,
+  type ConversationTarget,
   type CreationRequest,
   conversationHistoryKey,
   parseWorkspaceCatalogStructured,
@@ -15,6 +16,7 @@ import {
   type WorkspaceDeletionRecord,
   type WorkspaceEntry,
   type WorkspaceManifest,
+  type WorkspaceView,
 } from '../../contracts/workspace.ts';
 import { conflict } from '../util/failure.ts';
 import { fileVersion } from '../util/file-version.ts';
@@ -32,15 +34,6 @@ import { LiveDirectories } from './live-directories.ts';
  */
 
 const CONVERSATION_IDS = /conv_[0-9a-f-]{36}/g;
-
-export interface WorkspaceView {
-  directory: string;
-  manifest: WorkspaceManifest;
-}
-
-export interface ConversationTarget extends WorkspaceView {
-  conversation: ConversationRecord;
-}
 
 /** What a runtime learned about its conversation. */
 export type RuntimeUpdate = Pick<ConversationRecord, 'state' | 'history' | 'modelSpec' | 'lastStartFailure'>;

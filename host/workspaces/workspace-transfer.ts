@@ -1,5 +1,11 @@
 import { boolean, members, text } from '../../contracts/parser-kit.ts';
-import { type ConversationRecord, WORKSPACE_ID, type WorkspaceEntry } from '../../contracts/workspace.ts';
+import {
+  type ConversationRecord,
+  type ConversationTarget,
+  WORKSPACE_ID,
+  type WorkspaceEntry,
+  type WorkspaceView,
+} from '../../contracts/workspace.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict } from '../util/failure.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
@@ -28,7 +34,7 @@ import {
 import { TransferRecovery } from './transfer-recovery.ts';
 import type { DirectoryRuntime } from './workspace-deletion.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
-import type { ConversationTarget, WorkspaceStore, WorkspaceView } from './workspace-store.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
  * Moves a conversation to another workspace, or to storage of its own. Everything is copied first; then a journal is

@@ -1,16 +1,28 @@
 import type { ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import { SERVICE_DEFINITIONS, type SessionService } from '../sessions/session-services.ts';
+import type { ConversationTarget } from '../../contracts/workspace.ts';
+import type { HttpServices } from '../http/router.ts';
 import { equalSecrets } from '../util/equal-secrets.ts';
 import { failureCode } from '../util/failure.ts';
-import type { ConversationTarget } from '../workspaces/workspace-store.ts';
-import type { ApiRouteServices } from './router.ts';
+import type { PiRpcSession } from './pi-rpc-session.ts';
+import { SERVICE_DEFINITIONS, type SessionService } from './session-services.ts';
 
 /**
  * Who may act on which conversation. Each function gives what the route works on, or has already answered the request
  * and gives nothing.
  */
+
+export interface ConversationAccess {
+  sessions: {
+    get(sessionId: string): PiRpcSession | undefined;
+  };
+  workspaces: {
+    /** Fails unless the conversation may be used now. */
+    target(conversationId: string): ConversationTarget;
+    /** The conversation's running session; fails without one. */
+    live(conversationId: string): PiRpcSession;
+  };
+}
 
 /**
  * For the routes that an agent's extensions call. The caller must come from a running session whose plan holds the
@@ -19,7 +31,7 @@ import type { ApiRouteServices } from './router.ts';
 export function resolveServiceSession(
   res: ServerResponse,
   body: unknown,
-  deps: ApiRouteServices,
+  deps: HttpServices & ConversationAccess,
   service: SessionService,
 ): PiRpcSession | undefined {
   const { sessionId, token } = asRecord(body) ?? {};
@@ -47,7 +59,7 @@ export function resolveServiceSession(
 export function resolveLiveSessionParam(
   res: ServerResponse,
   segment: string | undefined,
-  deps: ApiRouteServices,
+  deps: HttpServices & ConversationAccess,
 ): PiRpcSession | undefined {
   let id: string;
   try {
@@ -63,12 +75,12 @@ export function resolveLiveSessionParam(
 export function resolveConversationTargetParam(
   res: ServerResponse,
   segment: string | undefined,
-  deps: ApiRouteServices,
+  deps: HttpServices & ConversationAccess,
 ): ConversationTarget | undefined {
   return answered(res, deps, () => deps.workspaces.target(decodeURIComponent(segment ?? '')));
 }
 
-function answered<T>(res: ServerResponse, deps: ApiRouteServices, find: () => T): T | undefined {
+function answered<T>(res: ServerResponse, deps: HttpServices & ConversationAccess, find: () => T): T | undefined {
   try {
     return find();
   } catch (error) {
@@ -78,7 +90,7 @@ function answered<T>(res: ServerResponse, deps: ApiRouteServices, find: () => T)
 }
 
 /** A conversation may have been activated anew or moved since the call's session began. */
-function isBound(session: PiRpcSession, deps: ApiRouteServices): boolean {
+function isBound(session: PiRpcSession, deps: HttpServices & ConversationAccess): boolean {
   try {
     const { manifest } = deps.workspaces.target(session.conversationId);
     return session.lifecycle.isCurrent(session) && manifest.id === session.workspaceId;

@@ -1,10 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import { SERVICE_DEFINITIONS, type SessionService } from '../sessions/session-services.ts';
+import type { HttpServices, ServerRouter } from '../http/router.ts';
 import { failureCode } from '../util/failure.ts';
-import { resolveServiceSession } from './conversation-access.ts';
-import type { ApiRouteServices, ServerRouter } from './router.ts';
+import { type ConversationAccess, resolveServiceSession } from './conversation-access.ts';
+import type { LiveSessionManager } from './live-session-manager.ts';
+import type { PiRpcSession } from './pi-rpc-session.ts';
+import { SERVICE_DEFINITIONS, type SessionService } from './session-services.ts';
 
 /**
  * The road of a call that an agent's extension makes: body, session and token, input against the approved contract, the
@@ -14,10 +15,17 @@ import type { ApiRouteServices, ServerRouter } from './router.ts';
 /** Whether the work behind a failed call left anything: nothing ran, nothing was kept, or nobody can tell. */
 export type CommitState = 'not_started' | 'not_committed' | 'unknown';
 
-export interface ToolCall {
+/** What the road of every call needs; a service's own routes add what they work with. */
+export interface ToolRouteServices extends ConversationAccess {
+  sessions: Pick<LiveSessionManager, 'get' | 'runJob'>;
+  /** The tool's own input, once it fits the contract that this build approves; fails otherwise. */
+  validateToolRequest(moduleId: string, body: unknown, toolId?: string): Promise<JsonRecord>;
+}
+
+export interface ToolCall<Services extends ToolRouteServices> {
   req: IncomingMessage;
   res: ServerResponse;
-  deps: ApiRouteServices;
+  deps: HttpServices & Services;
   session: PiRpcSession;
   /** As the extension sent it, its session, token and call id included. */
   body: JsonRecord;
@@ -25,16 +33,24 @@ export interface ToolCall {
   input: JsonRecord;
 }
 
-export interface ToolRoute {
+/** The tool whose contract the input must fit: the module's primary one, a named one, or none. */
+type ToolContract = 'primary' | 'none' | { toolId: string };
+
+/** Stands in for what a failure doesn't say of itself. */
+interface FailureDefaults {
+  code: string;
+  phase: string;
+  commit: CommitState | ((status: number) => CommitState);
+}
+
+export interface ToolRoute<Services extends ToolRouteServices> {
   service: SessionService;
-  /** The tool whose contract the input must fit: the module's primary one, a named one, or none. */
-  contract: 'primary' | 'none' | { toolId: string };
-  /** Stands in for what a failure doesn't say of itself. */
-  failure: { code: string; phase: string; commit: CommitState | ((status: number) => CommitState) };
+  contract: ToolContract;
+  failure: FailureDefaults;
   /** Further members of a failure's answer. */
   failureDetails?: (error: unknown, body: JsonRecord) => JsonRecord;
   /** Gives the answer's members; the call's id is added. */
-  run: (call: ToolCall) => Promise<JsonRecord> | JsonRecord;
+  run: (call: ToolCall<Services>) => Promise<JsonRecord> | JsonRecord;
   status?: number;
 }
 
@@ -43,14 +59,18 @@ export function commitByStatus(status: number): CommitState {
   return status >= 400 && status < 500 ? 'not_started' : 'unknown';
 }
 
-export function registerToolRoute(router: ServerRouter, path: string, route: ToolRoute): void {
+export function registerToolRoute<Services extends ToolRouteServices>(
+  router: ServerRouter<Services>,
+  path: string,
+  route: ToolRoute<Services>,
+): void {
   router.post(`/api/internal/${path}`, async ({ req, res, deps }) => {
     let body: JsonRecord = {};
     try {
       body = asRecord(await deps.readBody(req)) ?? {};
       const session = resolveServiceSession(res, body, deps, route.service);
       if (!session) return;
-      const input = await toolInput(route, body, deps);
+      const input = await toolInput(route.service, route.contract, body, deps);
       const answer = await route.run({ req, res, deps, session, body, input });
       const { toolCallId } = body;
       deps.json(res, route.status ?? 200, toolCallId === undefined ? answer : { ...answer, toolCallId });
@@ -64,13 +84,18 @@ export function registerToolRoute(router: ServerRouter, path: string, route: Too
   });
 }
 
-function toolInput({ contract, service }: ToolRoute, body: JsonRecord, deps: ApiRouteServices): Promise<JsonRecord> {
+function toolInput(
+  service: SessionService,
+  contract: ToolContract,
+  body: JsonRecord,
+  deps: ToolRouteServices,
+): Promise<JsonRecord> {
   if (contract === 'none') return Promise.resolve(body);
   const toolId = contract === 'primary' ? undefined : contract.toolId;
   return deps.validateToolRequest(SERVICE_DEFINITIONS[service].moduleId, body, toolId);
 }
 
-function serviceFailure(defaults: ToolRoute['failure'], error: unknown, status: number, message: string): JsonRecord {
+function serviceFailure(defaults: FailureDefaults, error: unknown, status: number, message: string): JsonRecord {
   const { phase, commit } = asRecord(error) ?? {};
   const unsaid = typeof defaults.commit === 'function' ? defaults.commit(status) : defaults.commit;
   return {

@@ -1,9 +1,9 @@
 import type { ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import { forEachService } from '../sessions/session-services.ts';
-import { resolveServiceSession } from './conversation-access.ts';
-import type { ApiRouteServices } from './router.ts';
+import type { HttpServices } from '../http/router.ts';
+import { type ConversationAccess, resolveServiceSession } from './conversation-access.ts';
+import type { PiRpcSession } from './pi-rpc-session.ts';
+import { forEachService } from './session-services.ts';
 
 let count = 0;
 const running = {
@@ -40,7 +40,7 @@ test.each<[string, 'cad' | 'video', string | undefined, Partial<PiRpcSession>, s
     sessions: { get: (id: string) => (id === session.id ? session : undefined) },
     workspaces: { target: () => ({ manifest: { id: 'ws_a' } }) },
     json: (_res: unknown, status: number, body: unknown) => answers.push([status, body]),
-  } as unknown as ApiRouteServices;
+  } as unknown as HttpServices & ConversationAccess;
   const found = resolveServiceSession({} as ServerResponse, { sessionId: session.id, token }, deps, service);
   expect(answers).toEqual(refusal ? [[403, { error: refusal }]] : []);
   expect(found).toBe(refusal ? undefined : session);
