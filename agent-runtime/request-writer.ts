@@ -1,14 +1,15 @@
 import type { ModelRecord } from '../contracts/model-library.ts';
 import type { History } from './history.ts';
 import type { MessageLog } from './message-log.ts';
+import type { Message } from './messages.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
 import { CHARACTERS_A_TOKEN, type ContextRow, contextRows, contextTokens, estimateTokens } from './model-context.ts';
 import type { ModelSelection } from './model-selection.ts';
-import { hasThinking, lastQuestion, returnThinking } from './returned-thinking.ts';
+import { hasThinking, returnThinking } from './returned-thinking.ts';
 import { picturesOf, showPictures } from './shown-pictures.ts';
 import type { Toolbox } from './toolbox.ts';
 import type { ModelRequest } from './wire/protocol.ts';
-import { isAnswerOf } from './wire/turns.ts';
+import { answersToLastQuestion, isAnswerOf } from './wire/turns.ts';
 
 export interface RequestParts {
   history: History;
@@ -135,9 +136,11 @@ export class RequestWriter {
     );
     const recentPictures = rows.slice(answered + 1).filter(hasPictures);
     const pictureRows = idsOf(recentPictures.length > 0 ? recentPictures : rows.filter(hasPictures));
-    const thinkingRows = idsOf(rows.filter(hasThoughts));
+    const thoughtful = rows.filter(hasThoughts);
+    const thinkingRows = idsOf(thoughtful);
+    const recent: Set<Message> = answersToLastQuestion(rows.map(({ message }) => message));
     return [
-      ...(rows.slice(0, lastQuestion(rows)).some(hasThoughts) ? [{ isShort: true }] : []),
+      ...(thoughtful.some(({ message }) => !recent.has(message)) ? [{ isShort: true }] : []),
       ...(pictureRows.length > 0 ? [{ pictureRows }] : []),
       ...(thinkingRows.length > 0 ? [{ thinkingRows }] : []),
       ...(pictureRows.length > 0 && thinkingRows.length > 0 ? [{ pictureRows, thinkingRows }] : []),

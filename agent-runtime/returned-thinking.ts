@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { ModelRecord } from '../contracts/model-library.ts';
 import { type AssistantMessage, type Message, toolCallsOf } from './messages.ts';
 import type { ContextRow } from './model-context.ts';
-import { isAnswerOf } from './wire/turns.ts';
+import { answersToLastQuestion, isAnswerOf } from './wire/turns.ts';
 
 /**
  * Leaves that thinking in the context that the model gets back: its own, behind which it called a tool. It stays where it
@@ -27,15 +27,15 @@ export function returnThinking(
   rows: readonly ContextRow[],
   { model, isShort, forgottenRows, opening }: ThinkingRules,
 ): { rows: ContextRow[]; askedWith: string | undefined } {
-  const firstWanted = isShort ? lastQuestion(rows) : 0;
+  const recent = isShort ? answersToLastQuestion(rows.map(({ message }) => message)) : undefined;
   let askedWith = opening === undefined ? undefined : hash(opening);
-  const kept = rows.map((row, index): ContextRow => {
+  const kept = rows.map((row): ContextRow => {
     const { message } = row;
     const goesBack =
       message.role !== 'assistant' ||
       (isAnswerOf(model, message) &&
         toolCallsOf(message).length > 0 &&
-        index >= firstWanted &&
+        recent?.has(message) !== false &&
         !forgottenRows.has(row.id) &&
         (askedWith === undefined || message.askedWith === askedWith));
     const sent = goesBack ? message : withoutThinking(message);
@@ -43,13 +43,6 @@ export function returnThinking(
     return { ...row, message: sent };
   });
   return { rows: kept, askedWith };
-}
-
-/** A message right behind the results of tools steers the work on the question before it. */
-export function lastQuestion(rows: readonly ContextRow[]): number {
-  return rows.findLastIndex(({ message }, index) => {
-    return message.role === 'user' && rows[index - 1]?.message.role !== 'toolResult';
-  });
 }
 
 export function hasThinking({ content }: AssistantMessage): boolean {

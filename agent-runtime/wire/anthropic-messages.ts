@@ -6,7 +6,7 @@ import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
-import { callIdsFor, ownAnswers, toolName, turnsOf, type UserTurn } from './turns.ts';
+import { answersToLastQuestion, callIdsFor, ownAnswers, toolName, turnsOf, type UserTurn } from './turns.ts';
 
 /** "anthropic-messages": POST `<baseUrl>/messages`, with the version in the path also where the address leaves it out. */
 export const anthropicMessages: WireProtocol = {
@@ -146,12 +146,6 @@ function thinkingForms({ model, messages, thinkingLevel }: ModelRequest, outputL
 function canThinkOn(model: ModelRecord, messages: readonly Message[]): boolean {
   const [first] = answersToLastQuestion(messages);
   return first === undefined || (ownAnswers(model, messages).has(first) && isSealed(first.content[0]));
-}
-
-function answersToLastQuestion(messages: readonly Message[]): AssistantMessage[] {
-  const turns = turnsOf(messages);
-  const lastQuestion = turns.findLastIndex((turn) => turn.role === 'user' && turn.results.length === 0);
-  return turns.slice(lastQuestion + 1).filter((turn) => turn.role === 'assistant');
 }
 
 function isSealed(part: AssistantMessage['content'][number] | undefined): boolean {

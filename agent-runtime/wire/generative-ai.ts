@@ -1,11 +1,29 @@
 import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
-import type { AssistantMessage, Usage } from '../messages.ts';
+import type { ModelRecord } from '../../contracts/model-library.ts';
+import {
+  type AssistantMessage,
+  type Message,
+  partsOf,
+  type ToolCallPart,
+  toolCallsOf,
+  type Usage,
+} from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
-import { callIdsFor, ownAnswers, partsWithPictures, resultText, toolName, turnsOf, type UserTurn } from './turns.ts';
+import {
+  answersToLastQuestion,
+  callIdsFor,
+  isAnswerOf,
+  ownAnswers,
+  partsWithPictures,
+  resultText,
+  toolName,
+  turnsOf,
+  type UserTurn,
+} from './turns.ts';
 
 /**
  * "google-generative-ai": POST `<baseUrl>/models/<id>:streamGenerateContent`, with the version in the path also where the
@@ -93,7 +111,8 @@ function readUsage(value: unknown): Usage | undefined {
   };
 }
 
-function requestBody({ model, messages, outputLimit, system, tools }: ModelRequest) {
+function requestBody({ model, messages: allMessages, outputLimit, system, tools }: ModelRequest) {
+  const messages = isOfThirdGeneration(model) ? tellUnsealedCalls(model, allMessages) : allMessages;
   const callId = callIdsFor(model, messages);
   const own = ownAnswers(model, messages);
   return {
@@ -130,7 +149,35 @@ function thinkingForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
   }
   const withinBudget = { thinkingConfig: { includeThoughts: true, thinkingBudget: budget } };
   const onLevel = { thinkingConfig: { includeThoughts: true, thinkingLevel: thinkingLevel.toUpperCase() } };
-  return /^gemini-([3-9]|\d\d)/.test(model.id) ? [onLevel, withinBudget] : [withinBudget, onLevel];
+  return isOfThirdGeneration(model) ? [onLevel, withinBudget] : [withinBudget, onLevel];
+}
+
+function isOfThirdGeneration({ id }: ModelRecord): boolean {
+  return /^gemini-([3-9]|\d\d)/.test(id);
+}
+
+/**
+ * From the third generation on, the server refuses calls since the last question that it has not sealed. Those of another
+ * model, before the user changed it, are told in words together with their results.
+ */
+function tellUnsealedCalls(model: ModelRecord, messages: readonly Message[]): Message[] {
+  const unsealed = new Map<string, ToolCallPart>();
+  for (const answer of answersToLastQuestion(messages)) {
+    const calls = toolCallsOf(answer);
+    // One seal serves all calls of an answer.
+    const isSealed = isAnswerOf(model, answer) && calls.some(({ signature }) => signature !== undefined);
+    if (!isSealed) for (const call of calls) unsealed.set(call.id, call);
+  }
+  return messages.flatMap((message): Message[] => {
+    if (message.role === 'assistant') {
+      const content = message.content.filter((part) => part.type !== 'toolCall' || !unsealed.has(part.id));
+      return content.some((part) => part.type !== 'thinking') ? [{ ...message, content }] : [];
+    }
+    const call = message.role === 'toolResult' ? unsealed.get(message.toolCallId) : undefined;
+    if (!call) return [message];
+    const text = `The tool ${call.name} was called with ${JSON.stringify(call.arguments)}. Its result:`;
+    return [{ role: 'user', content: [{ type: 'text', text }, ...partsOf(message)], timestamp: message.timestamp }];
+  });
 }
 
 function userParts(turn: UserTurn, callId: (callId: string) => string): JsonRecord[] {

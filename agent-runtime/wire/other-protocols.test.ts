@@ -262,6 +262,24 @@ it('google-generative-ai: a whole exchange', async () => {
   ]);
 });
 
+it('google-generative-ai: tells what another model has called for the last question, which the server has not sealed', async () => {
+  const { request } = await ask('google-generative-ai', conversation({}), ends['google-generative-ai'], {
+    id: 'gemini-4',
+  });
+  expect(request?.contents).toEqual([
+    { role: 'user', parts: [{ text: 'Go' }] },
+    { role: 'model', parts: [{ text: 'I read.' }] },
+    {
+      role: 'user',
+      parts: [
+        { text: 'The tool read was called with {"path":"a"}. Its result:' },
+        { text: 'a.png' },
+        { inlineData: { mimeType: 'image/png', data: 'AAAA' } },
+      ],
+    },
+  ]);
+});
+
 it.each([
   [
     'openai-responses',

@@ -30,6 +30,13 @@ export function turnsOf(messages: readonly Message[]): (UserTurn | AssistantMess
   return turns;
 }
 
+/** What the model has said since the last question. A message right behind the results of tools steers the work on it. */
+export function answersToLastQuestion(messages: readonly Message[]): Set<AssistantMessage> {
+  const turns = turnsOf(messages);
+  const lastQuestion = turns.findLastIndex((turn) => turn.role === 'user' && turn.results.length === 0);
+  return new Set(turns.slice(lastQuestion + 1).filter((turn) => turn.role === 'assistant'));
+}
+
 /** For protocols whose results can hold text only: their pictures come with the words of the user. */
 export function partsWithPictures({ results, parts }: UserTurn): (TextPart | ImagePart)[] {
   const pictures = results.flatMap(({ toolName, content }): (TextPart | ImagePart)[] => {
