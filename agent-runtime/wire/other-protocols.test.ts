@@ -349,6 +349,15 @@ it('asks in another form at once when the server refuses the one for thinking, a
   expect(kinds).toEqual(['enabled', 'adaptive', 'adaptive']);
 });
 
+it('does not try every form again for a fault that none of them mends', async () => {
+  const before = server.requests.length;
+  const refusal: Script = () => ({ status: 400, error: 'The thinking is damaged' });
+  for (let round = 0; round < 2; round += 1) {
+    await expect(ask('anthropic-messages', [question], refusal, { id: 'puzzled' })).rejects.toThrow('damaged');
+  }
+  expect(server.requests.length - before).toBe(4);
+});
+
 it('leaves a refusal of what the history holds to those who write it', async () => {
   const error = 'messages.1.content.0: `thinking` blocks in the latest assistant message cannot be modified';
   const before = server.requests.length;

@@ -5,11 +5,14 @@ import type { AnswerEnd } from './protocol.ts';
 
 /** What servers refused, by address and model, for as long as the process lives. */
 const refusedForms = new Map<string, Set<string>>();
+/** The models that have refused every form, so that the fault must lie in something else that the request held. */
+const helpless = new Set<string>();
 
 /**
  * What one model insists on to be asked to think, another one refuses, and few servers tell it beforehand. So `ask` gets
  * the members of the request that speak of thinking in one form after the other, the preferred one first, until the
- * server finds no fault with them; in the end it gets none. Another form that worked is used from then on.
+ * server finds no fault with them; in the end it gets none. Another form that worked is used from then on. When none did,
+ * the caller may change the rest of the request, and the next attempt says nothing of thinking.
  */
 export async function askInForms(
   { baseUrl, id }: ModelRecord,
@@ -19,7 +22,7 @@ export async function askInForms(
   const model = `${baseUrl} ${id}`;
   const refused = new Set(refusedForms.get(model));
   let firstFailure: ModelFailure | undefined;
-  for (const form of [...forms, {}]) {
+  for (const form of helpless.delete(model) ? [{}] : [...forms, {}]) {
     const name = JSON.stringify(form);
     if (refused.has(name)) continue;
     try {
@@ -32,6 +35,7 @@ export async function askInForms(
       refused.add(name);
     }
   }
+  helpless.add(model);
   throw firstFailure;
 }
 
