@@ -19,7 +19,6 @@ const MAX_SHORTENINGS = 4;
 /** Also of a gateway that takes no body of this size, whatever the model can read. */
 const TOO_LARGE = 413;
 const CONTENT_REFUSALS = [400, TOO_LARGE, 415, 422];
-const TOO_OFTEN = 429;
 
 export interface AnswerParts extends RequestParts {
   tools: ToolRunner;
@@ -70,11 +69,11 @@ export class AnswerSource {
         endRetry({ success: false, finalError: 'Retry cancelled' });
         return this.storeAnswer(builder, 'aborted');
       }
-      if (isContentRefused(failure)) {
+      if (isContentRefused(failure) && !builder.isBegun) {
         refusal ??= failure;
         if (this.requests.leaveOutMore(model)) continue;
       }
-      const canBeShorter = isTooLong(failure) || failure.status === TOO_LARGE;
+      const canBeShorter = failure.isContextOverflow || failure.status === TOO_LARGE;
       if (canBeShorter && !builder.isBegun && shortenings < MAX_SHORTENINGS) {
         shortenings += 1;
         if (await this.shorten(model, signal)) continue;
@@ -218,12 +217,7 @@ export class AnswerSource {
   }
 }
 
-function isTooLong({ isContextOverflow, status }: ModelFailure): boolean {
-  // Who may send so many tokens a minute is told so in much the same words.
-  return isContextOverflow && status !== TOO_OFTEN;
-}
-
 /** Whether the service takes exception to something that the request holds. */
 function isContentRefused(failure: ModelFailure): boolean {
-  return !isTooLong(failure) && CONTENT_REFUSALS.includes(failure.status ?? 0);
+  return !failure.isContextOverflow && CONTENT_REFUSALS.includes(failure.status ?? 0);
 }

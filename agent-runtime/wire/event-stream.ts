@@ -13,6 +13,8 @@ import { ModelFailure } from './model-failure.ts';
 const PROBE_AFTER_MS = 30_000;
 const LONGEST_ERROR_BODY = 64 * 1024;
 const LONGEST_ERROR_TEXT = 2_000;
+/** Servers that want no key are given a word or a letter, which may stand anywhere in what they say. */
+const SHORTEST_KEY = 8;
 const END = '[DONE]';
 /** How long the rest of an answer may take to come in before its connection is given up. */
 const LONGEST_REST_MS = 1_000;
@@ -136,8 +138,11 @@ export function streamFailure(error: unknown): ModelFailure {
   const kinds = kindsOf(error);
   const text = (errorText({ error }) ?? JSON.stringify(error)).slice(0, LONGEST_ERROR_TEXT);
   const isPassing = /overloaded|rate.?limit|server.?error|api_error|unavailable|timeout/i.test(kinds.join(' '));
+  const isRefused = /invalid|image/i.test(kinds.join(' '));
+  const status = kinds.map(Number).find((kind) => kind >= 400 && kind <= 599) ?? (isRefused ? 400 : undefined);
   return new ModelFailure(kinds.length === 0 ? text : `${kinds[0]}: ${text}`, {
-    isTemporary: (isPassing || kinds.some((kind) => isTemporaryStatus(Number(kind)))) && !isUsedUp(kinds),
+    status,
+    isTemporary: (isPassing || isTemporaryStatus(status)) && !isUsedUp(kinds),
   });
 }
 
@@ -187,7 +192,7 @@ function errorText(body: JsonRecord | undefined): string | undefined {
   );
 }
 
-function isTemporaryStatus(status: number): boolean {
+function isTemporaryStatus(status = 0): boolean {
   return status === 408 || status === 429 || (status >= 500 && status <= 599);
 }
 
@@ -202,7 +207,8 @@ function retryAfter(header: string | undefined): number | undefined {
 /** Servers may repeat the key that they refuse, and the message goes to the history and to every client. */
 function withoutKey(error: unknown, apiKey: string | undefined): ModelFailure {
   const failure = error instanceof ModelFailure ? error : networkFailure(error);
-  if (apiKey !== undefined && apiKey !== '') failure.message = failure.message.replaceAll(apiKey, '***');
+  if (apiKey !== undefined && apiKey.length >= SHORTEST_KEY)
+    failure.message = failure.message.replaceAll(apiKey, '***');
   return failure;
 }
 

@@ -1,15 +1,30 @@
+const OVERFLOWS = [
+  /context.{0,40}(length|limit|window|size|exceed)/i,
+  /exceed.{0,40}context/i,
+  /too many tokens/i,
+  /(prompt|input) is too long/i,
+  /token count.{0,40}exceed/i,
+  /maximum prompt length/i,
+  /reduce the length/i,
+];
+
 /** Why a model gave no whole answer. The message keeps the server's status and wording: clients sort failures by it. */
 export class ModelFailure extends Error {
   /** Whether the same request may succeed a little later. */
   readonly isTemporary: boolean;
   /** How long the server asks to wait. */
   readonly retryAfterMs: number | undefined;
-  /** The HTTP status with which the server refused the request. */
+  /** The HTTP status with which the server refused the request, or what comes closest when it did so in its stream. */
   readonly status: number | undefined;
 
   constructor(
     message: string,
-    options: { isTemporary?: boolean; retryAfterMs?: number | undefined; status?: number; cause?: unknown } = {},
+    options: {
+      isTemporary?: boolean;
+      retryAfterMs?: number | undefined;
+      status?: number | undefined;
+      cause?: unknown;
+    } = {},
   ) {
     super(message, { cause: options.cause });
     this.name = 'ModelFailure';
@@ -24,10 +39,11 @@ export class ModelFailure extends Error {
     });
   }
 
-  /** Whether the conversation has grown too long for the model. Servers word it in many ways. */
+  /**
+   * Whether the conversation has grown too long for the model. Servers word it in many ways, and tell in much the same words
+   * who may send so many tokens a minute.
+   */
   get isContextOverflow(): boolean {
-    return /context.{0,40}(length|limit|window|size|exceed)|exceed.{0,40}context|too many tokens|prompt is too long/i.test(
-      this.message,
-    );
+    return this.status !== 429 && OVERFLOWS.some((words) => words.test(this.message));
   }
 }

@@ -81,10 +81,14 @@ it('goes on without the thoughts in the middle of a task that another account do
   expect(lastText(agent)).toMatchObject([{ text: 'Done.' }]);
 });
 
-it('goes on without the pictures that a service refuses, also after a reopening', async () => {
+it.each([
+  { status: 400, error: 'Bad image' },
+  { events: [{ error: { code: 400, message: 'Bad image' } }] },
+  { events: [{ error: { code: 'invalid_image_format', message: 'Not valid' } }] },
+])('goes on without the pictures that a service refuses with %j, also after a reopening', async (refusal) => {
   const seesPictures = { input: ['text', 'image'] };
   const pictures = ({ messages }: ChatRequest) => JSON.stringify(messages).match(/data:[^;]*/g) ?? [];
-  server.play((request) => (pictures(request).length > 0 ? { status: 400, error: 'Bad image' } : { text: 'I see.' }));
+  server.play((request) => (pictures(request).length > 0 ? refusal : { text: 'I see.' }));
   const first = startAgent({ baseUrl: server.baseUrl, model: seesPictures });
   const images = [pngOf(9, 9), Buffer.from('0\nSECTION\n2\nHEADER\n'), pngOf(9_000, 9)].map((picture) => ({
     type: 'image',

@@ -280,9 +280,11 @@ describe('runs', () => {
 
   it.each([
     { status: 400, error: "This model's maximum context length is 2000 tokens" },
+    { status: 400, error: 'The input token count (2100) exceeds the maximum number of tokens allowed (2000)' },
     { status: 413, error: 'Request Entity Too Large' },
   ])('makes the context shorter when the server says $error', async (refusal) => {
-    const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 2_000 } });
+    // A server that wants no key is often given a letter, which also stands in what it says.
+    const agent = startAgent({ baseUrl: server.baseUrl, apiKey: 'x', model: { contextWindow: 2_000 } });
     server.play([{ text: 'Noted.' }, refusal, { text: 'The user likes line 4.' }, { text: 'Line 4, of course.' }]);
     await agent.run('I like line 4.');
     const lines = await agent.run('Which line do I like?');
