@@ -45,11 +45,15 @@ export class AnswerBuilder implements AnswerSink {
     return this.hasBegun;
   }
 
-  text(delta: string): void {
+  text(delta: string, origin: { phase?: string } = {}): void {
     this.gather('text_delta', delta);
     const last = this.message.content.at(-1);
-    if (last?.type === 'text') last.text += delta;
-    else this.message.content.push({ type: 'text', text: delta });
+    if (last?.type === 'text' && last.phase === undefined) {
+      last.text += delta;
+      Object.assign(last, origin);
+    } else {
+      this.message.content.push({ type: 'text', text: delta, ...origin });
+    }
   }
 
   thinking(delta: string, origin: { field?: string; signature?: string }): void {

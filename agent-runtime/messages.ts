@@ -14,7 +14,7 @@ export interface UserMessage {
 
 export interface AssistantMessage {
   role: 'assistant';
-  content: (ThinkingPart | TextPart | ToolCallPart)[];
+  content: (ThinkingPart | AnswerTextPart | ToolCallPart)[];
   provider: string;
   model: string;
   /** Unique in the conversation, whatever ids the server gives. */
@@ -29,6 +29,11 @@ export interface AssistantMessage {
 
 /** "length": the answer reached the output limit. */
 export type StopReason = 'stop' | 'tool_use' | 'length' | 'aborted' | 'error';
+
+export interface AnswerTextPart extends TextPart {
+  /** What the server says the text is, such as a word on the way or the end; it wants to be told again. */
+  phase?: string;
+}
 
 export interface ThinkingPart {
   type: 'thinking';

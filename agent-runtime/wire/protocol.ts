@@ -32,7 +32,8 @@ export interface ModelRequest {
 
 /** Takes the answer as it comes. */
 export interface AnswerSink {
-  text(delta: string): void;
+  /** A `phase` comes at the end of the text that it belongs to. */
+  text(delta: string, origin?: { phase?: string }): void;
   /** `field` is the name that the server gives to its reasoning; a `signature` comes at its end. */
   thinking(delta: string, origin: { field?: string; signature?: string }): void;
   /** `index` tells the calls of one answer apart. */

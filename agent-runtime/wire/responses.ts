@@ -27,6 +27,7 @@ function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   const calls = new Map<number, { hasArguments: boolean }>();
+  let hasText = false;
   const events = postForEvents({
     url: `${request.model.baseUrl}/responses`,
     headers: bearer(request.apiKey),
@@ -42,6 +43,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
       case 'response.output_text.delta':
       case 'response.refusal.delta':
         answer.text(delta);
+        hasText = true;
         break;
       case 'response.reasoning_summary_part.added':
         if (event.summary_index !== 0) answer.thinking('\n\n', {});
@@ -51,6 +53,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
         answer.thinking(delta, {});
         break;
       case 'response.output_item.added':
+        if (item?.type === 'message' && hasText) answer.text('\n\n');
         if (item?.type !== 'function_call') break;
         calls.set(index, { hasArguments: false });
         answer.toolCall(index, { id: String(item.call_id), name: String(item.name) });
@@ -62,6 +65,8 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
       case 'response.output_item.done':
         if (item?.type === 'reasoning' && item.encrypted_content) {
           answer.thinking('', { signature: JSON.stringify([item.id, item.encrypted_content]) });
+        } else if (item?.type === 'message' && typeof item.phase === 'string' && hasText) {
+          answer.text('', { phase: item.phase });
         } else if (calls.get(index)?.hasArguments === false) {
           // Not every server sends the arguments in pieces.
           answer.toolCall(index, { argumentText: String(item?.arguments ?? '') });
@@ -140,15 +145,14 @@ function inputPart(part: TextPart | ImagePart): JsonRecord {
     : { type: 'input_image', image_url: dataUrl(part), detail: 'auto' };
 }
 
-function answerItems(
-  { content }: AssistantMessage,
-  callId: (callId: string) => string,
-  withReasoning: boolean,
-): JsonRecord[] {
+function answerItems({ content }: AssistantMessage, callId: (callId: string) => string, isOwn: boolean): JsonRecord[] {
   // Reasoning that led to nothing is refused at the end of an answer.
   const end = content.findLastIndex((part) => part.type !== 'thinking') + 1;
   return content.slice(0, end).flatMap((part): JsonRecord[] => {
-    if (part.type === 'text') return [{ role: 'assistant', content: part.text }];
+    if (part.type === 'text') {
+      const phase = isOwn && part.phase !== undefined ? { phase: part.phase } : {};
+      return [{ role: 'assistant', content: part.text, ...phase }];
+    }
     if (part.type === 'toolCall') {
       const { id, name } = part;
       return [
@@ -157,6 +161,6 @@ function answerItems(
     }
     // A provider's models may have spoken another protocol before, with seals of another kind.
     const [, id, encrypted_content] = /^\["([^"]*)","([^"]*)"\]$/.exec(part.signature ?? '') ?? [];
-    return withReasoning && id !== undefined ? [{ type: 'reasoning', id, summary: [], encrypted_content }] : [];
+    return isOwn && id !== undefined ? [{ type: 'reasoning', id, summary: [], encrypted_content }] : [];
   });
 }

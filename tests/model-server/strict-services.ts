@@ -81,6 +81,7 @@ const outputItem = (item: Item, output_index: number) => [
 ];
 const responseText = (delta: string) => [
   { type: 'response.output_text.delta', output_index: 0, delta },
+  { type: 'response.output_item.done', output_index: 0, item: { type: 'message', phase: 'final_answer' } },
   { type: 'response.completed', response: {} },
 ];
 
@@ -104,7 +105,7 @@ const responses: StrictService = {
       items.slice(4, 6).map(({ type, call_id }) => [type, call_id]),
       functionCalls.map(({ call_id }) => ['function_call_output', call_id]),
     );
-    if (number === 2) equal(items[7], { role: 'assistant', content: SEEN });
+    if (number === 2) equal(items[7], { role: 'assistant', content: SEEN, phase: 'final_answer' });
   },
   typed: `import type { ResponseCreateParamsStreaming } from 'openai/resources/responses/responses';
 const requests: ResponseCreateParamsStreaming[]`,
