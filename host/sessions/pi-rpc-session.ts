@@ -7,11 +7,11 @@ import { type ModelValue, parseModelSpecToModel } from '../../contracts/model-sp
 import type { PiMessageQueue } from '../../contracts/pi-rpc.ts';
 import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { orCancelled } from '../util/cancellation.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure, messageOf } from '../util/failure.ts';
 import { isSamePath } from '../util/path.ts';
-import type { WorkspaceRuntimeLease } from '../workspaces/runtime-lease.ts';
 import { type AgentExit, AgentProcess } from './agent-process.ts';
 import type { ContextUsage } from './context-usage.ts';
 import type { HistoryFile } from './history-file.ts';
@@ -32,9 +32,20 @@ import { TimingMetricsStore } from './timing-metrics-store.ts';
 const NAME_TIMEOUT_MS = 5_000;
 const MAXIMUM_PENDING_MESSAGES = 200;
 
+/** The workspace directory as this session holds it, and no other. */
+export interface SessionLease {
+  /** Tells this holding from earlier and later ones of the same directory. */
+  readonly generation: string;
+  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded one. */
+  processIntent(kind: 'pi'): RuntimeProcessIntent;
+  stopping(): void;
+  /** The directory stays held: nobody may start there until the stop is confirmed. */
+  unconfirmed(): void;
+}
+
 /** How the owner of the conversation and its live session know each other. */
 export interface SessionLifecycle {
-  readonly lease: WorkspaceRuntimeLease;
+  readonly lease: SessionLease;
   /** Whether the session is still the conversation's; what an older one says no longer counts. */
   isCurrent(session: PiRpcSession): boolean;
   /** Whether its agent has answered for the first time. */

@@ -6,7 +6,7 @@ import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { ConversationRecord, ConversationTarget, StartFailure } from '../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
 import type { CloseReason, LiveSessionManager } from '../sessions/live-session-manager.ts';
-import type { PiRpcSession, PiRpcSessionOptions, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
+import type { PiRpcSession, PiRpcSessionOptions, SessionLease, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { orCancelled } from '../util/cancellation.ts';
 import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
@@ -501,7 +501,7 @@ function startFailure(error: unknown): StartFailure {
 }
 
 /** The failure that led here says more than one of this mark. */
-function markUnconfirmed(lease: WorkspaceRuntimeLease): void {
+function markUnconfirmed(lease: SessionLease): void {
   try {
     lease.unconfirmed();
   } catch {

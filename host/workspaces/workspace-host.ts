@@ -18,7 +18,6 @@ import type {
   WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../contracts/workspace-migration.ts';
-import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
@@ -27,8 +26,9 @@ import { isSamePath, isWithin } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { ConversationRuntime } from './conversation-runtime.ts';
 import { historicalResourceLinks } from './historical-resource-links.ts';
+import type { LiveDirectories } from './live-directories.ts';
 import type { WorkspaceDeletion } from './workspace-deletion.ts';
-import { WorkspaceIndexReader } from './workspace-index.ts';
+import { type MigratedWorkspaces, WorkspaceIndexReader } from './workspace-index.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { AssemblePlan, WorkspaceConfiguration, WorkspaceService } from './workspace-service.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
@@ -41,7 +41,7 @@ import type { WorkspaceTransfer } from './workspace-transfer.ts';
 
 export interface WorkspaceHostOptions {
   store: WorkspaceStore;
-  migration: WorkspaceMigration;
+  migration: DataReadiness;
   runner: MigrationRunner;
   gate: WorkspaceRuntimeGate;
   runtime: ConversationRuntime;
@@ -54,6 +54,17 @@ export interface WorkspaceHostOptions {
   validateModel(modelSpec: string): Promise<void>;
   /** Counts work that an update must not interrupt; gives the action that ends it. */
   beginOperation(): () => void;
+}
+
+/** Whether the data may be used yet, and the inventory of earlier layouts that decides it. */
+export interface DataReadiness extends MigratedWorkspaces {
+  /** Runs the inventory; callers who come while one runs share it. */
+  initialize(): Promise<unknown>;
+  /** Never fails: every problem on the way is a reason not to be ready. */
+  status(): MigrationStatus;
+  assertSystemReady(): void;
+  /** Fails unless the workspace may be used now. `live` serves a caller that asks for many workspaces in one go. */
+  assertWorkspaceReady(workspaceId: string, live?: LiveDirectories): void;
 }
 
 /** Converts what the inventory found of earlier layouts, one source at a time. */
@@ -311,7 +322,7 @@ export class WorkspaceHost {
   }
 }
 
-function committedInventory(migration: WorkspaceMigration): MigrationInventory | null {
+function committedInventory(migration: DataReadiness): MigrationInventory | null {
   try {
     return migration.read();
   } catch {

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord } from '../../contracts/common.ts';
-import type { ConversationRecord, WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
+import type { ConversationRecord, WorkspaceCatalog, WorkspaceEntry, WorkspaceView } from '../../contracts/workspace.ts';
 import type {
   ConversationIndexEntry,
   ConversationSearchResult,
@@ -9,7 +9,6 @@ import type {
   WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
-import type { WorkspaceMigration } from '../migration/workspace-migration.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
@@ -22,9 +21,19 @@ import type { WorkspaceStore } from './workspace-store.ts';
  * left out, so that nobody takes their work for lost.
  */
 
+/** What became of the workspaces of earlier layouts, as far as the index shows it. */
+export interface MigratedWorkspaces {
+  /** The committed inventory, as a copy of the caller's own. */
+  read(): MigrationInventory;
+  /** Whether the directory lies where workspaces of earlier layouts are looked for. */
+  includesWorkspace(directory: string, scopes: MigrationInventory['scopes']): boolean;
+  /** The workspace, when it may be used now; shared between callers, who only read it. */
+  readyWorkspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView>;
+}
+
 export interface WorkspaceIndexOptions {
   store: WorkspaceStore;
-  migration: WorkspaceMigration;
+  migration: MigratedWorkspaces;
   histories: Pick<SessionHistories, 'summary' | 'search'>;
   boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined;
 }

@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { activeLeases } from '../../host/workspaces/runtime-lease.ts';
 import { eventually } from '../support/host.ts';
 import { createSessions } from '../support/sessions.ts';
 
@@ -44,7 +45,7 @@ test('a conversation whose agent ended while the disk took no record opens again
   const live = await createSessions({ agentScript: IDLE });
   const { conversation } = await live.create();
   const session = await live.runtime.activate(conversation.id);
-  const { file } = session.lifecycle.lease;
+  const { file = '' } = activeLeases.get(session.cwd) ?? {};
   const recorded = readFileSync(file);
   writeFileSync(file, '');
   process.kill(session.pid ?? 0);
