@@ -160,9 +160,12 @@ export class InventoryRun {
       try {
         conversations = store.readWorkspace(workspaceId, live).manifest.conversations;
       } catch (error) {
-        const item = this.items.candidate('path', path, scope.sessionsDirectory);
-        raiseIssue(item, 'workspace_metadata_unavailable', error, [path]);
         this.unreadable.add(workspaceId);
+        // Elsewhere no inventory would show the item, and each run would put it among the excluded ones anew.
+        if (isInWorkspaceRoots(path, this.scopes)) {
+          const item = this.items.candidate('path', path, scope.sessionsDirectory);
+          raiseIssue(item, 'workspace_metadata_unavailable', error, [path]);
+        }
         continue;
       }
       this.readDirectories.add(path);
@@ -237,8 +240,8 @@ export class InventoryRun {
 
   private takeHistory(sessionsDirectory: string, { file, key }: HistorySource, header: HistoryHeader): void {
     const path = toPosixPath(file);
+    if (!isInWorkspaceRoots(header.cwd, this.scopes)) return;
     const entry = this.registered.get(header.cwd);
-    if (!entry?.creationRequestId && !isInWorkspaceRoots(header.cwd, this.scopes)) return;
     if (!isWorkspaceHistoryKey(key)) {
       this.raiseInvalidHistory(sessionsDirectory, path, 'Invalid history key.', [header.cwd]);
       return;

@@ -1,8 +1,8 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { readJsonObject, writeJsonAtomic } from '../../host/util/json-storage.ts';
-import { call, createConversation, succeed, useModel } from '../support/conversations.ts';
+import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
 import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
 import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
@@ -40,6 +40,10 @@ test('whatever is away or in the way at a start, everything opens again once tha
       ],
     ),
   );
+  // Outside of every folder that conversions look through.
+  mkdirSync(inHome('project'));
+  const workspace = { kind: 'folder', name: 'Project', directory: inHome('project') };
+  await succeed(converting, 'POST', '/api/conversations', creation({ workspace }));
   await converting.stop();
 
   const withheld = (path: string) => () => {
@@ -61,6 +65,7 @@ test('whatever is away or in the way at a start, everything opens again once tha
     ['all folders are away', withheld('drive/tasks'), []],
     ['the histories are away', withheld('drive/sessions'), ['Roads']],
     ['the drive is away', withheld('drive'), []],
+    ['a folder elsewhere is away', withheld('project'), ['North', 'Roads', 'South']],
     ['a history is away', withheld('drive/sessions/North-0.jsonl'), ['Roads', 'South']],
     ['the records of a folder are away', withheld('drive/tasks/North/.brelk'), ['Roads', 'South']],
     ['the inventory is away', withheld('data/migrations/workspace-v1/state.json'), []],
@@ -104,6 +109,8 @@ test('whatever is away or in the way at a start, everything opens again once tha
   }
   expect(seen).toEqual(starts.map(([trouble, begin, open]) => [trouble, begin, open.sort()]));
 
+  // A workspace that is away for a while is no source that nobody looks after any more.
+  expect(existsSync(inHome('data/migrations/workspace-v1/excluded-sources.json'))).toBe(false);
   // Nothing of all that stands in the way of a folder that is brought along later.
   writeLegacyFolder(places, 'West', [[asked('Count them', 5)]]);
   await allConverted(await startHost({ home }));
