@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { ARCHIVE_IMPORT_TTL_MS, ModuleArchives } from './module-archives.ts';
+import { ARCHIVE_IMPORT_TTL_MS, type KnownModules, ModuleArchives } from './module-archives.ts';
 
 const root = temporaryFolder();
 const modulesDir = join(root, 'modules');
@@ -20,6 +20,10 @@ with zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED) as archive:
         entry.external_attr = mode << 16
         archive.writestr(entry, content, zipfile.ZIP_DEFLATED)
 `;
+
+function known(reservedIds: string[] = [], enabledIds: string[] = []): KnownModules {
+  return { reservedIds: new Set(reservedIds), enabledIds: new Set(enabledIds) };
+}
 
 type ZipEntry = [name: string, content: string, mode?: number];
 
@@ -53,7 +57,7 @@ test('a preview tells what each package is, and only what was chosen is installe
     ['renamed/1/manifest.json', manifest('other')[1]],
     ['README.md', 'for people'],
   );
-  const { importId, modules } = await archives.inspectArchive(archive, new Set(['core']));
+  const { importId, modules } = await archives.inspectArchive(archive, known(['core']));
   expect(modules.map(({ id, status, skills, message }) => [id, status, skills, message])).toEqual([
     ['roads', 'ready', 1, undefined],
     ['maps', 'ready', 0, undefined],
@@ -67,18 +71,32 @@ test('a preview tells what each package is, and only what was chosen is installe
   expect(await archives.installArchive(importId, selection)).toMatchObject([{ id: 'roads', name: 'roads' }]);
   expect(readdirSync(join(modulesDir, 'roads', '1'))).toEqual(['a.md', 'manifest.json']);
   expect(existsSync(join(modulesDir, 'maps'))).toBe(false);
+
+  const statusOf = async (file: string, ids: KnownModules) =>
+    (await archives.inspectArchive(file, ids)).modules[0]?.status;
+  expect(await statusOf(archive, known([], ['roads']))).toBe('installed');
+  // The host may have ended before the user was asked whether the module may run.
+  const again = await archives.inspectArchive(archive, known());
+  const both = ['roads', 'maps'].map((id) => ({ id, version: '1' }));
+  const results = await archives.installArchive(again.importId, both);
+  expect(results.map(({ id, isNew }) => [id, isNew])).toEqual([
+    ['roads', false],
+    ['maps', true],
+  ]);
+  const changed = zip(manifest('roads'), ['roads/1/a.md', '# Another']);
+  expect(await statusOf(changed, known())).toBe('installed');
 });
 
 test('of several packages all are installed or none, and a preview serves once and not for ever', async () => {
   const archive = zip(manifest('good'), manifest('bad', { entrypoints: { skills: ['missing.md'] } }));
   const selections = ['good', 'bad'].map((id) => ({ id, version: '1' }));
-  const { importId } = await archives.inspectArchive(archive, new Set());
+  const { importId } = await archives.inspectArchive(archive, known());
   await expect(archives.installArchive(importId, selections)).rejects.toThrow('Skill is missing: missing.md');
-  expect(readdirSync(modulesDir).sort()).toEqual(['.imports', 'roads']);
+  expect(readdirSync(modulesDir).sort()).toEqual(['.imports', 'maps', 'roads']);
   const expired = 'Module archive preview has expired. Drop the archive again.';
   await expect(archives.installArchive(importId, selections)).rejects.toThrow(expired);
 
-  const { importId: next } = await archives.inspectArchive(archive, new Set());
+  const { importId: next } = await archives.inspectArchive(archive, known());
   time += ARCHIVE_IMPORT_TTL_MS;
   await expect(archives.installArchive(next, selections.slice(0, 1))).rejects.toThrow(expired);
   expect(readdirSync(join(modulesDir, '.imports'))).toEqual([]);
@@ -92,7 +110,7 @@ test('a package with a file that was damaged on its way is not installed', async
   // The same as another content with the checksum of this one.
   bytes.writeUInt32LE(0, bytes.lastIndexOf(checksum));
   writeFileSync(archive, bytes);
-  const { importId } = await archives.inspectArchive(archive, new Set());
+  const { importId } = await archives.inspectArchive(archive, known());
   const selection = [{ id: 'damaged', version: '1' }];
   await expect(archives.installArchive(importId, selection)).rejects.toThrow('is damaged: damaged/1/data.csv');
   expect(existsSync(join(modulesDir, 'damaged'))).toBe(false);
@@ -111,6 +129,6 @@ test.each<[string, ZipEntry[]]>([
   ],
   ['No Module packages found', [['manifest.json', '{}']]],
 ])('an archive is refused before anything is unpacked: %s', async (message, entries) => {
-  await expect(archives.inspectArchive(zip(...entries), new Set())).rejects.toThrow(message);
+  await expect(archives.inspectArchive(zip(...entries), known())).rejects.toThrow(message);
   expect(readdirSync(join(modulesDir, '.imports'))).toEqual([]);
 });

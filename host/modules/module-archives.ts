@@ -14,8 +14,8 @@ import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { ArchiveReview } from './archive-review.ts';
 import { acceptedManifest, readManifest } from './manifest-file.ts';
-import { assertInstallable } from './module-folders.ts';
-import type { InstalledModule } from './module-installer.ts';
+import { assertInstallable, installationPath, isInstalledCopy, packageSize } from './module-folders.ts';
+import type { InstallationResult } from './module-installer.ts';
 import { hostRuntimeName, moduleRuntimeCompatible } from './module-registry.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
 
@@ -23,6 +23,13 @@ import { ensureNativeRuntimePermissions, validateModulePackage } from './package
  * Installs packages from a ZIP archive in two steps: a preview that unpacks nothing but manifests, and the installation of
  * what the user chose from it, all of it or none. The preview holds a copy, so that the archive can't change in between.
  */
+
+/** What packages are held against. */
+export interface KnownModules {
+  /** No package may replace them. */
+  reservedIds: ReadonlySet<string>;
+  enabledIds: ReadonlySet<string>;
+}
 
 export const ARCHIVE_IMPORT_TTL_MS = 3_600_000;
 export const MAX_MANIFEST_BYTES = 256 * 1024;
@@ -45,8 +52,7 @@ export class ModuleArchives {
     rmSync(this.importsDir, { recursive: true, force: true });
   }
 
-  /** `reservedIds` are the modules that no package may replace. */
-  async inspectArchive(source: string, reservedIds: ReadonlySet<string>): Promise<ModuleArchiveInspection> {
+  async inspectArchive(source: string, known: KnownModules): Promise<ModuleArchiveInspection> {
     this.cleanupExpiredArchives();
     const path = resolve(source);
     if (extname(path).toLowerCase() !== '.zip') throw new Failure('Only .zip Module archives are supported');
@@ -59,7 +65,7 @@ export class ModuleArchives {
     await mkdir(this.importsDir, { recursive: true });
     await copyFile(path, copy);
     try {
-      const { uncompressedBytes, candidates } = await this.review(copy, reservedIds);
+      const { uncompressedBytes, candidates } = await this.review(copy, known);
       const modules = [...candidates.values()];
       this.pendingArchives.set(importId, { path: copy, expiresAt: this.now() + ARCHIVE_IMPORT_TTL_MS, candidates });
       return { importId, sourceName: basename(path), compressedBytes: statSync(copy).size, uncompressedBytes, modules };
@@ -69,7 +75,8 @@ export class ModuleArchives {
     }
   }
 
-  async installArchive(importId: string, selections: readonly SelectedModule[]): Promise<InstalledModule[]> {
+  /** A package that is there already, byte for byte, stays as it is. */
+  async installArchive(importId: string, selections: readonly SelectedModule[]): Promise<InstallationResult[]> {
     this.cleanupExpiredArchives();
     const pending = this.pendingArchives.get(importId);
     if (!pending) throw new Failure('Module archive preview has expired. Drop the archive again.');
@@ -88,8 +95,18 @@ export class ModuleArchives {
     try {
       await mkdir(staging);
       await extract(pending.path, staging, selected);
-      for (const candidate of selected) await validateStaged(staging, candidate);
-      return this.moveIntoPlace(staging, selected);
+      const added: ModuleArchiveCandidate[] = [];
+      for (const candidate of selected) {
+        const packageRoot = await validateStaged(staging, candidate);
+        const path = installationPath(this.modulesDir, candidate);
+        if (!existsSync(path) || !(await isInstalledCopy(packageRoot, path))) added.push(candidate);
+      }
+      this.moveIntoPlace(staging, added);
+      return selected.map((candidate) => {
+        const { id, name, version } = candidate;
+        const path = installationPath(this.modulesDir, candidate);
+        return { id, name, version, path, isNew: added.includes(candidate) };
+      });
     } finally {
       await removeWhenFree(staging);
       await rm(pending.path, { force: true });
@@ -112,7 +129,7 @@ export class ModuleArchives {
     }
   }
 
-  private async review(archive: string, reservedIds: ReadonlySet<string>) {
+  private async review(archive: string, known: KnownModules) {
     const zip = await openArchive(archive);
     try {
       const review = new ArchiveReview(zip.entryCount);
@@ -121,8 +138,8 @@ export class ModuleArchives {
       for (const { id, version, entry } of review.manifests) {
         const key = archiveModuleKey({ id, version });
         if (candidates.has(key)) throw new Failure(`Duplicate Module package in archive: ${key}`);
-        const found = await this.candidate(zip, entry, { id, version }, reservedIds);
-        candidates.set(key, { ...found, uncompressedBytes: review.packageBytes.get(key) ?? 0 });
+        const uncompressedBytes = review.packageBytes.get(key) ?? 0;
+        candidates.set(key, await this.candidate(zip, entry, { id, version, uncompressedBytes }, known));
       }
       if (candidates.size === 0) {
         throw new Failure('No Module packages found. Expected <module-id>/<version>/manifest.json');
@@ -137,10 +154,10 @@ export class ModuleArchives {
   private async candidate(
     zip: ZipFile,
     entry: Entry,
-    { id, version }: SelectedModule,
-    reservedIds: ReadonlySet<string>,
-  ): Promise<Omit<ModuleArchiveCandidate, 'uncompressedBytes'>> {
-    const counts = { skills: 0, extensions: 0, assets: 0, nativeRuntimes: 0 };
+    { id, version, uncompressedBytes }: SelectedModule & { uncompressedBytes: number },
+    known: KnownModules,
+  ): Promise<ModuleArchiveCandidate> {
+    const counts = { skills: 0, extensions: 0, assets: 0, nativeRuntimes: 0, uncompressedBytes };
     try {
       const manifest = acceptedManifest(parseModuleManifestStructured(await readJsonEntry(zip, entry)));
       if (manifest.id !== id || manifest.version !== version) {
@@ -159,7 +176,8 @@ export class ModuleArchives {
         extensions: entrypoints?.piExtensions?.length ?? 0,
         assets: contributes?.assets?.length ?? 0,
         nativeRuntimes: contributes?.nativeRuntimes?.length ?? 0,
-        ...this.status(manifest, reservedIds),
+        uncompressedBytes,
+        ...this.status(manifest, uncompressedBytes, known),
       };
     } catch (error) {
       const message = messageOf(error);
@@ -169,35 +187,35 @@ export class ModuleArchives {
 
   private status(
     manifest: ModuleManifest,
-    reservedIds: ReadonlySet<string>,
+    size: number,
+    { reservedIds, enabledIds }: KnownModules,
   ): Pick<ModuleArchiveCandidate, 'status' | 'message'> {
-    const { id, version } = manifest;
+    const { id } = manifest;
     const { compatible, missingRuntime } = moduleRuntimeCompatible(manifest);
     if (!compatible) return { status: 'invalid', message: `No ${hostRuntimeName(missingRuntime)}` };
     if (reservedIds.has(id)) {
       const message = `Module id conflicts with an existing built-in or external module: ${id}`;
       return { status: 'conflict', message };
     }
-    const isInstalled = existsSync(join(this.modulesDir, id, version));
-    return isInstalled
-      ? { status: 'installed', message: 'This module version is already installed' }
-      : { status: 'ready' };
+    const path = installationPath(this.modulesDir, manifest);
+    // An installation may have ended before the user was asked about the module. Of the same size it is most likely the same.
+    const isOpen = !existsSync(path) || (!enabledIds.has(id) && packageSize(path) === size);
+    return isOpen ? { status: 'ready' } : { status: 'installed', message: 'This module version is already installed' };
   }
 
   /** Without a wait, so that nothing else can take a place between its test and the move. */
-  private moveIntoPlace(staging: string, selected: readonly ModuleArchiveCandidate[]): InstalledModule[] {
+  private moveIntoPlace(staging: string, selected: readonly ModuleArchiveCandidate[]): void {
     const targets = selected.map((candidate) => assertInstallable(this.modulesDir, candidate));
-    const moved: InstalledModule[] = [];
+    const moved: string[] = [];
     try {
-      selected.forEach(({ id, name, version }, index) => {
+      selected.forEach(({ id, version }, index) => {
         const path = targets[index] ?? '';
         mkdirSync(dirname(path), { recursive: true });
         renameWhenFreeSync(join(staging, id, version), path);
-        moved.push({ id, name, version, path });
+        moved.push(path);
       });
-      return moved;
     } catch (error) {
-      for (const { path } of moved.reverse()) rmSync(path, { recursive: true, force: true });
+      for (const path of moved.reverse()) rmSync(path, { recursive: true, force: true });
       throw error;
     }
   }
@@ -249,7 +267,8 @@ async function extract(archive: string, staging: string, selected: readonly Sele
   }
 }
 
-async function validateStaged(staging: string, { id, version }: SelectedModule): Promise<void> {
+/** Gives the folder of the package. */
+async function validateStaged(staging: string, { id, version }: SelectedModule): Promise<string> {
   const packageRoot = join(staging, id, version);
   const manifest = readManifest(join(packageRoot, 'manifest.json'));
   if (manifest.id !== id || manifest.version !== version) {
@@ -257,4 +276,5 @@ async function validateStaged(staging: string, { id, version }: SelectedModule):
   }
   await ensureNativeRuntimePermissions(packageRoot, manifest);
   await validateModulePackage(packageRoot, manifest);
+  return packageRoot;
 }

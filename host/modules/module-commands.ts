@@ -6,7 +6,7 @@ import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { answering, type RpcHandler, type RpcHandlerTable } from '../rpc-handlers/rpc-command.ts';
 import { Failure } from '../util/failure.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import type { InstalledModule } from './module-installer.ts';
+import type { InstallationResult, InstalledModule } from './module-installer.ts';
 import type { ModulePlatform } from './module-platform.ts';
 import type { ModuleRegistry } from './module-registry.ts';
 import type { ModuleTrustStore } from './module-trust.ts';
@@ -40,8 +40,9 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
     };
   };
 
-  const removeInstalled = async (modules: readonly InstalledModule[]): Promise<void> => {
-    for (const { path } of modules) await removeWhenFree(path).catch(() => {});
+  /** Conversations may have begun with one that was there before. */
+  const removeNew = async (modules: readonly InstallationResult[]): Promise<void> => {
+    for (const { path, isNew } of modules) if (isNew) await removeWhenFree(path).catch(() => {});
     try {
       platform.reloadModules();
     } catch {
@@ -51,15 +52,15 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
 
   return {
     install_module: desktopCommand(async ({ sourcePath = '' }) => {
-      const { isNew, ...installed } = await installer.install(sourcePath);
+      const result = await installer.install(sourcePath);
+      const installed = asInstalled(result);
       try {
         await trust.ensure([installed.path]);
         platform.reloadModules();
         assertOnOffer(registry, installed.id);
         platform.setModuleEnabled(installed.id, true);
       } catch (error) {
-        // Conversations may have begun with one that was there before.
-        if (isNew) await removeInstalled([installed]);
+        await removeNew([result]);
         throw error;
       }
       return { installed, overview: await overview() };
@@ -67,19 +68,20 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
     inspect_module_archive: desktopCommand(async ({ sourcePath = '' }) => {
       const others = [...registry.modules.values()].filter(({ origin }) => origin !== 'installed');
       const reservedIds = new Set(others.map(({ manifest }) => manifest.id));
-      return { inspection: await archives.inspectArchive(sourcePath, reservedIds) };
+      const enabledIds = new Set(platform.enabledModuleIds);
+      return { inspection: await archives.inspectArchive(sourcePath, { reservedIds, enabledIds }) };
     }),
     install_module_archive: desktopCommand(async ({ importId = '', selections }) => {
-      const installed = await archives.installArchive(importId, selectedModules(selections));
+      const results = await archives.installArchive(importId, selectedModules(selections));
       try {
-        await trust.ensure(installed.map(({ path }) => path));
+        await trust.ensure(results.map(({ path }) => path));
       } catch (error) {
-        await removeInstalled(installed);
+        await removeNew(results);
         throw error;
       }
       platform.reloadModules();
-      for (const { id } of installed) platform.setModuleEnabled(id, true);
-      return { installed, overview: await overview() };
+      for (const { id } of results) platform.setModuleEnabled(id, true);
+      return { installed: results.map(asInstalled), overview: await overview() };
     }),
     discard_module_archive: desktopCommand(async ({ importId = '' }) => {
       archives.discardArchive(importId);
@@ -118,6 +120,10 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
       return { migrated, overview: await overview() };
     }),
   };
+}
+
+function asInstalled({ isNew: _, ...installed }: InstallationResult): InstalledModule {
+  return installed;
 }
 
 /** The id may belong to a module that the user didn't install, or the module may not run with this build. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
 import { hashFile } from '../util/asset-integrity.ts';
@@ -29,6 +29,11 @@ export async function isInstalledCopy(packageRoot: string, folder: string): Prom
     if ((await hashFile(join(packageRoot, file))) !== (await hashFile(join(folder, file)))) return false;
   }
   return true;
+}
+
+/** As an archive of the package tells it. */
+export function packageSize(folder: string): number {
+  return filesBelow(folder).reduce((sum, file) => sum + statSync(join(folder, file)).size, 0);
 }
 
 function filesBelow(root: string, directory = ''): string[] {

@@ -35,6 +35,9 @@ export interface InstalledModule {
   path: string;
 }
 
+/** Not new is a package that was there already, byte for byte. */
+export type InstallationResult = InstalledModule & { isNew: boolean };
+
 export class ModuleInstaller {
   /** Installs from ZIP archives into the same folder. */
   readonly archives: ModuleArchives;
@@ -49,7 +52,7 @@ export class ModuleInstaller {
    * Installs the package of a directory, which may also be named by its `manifest.json`. One that is there already, byte for
    * byte, is given as it is: its installation may have ended before the user was asked about it.
    */
-  async install(source: string): Promise<InstalledModule & { isNew: boolean }> {
+  async install(source: string): Promise<InstallationResult> {
     const named = resolve(source);
     if (!existsSync(named)) throw new Failure(`Install source not found: ${source}`);
     const manifestPath = statSync(named).isDirectory() ? join(named, 'manifest.json') : named;
