@@ -4,7 +4,8 @@ import type { ModelRecord, ProviderAuthStatus, ThinkingLevel } from '../contract
 import { present } from '../contracts/parser-kit.ts';
 import { readJsonObject } from '../host/util/json-storage.ts';
 import { BUILTIN_PROVIDERS, type BuiltinProvider } from './builtin-providers.ts';
-import { type WireProtocol, wireProtocol } from './wire/protocol.ts';
+import type { WireProtocol } from './wire/protocol.ts';
+import { wireProtocol } from './wire/wire-protocols.ts';
 
 /**
  * All providers and models of an agent directory with their keys, as three files give them: `auth.json` the stored keys,

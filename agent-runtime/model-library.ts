@@ -12,7 +12,7 @@ import { present } from '../contracts/parser-kit.ts';
 import { messageOf } from '../host/util/failure.ts';
 import { readJsonObject, replaceFileAtomic } from '../host/util/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
-import { wireProtocol } from './wire/protocol.ts';
+import { wireProtocol } from './wire/wire-protocols.ts';
 
 const LONGEST_NAME = 200;
 

@@ -1,12 +1,9 @@
 import type { ToolCallPart, ToolResultMessage } from './messages.ts';
-import type { ContextRow } from './model-context.ts';
 
 /**
  * Fits the results of one answer into the room that the model's window leaves for them. Nothing else decides on it, so a
  * result reads the same in every request.
  */
-
-type ResultRow = ContextRow & { message: ToolResultMessage };
 
 /** A shorter piece tells nothing beside the note that it is one. */
 const SHORTEST = 200;
@@ -14,7 +11,11 @@ const SHORTEST = 200;
 const HEAD_SHARE = 0.3;
 
 /** Short results stay as they are, and the long ones share what is left. */
-export function shortenResults(calls: readonly ToolCallPart[], rows: ResultRow[], room: number): ResultRow[] {
+export function shortenResults<Row extends { message: ToolResultMessage }>(
+  calls: readonly ToolCallPart[],
+  rows: Row[],
+  room: number,
+): Row[] {
   const texts = rows.map(({ message }) => textOf(message));
   const longest = longestFor(
     texts.map(({ length }) => length),

@@ -3,7 +3,7 @@ import type { ModelRecord, ThinkingLevel } from '../../contracts/model-library.t
 import { type ModelServer, type Script, startModelServer } from '../../tests/model-server/model-server.ts';
 import { AnswerBuilder } from '../answer-builder.ts';
 import type { AssistantMessage, Message } from '../messages.ts';
-import { wireProtocol } from './protocol.ts';
+import { wireProtocol } from './wire-protocols.ts';
 
 let server: ModelServer;
 beforeAll(async () => {

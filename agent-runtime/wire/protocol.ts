@@ -1,10 +1,6 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelRecord, ThinkingLevel } from '../../contracts/model-library.ts';
 import type { Message, StopReason, Usage } from '../messages.ts';
-import { anthropicMessages } from './anthropic-messages.ts';
-import { chatCompletions } from './chat-completions.ts';
-import { generativeAi } from './generative-ai.ts';
-import { responses } from './responses.ts';
 
 /** Each wire protocol turns one request into its server's form and the server's stream into an answer. */
 export interface WireProtocol {
@@ -51,15 +47,4 @@ export interface ToolCallDelta {
 export interface AnswerEnd {
   stopReason: Exclude<StopReason, 'aborted' | 'error'>;
   usage: Usage | undefined;
-}
-
-const PROTOCOLS = new Map<string, WireProtocol>([
-  ['openai-completions', chatCompletions],
-  ['openai-responses', responses],
-  ['anthropic-messages', anthropicMessages],
-  ['google-generative-ai', generativeAi],
-]);
-
-export function wireProtocol(api: string): WireProtocol | undefined {
-  return PROTOCOLS.get(api);
 }

@@ -20,18 +20,9 @@ import { writeJsonAtomic } from '../util/json-storage.ts';
 import { location, locationOrPath } from '../util/location.ts';
 import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
-import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
-import {
-  childrenOf,
-  type InventoryFile,
-  isInWorkspaceRoots,
-  isSameScope,
-  migrationPhase,
-  protectsPlace,
-} from './inventory-file.ts';
+import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
-import { beginCatalog, previousInventory } from './inventory-start.ts';
-import type { InventoryWriter } from './inventory-writer.ts';
+import { beginCatalog, type InventoryOwner, previousInventory } from './inventory-start.ts';
 
 /**
  * One search for everything that an earlier layout left and that nobody may touch before it is converted or set aside.
@@ -42,13 +33,6 @@ import type { InventoryWriter } from './inventory-writer.ts';
  * A registered workspace is no source. A run may note that it can't be read, so that nobody takes its place, but what closes
  * it is only ever what reading it tells at that moment, or a source that is still there and unresolved.
  */
-
-export interface InventoryOwner {
-  readonly store: WorkspaceStore;
-  readonly scope: MigrationScope;
-  readonly inventoryFile: InventoryFile;
-  readonly writer: InventoryWriter;
-}
 
 export class InventoryRun {
   private readonly owner: InventoryOwner;

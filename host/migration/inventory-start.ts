@@ -7,10 +7,18 @@ import { historyHeader, historySources } from '../util/history-files.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
-import { childrenOf, isInWorkspaceRoots, isScoped } from './inventory-file.ts';
-import type { InventoryOwner } from './inventory-run.ts';
+import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
+import { childrenOf, type InventoryFile, isInWorkspaceRoots, isScoped } from './inventory-file.ts';
+import type { InventoryWriter } from './inventory-writer.ts';
 
 /** What a run begins with: the records of earlier runs, or proof that there were none. */
+
+export interface InventoryOwner {
+  readonly store: WorkspaceStore;
+  readonly scope: MigrationScope;
+  readonly inventoryFile: InventoryFile;
+  readonly writer: InventoryWriter;
+}
 
 /** The stored inventory without what lies outside every scope by now, which goes to an audit of its own. */
 export function previousInventory({ scope, inventoryFile }: InventoryOwner): MigrationInventory | undefined {

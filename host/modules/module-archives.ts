@@ -14,8 +14,13 @@ import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { ArchiveReview } from './archive-review.ts';
 import { acceptedManifest, readManifest } from './manifest-file.ts';
-import { assertInstallable, installationPath, isInstalledCopy, packageSize } from './module-folders.ts';
-import type { InstallationResult } from './module-installer.ts';
+import {
+  assertInstallable,
+  type InstallationResult,
+  installationPath,
+  isInstalledCopy,
+  packageSize,
+} from './module-folders.ts';
 import { hostRuntimeName, moduleRuntimeCompatible } from './module-registry.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
 

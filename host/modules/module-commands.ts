@@ -6,7 +6,7 @@ import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { answering, type RpcHandler, type RpcHandlerTable } from '../rpc-handlers/rpc-command.ts';
 import { Failure } from '../util/failure.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import type { InstallationResult, InstalledModule } from './module-installer.ts';
+import type { InstallationResult, InstalledModule } from './module-folders.ts';
 import type { ModulePlatform } from './module-platform.ts';
 import type { ModuleRegistry } from './module-registry.ts';
 import type { ModuleTrustStore } from './module-trust.ts';

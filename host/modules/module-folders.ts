@@ -8,6 +8,16 @@ import { Failure } from '../util/failure.ts';
 
 type ModuleVersion = Pick<ModuleManifest, 'id' | 'version'>;
 
+export interface InstalledModule {
+  id: string;
+  name: string;
+  version: string;
+  path: string;
+}
+
+/** Not new is a package that was there already, byte for byte. */
+export type InstallationResult = InstalledModule & { isNew: boolean };
+
 /** Where the package goes; fails when its names don't lead into the folder of the modules. */
 export function installationPath(modulesDir: string, { id, version }: ModuleVersion): string {
   if (![id, version].every(isDirectoryName)) throw new Failure(`Invalid module id: ${id}`);

@@ -11,7 +11,14 @@ import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { migrateLegacyPackages } from './legacy-packages.ts';
 import { readManifest } from './manifest-file.ts';
 import { ModuleArchives } from './module-archives.ts';
-import { assertInstallable, directoriesIn, installationPath, isInstalledCopy, isLeftOut } from './module-folders.ts';
+import {
+  assertInstallable,
+  directoriesIn,
+  type InstallationResult,
+  installationPath,
+  isInstalledCopy,
+  isLeftOut,
+} from './module-folders.ts';
 import type { ModuleLoadError, ModuleRegistry, ModuleSource } from './module-registry.ts';
 import { newestOf, versionParts } from './module-versions.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
@@ -27,16 +34,6 @@ export interface ModuleCatalogEntry {
   manifest: ModuleManifest;
   source: ModuleSource & { packageRoot: string };
 }
-
-export interface InstalledModule {
-  id: string;
-  name: string;
-  version: string;
-  path: string;
-}
-
-/** Not new is a package that was there already, byte for byte. */
-export type InstallationResult = InstalledModule & { isNew: boolean };
 
 export class ModuleInstaller {
   /** Installs from ZIP archives into the same folder. */

@@ -8,10 +8,15 @@ import { mutateJson } from '../util/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { conversationStatePath, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
-import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
+import {
+  type DeletionInput,
+  deletionError,
+  deletionInput,
+  invocationOwner,
+  type WorkspaceDeletionOptions,
+} from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
-import type { WorkspaceDeletionOptions } from './workspace-deletion.ts';
 
 const FORMER_MANIFEST = /^workspace\.json(?:\.bak|(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
 

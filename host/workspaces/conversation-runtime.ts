@@ -12,8 +12,8 @@ import { orCancelled } from '../util/cancellation.ts';
 import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
 import { isSamePath } from '../util/path.ts';
+import type { DirectoryRuntime } from './deletion-request.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
-import type { DirectoryRuntime } from './workspace-deletion.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { RuntimeUpdate, WorkspaceStore } from './workspace-store.ts';
 

@@ -2,9 +2,37 @@ import { boolean, integer, members, oneOf, text } from '../../contracts/parser-k
 import type { ConversationRecord, DeletionError } from '../../contracts/workspace.ts';
 import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
 import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /** What the deletion of a conversation and that of a workspace have in common. */
+
+export interface WorkspaceDeletionOptions {
+  store: WorkspaceStore;
+  gate: WorkspaceRuntimeGate;
+  runtime: DirectoryRuntime;
+  pythonCommand: string;
+  assertReady(workspaceId: string): void;
+  assertSystemReady(): void;
+  /** Every sessions directory whose histories may name a directory that is to go. */
+  historyDirectories(): string[];
+  /** Removes what the capabilities recorded of a conversation's executions. */
+  cleanupInvocations(context: ExecutionContext): Promise<void>;
+  /** Removes what the conversion of an earlier version's workspace has kept of a conversation. */
+  forgetConverted(directory: string, conversationId: string): Promise<void>;
+  /** The directory once its ownership is proved, nothing when it doesn't exist; fails when it isn't the application's. */
+  verifyWorkspace(directory: string): string | null | undefined;
+  removeWorkspace(directory: string): Promise<void>;
+}
+
+/** The part of the conversation runtime that closes a directory's conversations for some work. */
+export interface DirectoryRuntime {
+  withWorkspaceStopped<Result>(
+    directory: string,
+    stopRunning: boolean,
+    execute: () => Promise<Result>,
+  ): Promise<Result>;
+}
 
 export interface DeletionInput {
   requestId: string;

@@ -14,44 +14,21 @@ import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } fr
 import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
-import { type DeletionInput, deletionError, deletionInput, invocationOwner } from './deletion-request.ts';
+import {
+  type DeletionInput,
+  deletionError,
+  deletionInput,
+  invocationOwner,
+  type WorkspaceDeletionOptions,
+} from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
-import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
-import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
  * Removes one conversation, or one workspace that the application made, with everything that the host keeps for it. What is
  * to go is frozen first; each later stage proves that it is still the same before it removes it, and records that it has.
  * The same request again goes on where the last one ended. That a file is missing never counts as proof.
  */
-
-export interface WorkspaceDeletionOptions {
-  store: WorkspaceStore;
-  gate: WorkspaceRuntimeGate;
-  runtime: DirectoryRuntime;
-  pythonCommand: string;
-  assertReady(workspaceId: string): void;
-  assertSystemReady(): void;
-  /** Every sessions directory whose histories may name a directory that is to go. */
-  historyDirectories(): string[];
-  /** Removes what the capabilities recorded of a conversation's executions. */
-  cleanupInvocations(context: ExecutionContext): Promise<void>;
-  /** Removes what the conversion of an earlier version's workspace has kept of a conversation. */
-  forgetConverted(directory: string, conversationId: string): Promise<void>;
-  /** The directory once its ownership is proved, nothing when it doesn't exist; fails when it isn't the application's. */
-  verifyWorkspace(directory: string): string | null | undefined;
-  removeWorkspace(directory: string): Promise<void>;
-}
-
-/** The part of the conversation runtime that closes a directory's conversations for some work. */
-export interface DirectoryRuntime {
-  withWorkspaceStopped<Result>(
-    directory: string,
-    stopRunning: boolean,
-    execute: () => Promise<Result>,
-  ): Promise<Result>;
-}
 
 export class WorkspaceDeletion {
   private readonly options: WorkspaceDeletionOptions;

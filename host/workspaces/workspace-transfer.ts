@@ -12,6 +12,7 @@ import { writeJsonAtomic } from '../util/json-storage.ts';
 import { toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
+import type { DirectoryRuntime } from './deletion-request.ts';
 import { whileHeld } from './held-directories.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
 import {
@@ -32,7 +33,6 @@ import {
   unverifiable,
 } from './transfer-intent.ts';
 import { TransferRecovery } from './transfer-recovery.ts';
-import type { DirectoryRuntime } from './workspace-deletion.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
