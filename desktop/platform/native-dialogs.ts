@@ -30,6 +30,7 @@ const ZENITY: DialogProgram = {
       '--question',
       '--no-markup',
       '--default-cancel',
+      '--icon-name=dialog-warning',
       `--title=${title}`,
       `--text=${message}\n\n${detail}`,
       `--ok-label=${accept}`,
