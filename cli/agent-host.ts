@@ -158,6 +158,12 @@ async function dataIsReady(host: CliHost): Promise<void> {
       throw new CliError('Agent Host is incompatible. Upgrade or restart it.', EXIT.host);
     }
     const { dataState, migration } = answer as { dataState: string; migration?: Partial<MigrationStatus> };
+    if (dataState === 'blocked' && migration?.code === 'writer_busy') {
+      throw new CliError(
+        'The workbench, or another run in a terminal, is using your data. Close it first, or go on there.',
+        EXIT.host,
+      );
+    }
     if (dataState === 'blocked') {
       const reason = migration?.message || 'Open migration diagnostics.';
       const report = migration?.report || '/api/migration';

@@ -61,6 +61,10 @@ const TEXTS: TextPair[] = [
     '工作台服务的数据暂不可用。{{reason}} 报告：{{report}}',
     'Agent Host storage is blocked. {{reason}} Report: {{report}}',
   ],
+  [
+    '工作台或另一个终端会话正在使用您的数据。请先关闭它，或在那里继续。',
+    'The workbench, or another run in a terminal, is using your data. Close it first, or go on there.',
+  ],
   ['工作台服务的启动已取消。', 'Agent Host initialization was cancelled.'],
   ['与工作台服务的连接失败：{{reason}}', 'Agent Host connection failed: {{reason}}'],
   ['工作台服务的连接在回答完成前关闭', 'Agent Host connection closed before the response completed'],

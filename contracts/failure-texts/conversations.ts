@@ -143,6 +143,10 @@ export const CONVERSATION_FAILURES = [
     'This folder already has .brelk metadata; use its registered workspace or migration report.',
   ],
   ['上级目录不可用。', 'Parent directory is unavailable.'],
+  [
+    '新任务会有自己的文件夹，它不能位于其他工作区内。请选择工作区以外的上级文件夹；在终端中使用 --cwd。',
+    'New tasks get a folder of their own, which cannot lie inside a workspace. Choose a parent folder outside of it; in a terminal, with --cwd.',
+  ],
   ['无法分配唯一的任务目录。', 'Cannot allocate a unique task directory.'],
   ['项目目录与应用的私有数据重叠。', 'Project directory overlaps private application data.'],
   [

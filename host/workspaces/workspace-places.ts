@@ -72,6 +72,12 @@ export function taskDirectory(
   return {
     base: parent,
     allocate({ entries }) {
+      if (entries.some(({ path: workspace }) => isWithin(workspace, parent))) {
+        throw conflict(
+          'workspace_identity_conflict',
+          'New tasks get a folder of their own, which cannot lie inside a workspace. Choose a parent folder outside of it; in a terminal, with --cwd.',
+        );
+      }
       for (let number = 1; number <= MAXIMUM_CANDIDATES; number++) {
         const directory = join(parent, number === 1 ? prefix : `${prefix}-${number}`);
         const isTaken =
