@@ -88,7 +88,7 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   // The host gives cited versions out only while their conversation runs.
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await page.getByRole('button', { name: /^Hourly flows CSV/ }).click();
-  await page.getByText('The cited version appears once the conversation runs').waitFor();
+  await page.getByText('Start the conversation to see the cited sources').waitFor();
   server.play([{ text: 'Go ahead.' }]);
   await page.getByRole('textbox', { name: 'Message' }).fill('Let me see it');
   await page.keyboard.press('Enter');

@@ -99,7 +99,7 @@ test('the user answers the agent on the map with exactly what they picked, and t
   // Another day: the host gives the data out only once the conversation runs again.
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await page.reload();
-  await page.getByText('Data appears once the conversation runs').waitFor();
+  await page.getByText('Start the conversation to see the data').waitFor();
   // The map is drawn anew, with the same data; a picture of it comes only then.
   const capture = using(['capture_geo_screenshot', { ...map, sceneRevision: 2 }]);
   model.play([present, capture, { text: 'Good morning.' }]);

@@ -3,7 +3,9 @@ import type { CitationDetail } from '../../contracts/citation.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
+import { ConversationNeeded, useConversationStarter } from '../shared/conversation-starter.tsx';
 import { failureText } from '../shared/failure-text.ts';
+import { useConversationRecord } from '../shared/kernel-hooks.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { CitationOpenerContext } from '../shared/openers.ts';
 import { CitationEvidence } from './citation-evidence.tsx';
@@ -17,6 +19,8 @@ interface DetailAnswer {
   readonly request: DetailRequest;
   readonly details: readonly CitationDetail[];
   readonly warnings: readonly DetailWarning[];
+  /** Only the running conversation has them, and it is the user's to start. */
+  readonly isWaiting?: boolean;
 }
 
 interface DetailWarning {
@@ -51,6 +55,9 @@ export function CitationDetailProvider({
     setRequest(undefined);
   }
   const current = request?.sessionId === sessionId ? request : undefined;
+  const loaded = answer?.request === current ? answer : undefined;
+  const isLive = Boolean(useConversationRecord(sessionId)?.liveSessionId);
+  const { startIfFree } = useConversationStarter();
 
   const openCitation = useCallback((conversationId: string, evidenceIds: readonly string[]) => {
     const element = document.activeElement;
@@ -63,16 +70,23 @@ export function CitationDetailProvider({
   }, []);
 
   useEffect(() => {
-    if (!current) return;
+    if (!current || (loaded && !loaded.isWaiting)) return;
     const end = new AbortController();
-    void loadDetails(current, end.signal).then((loaded) => {
-      if (!end.signal.aborted) setAnswer(loaded);
-    });
+    const { sessionId: conversationId, ids } = current;
+    const load = async (): Promise<DetailAnswer> => {
+      const isRunning = isLive || (!loaded && (await startIfFree(conversationId)));
+      if (isRunning) return loadDetails(current, end.signal);
+      return { request: current, details: [], warnings: [], isWaiting: true };
+    };
+    load()
+      .catch((cause) => ({ request: current, details: [], warnings: ids.map((id) => ({ id, cause })) }))
+      .then((next) => {
+        if (!end.signal.aborted) setAnswer(next);
+      });
     return () => end.abort();
-  }, [current]);
+  }, [current, isLive]);
 
   const close = () => setRequest(undefined);
-  const loaded = answer?.request === current ? answer : undefined;
   return (
     <CitationOpenerContext value={openCitation}>
       {children}
@@ -90,8 +104,11 @@ export function CitationDetailProvider({
       >
         {!loaded && (
           <p className="note" role="status">
-            {t('citation.readingVersion')}
+            {t(isLive ? 'citation.readingVersion' : 'workspaceFlow.activating')}
           </p>
+        )}
+        {loaded?.isWaiting && (
+          <ConversationNeeded conversationId={loaded.request.sessionId} text={t('citation.waits')} />
         )}
         {loaded?.warnings.map(({ id, cause }) => (
           <Alert key={id}>{t('citation.failure', { id, reason: failureText(cause, t('citation.unavailable')) })}</Alert>

@@ -10,8 +10,10 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
+import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { saveText } from '../shared/download-file.ts';
 import { failureText } from '../shared/failure-text.ts';
+import { useConversationRecord } from '../shared/kernel-hooks.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { loadAllCitations } from './citation-pages.ts';
@@ -29,7 +31,9 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
   const [error, setError] = useState('');
   const [isExporting, setExporting] = useState(false);
 
+  const isLive = Boolean(useConversationRecord(sessionId)?.liveSessionId);
   useEffect(() => {
+    if (!isLive) return;
     const end = new AbortController();
     setEnvelope(undefined);
     setError('');
@@ -42,7 +46,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
       },
     );
     return () => end.abort();
-  }, [sessionId, offset]);
+  }, [sessionId, offset, isLive]);
 
   async function exportAll(format: BibliographyFormat) {
     setExporting(true);
@@ -84,12 +88,19 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
           onChange={(event) => setFilter(event.target.value)}
         />
         {(Object.keys(EXPORTS) as BibliographyFormat[]).map((format) => (
-          <Button key={format} variant="outline" disabled={isExporting} onClick={() => void exportAll(format)}>
+          <Button
+            key={format}
+            variant="outline"
+            disabled={isExporting || !isLive}
+            onClick={() => void exportAll(format)}
+          >
             {format.toUpperCase()}
           </Button>
         ))}
       </div>
-      {error ? (
+      {!isLive ? (
+        <ConversationNeeded conversationId={sessionId} text={t('citation.waits')} />
+      ) : error ? (
         <Alert>{error}</Alert>
       ) : !envelope ? (
         <p className="note" role="status">

@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { IconButton } from '../shared/button.tsx';
+import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import type { ReadingFailure } from './document-resource.ts';
 
 /** What the readers of all formats share. */
@@ -41,7 +42,7 @@ export function ReaderFrame({
           {notice}
         </p>
       )}
-      {isWaiting && <p className="note reader-waiting">{t('citation.waits')}</p>}
+      {isWaiting && <ConversationNeeded conversationId={view.sessionId} text={t('citation.waits')} />}
       {children}
     </section>
   );

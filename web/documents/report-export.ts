@@ -7,6 +7,8 @@ import { printStyles } from './print-styles.ts';
 export async function exportReportPdf(article: HTMLElement, title: string): Promise<void> {
   // Pictures of a document without a window aren't loaded a second time.
   const copy = document.implementation.createHTMLDocument().importNode(article, true);
+  // On paper it is a remark like any other, not a warning.
+  for (const mark of copy.querySelectorAll('.citation-unavailable')) mark.replaceWith(`[${mark.textContent}]`);
   const copies = copy.querySelectorAll('img');
   await Promise.all(
     [...article.querySelectorAll('img')].map(async (image, index) => {

@@ -11,7 +11,7 @@ import { CsvTable, rowPlace } from './csv-table.tsx';
 import { documentResourceUrl } from './document-resource.ts';
 import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
 import { holdWhileGrowing, measureReport, ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
-import { useReport } from './use-report.ts';
+import { lacksSources, useReport } from './use-report.ts';
 import { useReportActions } from './use-report-actions.ts';
 
 const PdfReader = lazyView(() => import('./pdf-reader.tsx'), <Reading />);
@@ -25,18 +25,23 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const openCitation = useCitationOpener();
   const [refreshes, setRefreshes] = useState(0);
   const [isOutlineOpen, setOutlineOpen] = useState(false);
-  const report = useReport(view, refreshes);
+  const { report, loadSources } = useReport(view, refreshes);
   const content = report.state === 'ready' ? report.content : undefined;
   const markdown = content?.format === 'markdown' ? content : undefined;
   const failure = report.state === 'failed' ? report.failure : undefined;
 
   const refresh = () => setRefreshes(refreshes + 1);
-  const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', refresh);
+  const isWithoutSources = markdown !== undefined && lacksSources(markdown);
+  const isWaiting = useConversationWait(view.sessionId, isWithoutSources || failure?.code === 'read-failed', () => {
+    if (!isWithoutSources) refresh();
+    // An export tells why, should they still be missing.
+    else loadSources().catch(() => undefined);
+  });
 
   const scrollArea = useRef<HTMLDivElement>(null);
   const article = useRef<HTMLElement>(null);
   const [notice, setNotice] = useState('');
-  const { busy, run } = useReportActions({ view, content, article, setNotice });
+  const { busy, run } = useReportActions({ view, content, article, loadSources, setNotice });
 
   // What was said of the former load is over.
   const isLoading = report.state === 'loading';

@@ -1,29 +1,51 @@
 import { type RefObject, useState } from 'react';
-import { exportCitationMarkdown } from '../../contracts/citation-compiler.ts';
+import { compileCitations, exportCitationMarkdown } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useConversationStarter } from '../shared/conversation-starter.tsx';
 import { saveText } from '../shared/download-file.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { downloadOriginal } from './document-resource.ts';
 import { exportReportPdf } from './report-export.ts';
-import type { ReportContent } from './use-report.ts';
+import { lacksSources, type MarkdownContent, type ReportContent } from './use-report.ts';
 
 type Action = 'download' | 'markdown' | 'export';
 
-/** What the user can take away of a report, one at a time. */
+/** What the user can take away of a report, one at a time. No export leaves without the sources that it names. */
 export function useReportActions({
   view,
   content,
   article,
+  loadSources,
   setNotice,
 }: {
   view: DocumentView;
   content: ReportContent | undefined;
   article: RefObject<HTMLElement | null>;
+  loadSources: () => Promise<MarkdownContent>;
   setNotice: (notice: string) => void;
 }) {
   const { t, language } = useTranslation();
+  const { startIfFree } = useConversationStarter();
   const [busy, setBusy] = useState<Action>();
+
+  async function withSources(report: MarkdownContent): Promise<MarkdownContent> {
+    if (!lacksSources(report)) return report;
+    if (!(await startIfFree(view.sessionId))) throw new Error(t('conversation.startFirst'));
+    return loadSources();
+  }
+
+  async function exportReport(kind: 'markdown' | 'export', report: MarkdownContent): Promise<void> {
+    const { text, citations } = await withSources(report);
+    if (kind === 'markdown') {
+      const name = `${view.title.replace(/\.md$/i, '')}.md`;
+      saveText(name, citations ? exportCitationMarkdown(text, citations, language) : text, 'text/markdown');
+    } else if (article.current) {
+      await exportReportPdf(article.current, view.title);
+    }
+    const unknown = citations ? compileCitations(text, citations).unavailableIds.length : 0;
+    if (unknown > 0) setNotice(t('document.unknownCitations', { count: unknown }));
+  }
 
   async function runReportAction(kind: Action): Promise<void> {
     if (busy) return;
@@ -31,12 +53,7 @@ export function useReportActions({
     setNotice('');
     try {
       if (kind === 'download') await downloadOriginal(view);
-      if (kind === 'markdown' && content?.format === 'markdown') {
-        const { text, citations } = content;
-        const name = `${view.title.replace(/\.md$/i, '')}.md`;
-        saveText(name, citations ? exportCitationMarkdown(text, citations, language) : text, 'text/markdown');
-      }
-      if (kind === 'export' && article.current) await exportReportPdf(article.current, view.title);
+      else if (content?.format === 'markdown') await exportReport(kind, content);
     } catch (cause) {
       setNotice(failureText(cause, '') || t('workspace.downloadFailed'));
     } finally {

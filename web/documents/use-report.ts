@@ -1,5 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
+import { citationIdsInText } from '../../contracts/citation-compiler.ts';
 import { parseDelimited } from '../../contracts/delimited-text.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { loadAllCitations } from '../conversation/citation-pages.ts';
@@ -17,17 +19,26 @@ export type Report =
 export type ReportContent =
   | { readonly format: 'pdf' }
   | { readonly format: 'csv'; readonly rows: readonly (readonly string[])[] }
-  | {
-      readonly format: 'markdown';
-      readonly text: string;
-      readonly citations: CitationEnvelope | undefined;
-      readonly rendered: RenderedReport;
-    };
+  | MarkdownContent;
+
+export interface MarkdownContent {
+  readonly format: 'markdown';
+  readonly text: string;
+  /** Without them it can be read, but names no source. */
+  readonly citations: CitationEnvelope | undefined;
+  readonly rendered: RenderedReport;
+}
 
 const LOADING: Report = { state: 'loading' };
 
+interface ReadReport {
+  readonly report: Report;
+  /** Puts its sources into a report that is shown without them. Fails with the reason when they can't be had. */
+  loadSources(): Promise<MarkdownContent>;
+}
+
 /** Reads the document of a view, anew with each revision, refresh and language. */
-export function useReport(view: DocumentView, refreshes: number): Report {
+export function useReport(view: DocumentView, refreshes: number): ReadReport {
   const translation = useTranslation();
   const key = [view.id, view.format, view.revision, documentResourceUrl(view), refreshes, translation.language].join(
     '\n',
@@ -46,7 +57,28 @@ export function useReport(view: DocumentView, refreshes: number): Report {
     return () => end.abort();
   }, [key]);
 
-  return known?.key === key ? known.report : LOADING;
+  const report = known?.key === key ? known.report : LOADING;
+
+  const loadingSources = useRef<Promise<MarkdownContent>>(undefined);
+  async function readSources(): Promise<MarkdownContent> {
+    if (report.state !== 'ready' || report.content.format !== 'markdown') throw new Error('There is no report');
+    const { text } = report.content;
+    const citations = await loadAllCitations(view.sessionId);
+    const content = { ...report.content, citations, rendered: await buildReportHtml(text, view, citations) };
+    // Whoever prints the report takes it from the page.
+    flushSync(() => setKnown((now) => (now?.key === key ? { key, report: { state: 'ready', content } } : now)));
+    return content;
+  }
+
+  return {
+    report,
+    loadSources() {
+      loadingSources.current ??= readSources().finally(() => {
+        loadingSources.current = undefined;
+      });
+      return loadingSources.current;
+    },
+  };
 
   async function load(wanted: DocumentView, signal: AbortSignal): Promise<ReportContent> {
     if (wanted.format === 'pdf') {
@@ -70,6 +102,10 @@ export function useReport(view: DocumentView, refreshes: number): Report {
     const message = translation.t('document.loadFailed', { status: response.status });
     throw { message, ...(wanted.source && { code: citationErrorCode(response) }) };
   }
+}
+
+export function lacksSources({ citations, text }: MarkdownContent): boolean {
+  return !citations && citationIdsInText(text).length > 0;
 }
 
 async function readText(view: DocumentView): Promise<string> {

@@ -3,6 +3,7 @@ import type { CitationResourceErrorCode } from '../../contracts/citation.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { citationErrorCode } from '../shared/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
+import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 
 /** Shows a cited file once the host can give it. Frames and pictures would show its refusal, or nothing. */
@@ -26,6 +27,6 @@ export function SourcePreview({ url, sessionId, children }: { url: string; sessi
   const isWaiting = useConversationWait(sessionId, answer === 'read-failed', () => setAttempts(attempts + 1));
   if (answer === undefined) return <p className="note">{t('workspace.reading')}</p>;
   if (answer === 'readable') return children;
-  if (isWaiting) return <p className="note">{t('citation.waits')}</p>;
+  if (isWaiting) return <ConversationNeeded conversationId={sessionId} text={t('citation.waits')} />;
   return <Alert>{t(`citation.error.${answer}`)}</Alert>;
 }

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
+import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { isPageOutdated, OutdatedPage } from '../shared/outdated-page.ts';
 import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
@@ -74,9 +75,10 @@ export function MapMount({
   }, [liveSessionId]);
 
   if (isOutdated) throw new OutdatedPage();
+  const isWaiting = missingData !== undefined && !liveSessionId;
   const notes = [
-    isBasemapMissing && t('geo.basemapMissing'),
-    missingData && (liveSessionId ? t('geo.loadFailed', { error: missingData }) : t('geo.dataWaits')),
+    isBasemapMissing && !isWaiting && t('geo.basemapMissing'),
+    missingData && !isWaiting && t('geo.loadFailed', { error: missingData }),
     failure && t('geo.loadFailed', { error: failure }),
   ].filter((note): note is string => Boolean(note));
   return (
@@ -88,8 +90,9 @@ export function MapMount({
           {t('geo.dataLoading')}
         </p>
       )}
-      {notes.length > 0 && (
+      {(isWaiting || notes.length > 0) && (
         <div className="map-notes" role="status">
+          {isWaiting && <ConversationNeeded conversationId={session.id} text={t('geo.dataWaits')} />}
           {notes.map((note) => (
             <p key={note}>{note}</p>
           ))}

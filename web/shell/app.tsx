@@ -12,6 +12,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { NewConversationDialog } from '../new-conversation/new-conversation-dialog.tsx';
 import { browserKernel } from '../runtime/page.ts';
 import type { SettingsSectionId } from '../settings/settings-page.tsx';
+import { ConversationStarterContext } from '../shared/conversation-starter.tsx';
 import { desktopAdapter } from '../shared/desktop.ts';
 import { failureText } from '../shared/failure-text.ts';
 import { useExtensionUiState, useRuntimeState, useSessionState } from '../shared/kernel-hooks.ts';
@@ -96,6 +97,7 @@ export function App() {
     });
     return { flow, creation, deletion: createDeletion(browserKernel) };
   });
+  const [starter] = useState({ start: flow.activate, startIfFree: flow.activateIfFree });
   const isLoading = useStore(flow.isLoading);
   const form = useStore(creation.form);
   const deletionCount = useStore(deletion.count);
@@ -180,144 +182,146 @@ export function App() {
   });
 
   return (
-    <DocumentOpenerContext value={desk.openDocument}>
-      <CitationDetailProvider sessionId={activeSessionId}>
-        <ShellLayout
-          header={
-            <WorkspaceHeader
-              connection={connection}
-              activeSession={active}
-              streaming={isStreaming}
-              sidebarOpen={isSidebarOpen}
-              fileOpen={isDockOpen}
-              canvasOpen={canvas.state.open}
-              canvasAvailable={canvas.views.length > 0}
-              settingsOpen={isSettingsShown}
-              onToggleSidebar={() => setSidebarOpen(!isSidebarOpen)}
-              onToggleFiles={toggleFiles}
-              onToggleCanvas={canvas.toggle}
-              onGoHome={goHome}
-              onOpenModel={() => setModelOpen(true)}
-              onOpenCommands={() => setPaletteOpen(true)}
-              onOpenSettings={() => openSettings()}
-            />
-          }
-          sidebar={
-            <SessionSidebar
-              open={isSidebarOpen}
-              dataReady={isDataReady}
-              sessions={sessions}
-              workspaces={workspaces}
-              activeSessionId={activeSessionId}
-              historyRevision={deletionCount}
-              onClose={() => setSidebarOpen(false)}
-              onGoHome={goHome}
-              onNewSession={creation.open}
-              onManageModules={() => openSettings('modules')}
-              onSelect={flow.select}
-              onDelete={deletion.request}
-              onDefaults={creation.editDefaults}
-              onDiagnostics={(workspace) => setDiagnosed({ workspace })}
-            />
-          }
-          tabs={
-            <LiveTaskTabs
-              sessions={sessions}
-              activeSessionId={activeSessionId}
-              streamingBySession={streamingBySession}
-              pendingDialogSessions={asking}
-              onSelect={flow.select}
-              onClose={flow.close}
-              onNewSession={startConversation}
-            />
-          }
-          conversation={
-            <ConversationStage
-              session={active}
-              loading={isLoading}
-              onNewSession={startConversation}
-              onActivate={flow.activate}
-              onReload={flow.select}
-              showThinking={display.showThinking}
-              expandThinking={display.expandThinking}
-            />
-          }
-          workspace={
-            <WorkspaceFileDock open={isDockOpen} session={active ?? null} onClose={() => setDockOpen(false)} />
-          }
-          canvas={
-            <CanvasPane
-              key={activeSessionId}
-              session={active ?? null}
-              views={canvas.views}
-              state={canvas.state}
-              documentPositions={desk.positionsOf(activeSessionId ?? '')}
-              onActivate={canvas.activate}
-              onCloseTab={canvas.closeTab}
-              onClose={canvas.close}
-              onShareContext={shareContext}
-            />
-          }
-          canvasOpen={canvas.state.open}
-          cover={cover}
-          settings={
-            <SettingsPage
-              {...display}
-              session={active}
-              section={settingsSection}
-              onSectionChange={setSettingsSection}
-              onAddModel={() => setSetupFor('settings')}
-              onBack={() => setSettingsOpen(false)}
-            />
-          }
-          settingsOpen={isSettingsShown}
-          onCloseSettings={() => setSettingsOpen(false)}
-          overlays={
-            <>
-              <desktopAdapter.UpdateNotice onOpen={() => openSettings('general')} />
-              <NewConversationDialog
-                key={form.opening}
-                open={form.isOpen && setupFor !== 'new'}
-                mode={form.mode}
-                workspace={form.workspace}
+    <ConversationStarterContext value={starter}>
+      <DocumentOpenerContext value={desk.openDocument}>
+        <CitationDetailProvider sessionId={activeSessionId}>
+          <ShellLayout
+            header={
+              <WorkspaceHeader
+                connection={connection}
+                activeSession={active}
+                streaming={isStreaming}
+                sidebarOpen={isSidebarOpen}
+                fileOpen={isDockOpen}
+                canvasOpen={canvas.state.open}
+                canvasAvailable={canvas.views.length > 0}
+                settingsOpen={isSettingsShown}
+                onToggleSidebar={() => setSidebarOpen(!isSidebarOpen)}
+                onToggleFiles={toggleFiles}
+                onToggleCanvas={canvas.toggle}
+                onGoHome={goHome}
+                onOpenModel={() => setModelOpen(true)}
+                onOpenCommands={() => setPaletteOpen(true)}
+                onOpenSettings={() => openSettings()}
+              />
+            }
+            sidebar={
+              <SessionSidebar
+                open={isSidebarOpen}
+                dataReady={isDataReady}
+                sessions={sessions}
                 workspaces={workspaces}
-                confirmationId={form.confirmationId}
-                quickCreate={form.isQuick}
-                onWorkspaceChange={creation.changeWorkspace}
-                onOpenChange={(isOpen) => !isOpen && creation.close()}
-                onCreated={creation.created}
-                onAddModel={() => setSetupFor('new')}
-                onQuickCreateFinished={creation.quickCreationEnded}
+                activeSessionId={activeSessionId}
+                historyRevision={deletionCount}
+                onClose={() => setSidebarOpen(false)}
+                onGoHome={goHome}
+                onNewSession={creation.open}
+                onManageModules={() => openSettings('modules')}
+                onSelect={flow.select}
+                onDelete={deletion.request}
+                onDefaults={creation.editDefaults}
+                onDiagnostics={(workspace) => setDiagnosed({ workspace })}
               />
-              <MigrationDiagnosticsDialog
-                open={diagnosed !== undefined}
-                workspace={diagnosed?.workspace}
-                onOpenChange={(isOpen) => !isOpen && setDiagnosed(undefined)}
+            }
+            tabs={
+              <LiveTaskTabs
+                sessions={sessions}
+                activeSessionId={activeSessionId}
+                streamingBySession={streamingBySession}
+                pendingDialogSessions={asking}
+                onSelect={flow.select}
+                onClose={flow.close}
+                onNewSession={startConversation}
               />
-              <ModelReasoningDialog
-                open={isModelOpen && setupFor !== 'picker'}
+            }
+            conversation={
+              <ConversationStage
                 session={active}
-                onOpenChange={setModelOpen}
-                onAddModel={() => setSetupFor('picker')}
+                loading={isLoading}
+                onNewSession={startConversation}
+                onActivate={flow.activate}
+                onReload={flow.select}
+                showThinking={display.showThinking}
+                expandThinking={display.expandThinking}
               />
-              <ModelSetupDialog
-                open={setupFor !== undefined}
-                onOpenChange={(isOpen) => !isOpen && setSetupFor(undefined)}
-                onConfigured={(reference) => {
-                  notifyBriefly(t('app.notice.modelAdded', { reference }));
-                  setSetupFor(undefined);
-                }}
+            }
+            workspace={
+              <WorkspaceFileDock open={isDockOpen} session={active ?? null} onClose={() => setDockOpen(false)} />
+            }
+            canvas={
+              <CanvasPane
+                key={activeSessionId}
+                session={active ?? null}
+                views={canvas.views}
+                state={canvas.state}
+                documentPositions={desk.positionsOf(activeSessionId ?? '')}
+                onActivate={canvas.activate}
+                onCloseTab={canvas.closeTab}
+                onClose={canvas.close}
+                onShareContext={shareContext}
               />
-              <CommandPalette open={isPaletteOpen} onOpenChange={setPaletteOpen} commands={commands} />
-              <ExtensionUiHost pending={questions.current} />
-              <DeletionDialog deletion={deletion} />
-              <QuestionDialog />
-              <StorageBar onOpenDiagnostics={() => setDiagnosed({ workspace: undefined })} />
-              <NoticeBar activeSessionId={activeSessionId} />
-            </>
-          }
-        />
-      </CitationDetailProvider>
-    </DocumentOpenerContext>
+            }
+            canvasOpen={canvas.state.open}
+            cover={cover}
+            settings={
+              <SettingsPage
+                {...display}
+                session={active}
+                section={settingsSection}
+                onSectionChange={setSettingsSection}
+                onAddModel={() => setSetupFor('settings')}
+                onBack={() => setSettingsOpen(false)}
+              />
+            }
+            settingsOpen={isSettingsShown}
+            onCloseSettings={() => setSettingsOpen(false)}
+            overlays={
+              <>
+                <desktopAdapter.UpdateNotice onOpen={() => openSettings('general')} />
+                <NewConversationDialog
+                  key={form.opening}
+                  open={form.isOpen && setupFor !== 'new'}
+                  mode={form.mode}
+                  workspace={form.workspace}
+                  workspaces={workspaces}
+                  confirmationId={form.confirmationId}
+                  quickCreate={form.isQuick}
+                  onWorkspaceChange={creation.changeWorkspace}
+                  onOpenChange={(isOpen) => !isOpen && creation.close()}
+                  onCreated={creation.created}
+                  onAddModel={() => setSetupFor('new')}
+                  onQuickCreateFinished={creation.quickCreationEnded}
+                />
+                <MigrationDiagnosticsDialog
+                  open={diagnosed !== undefined}
+                  workspace={diagnosed?.workspace}
+                  onOpenChange={(isOpen) => !isOpen && setDiagnosed(undefined)}
+                />
+                <ModelReasoningDialog
+                  open={isModelOpen && setupFor !== 'picker'}
+                  session={active}
+                  onOpenChange={setModelOpen}
+                  onAddModel={() => setSetupFor('picker')}
+                />
+                <ModelSetupDialog
+                  open={setupFor !== undefined}
+                  onOpenChange={(isOpen) => !isOpen && setSetupFor(undefined)}
+                  onConfigured={(reference) => {
+                    notifyBriefly(t('app.notice.modelAdded', { reference }));
+                    setSetupFor(undefined);
+                  }}
+                />
+                <CommandPalette open={isPaletteOpen} onOpenChange={setPaletteOpen} commands={commands} />
+                <ExtensionUiHost pending={questions.current} />
+                <DeletionDialog deletion={deletion} />
+                <QuestionDialog />
+                <StorageBar onOpenDiagnostics={() => setDiagnosed({ workspace: undefined })} />
+                <NoticeBar activeSessionId={activeSessionId} />
+              </>
+            }
+          />
+        </CitationDetailProvider>
+      </DocumentOpenerContext>
+    </ConversationStarterContext>
   );
 }

@@ -130,6 +130,18 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
   }
 
+  /** For whoever only wants to see something: no other conversation of the workspace is ended for it, not even an idle one. */
+  async function activateIfFree(id: string): Promise<boolean> {
+    const session = stores.session.find(id);
+    if (!session || session.liveSessionId) return Boolean(session);
+    const others = Object.values(stores.session.get().runtimes);
+    const isTaken = others.some(({ workspaceId }) => workspaceId === session.workspaceId);
+    // What a conversation without a plan starts with is the user's to confirm.
+    if (isTaken || session.record?.plan === null) return false;
+    await activate(id);
+    return true;
+  }
+
   async function close(id: string): Promise<void> {
     const session = stores.session.find(id);
     if (!session) return;
@@ -175,6 +187,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     goHome,
     restore,
     activate,
+    activateIfFree,
     close,
   };
 }

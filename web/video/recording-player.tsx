@@ -4,6 +4,7 @@ import { formatVideoTimestamp, parseVideoTimestamp } from '../../contracts/video
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { conversationUrl } from '../shared/addresses.ts';
+import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.ts';
 
 interface RecordingPlayerProps {
@@ -86,7 +87,10 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
       )}
       <div className="recording-stage">
         {state === 'loading' && <p role="status">{t('video.loading')}</p>}
-        {state === 'failed' && <p role="alert">{t(liveSessionId ? 'video.loadFailed' : 'video.waits')}</p>}
+        {state === 'failed' && liveSessionId && <p role="alert">{t('video.loadFailed')}</p>}
+        {state === 'failed' && !liveSessionId && (
+          <ConversationNeeded conversationId={conversationId} text={t('video.waits')} />
+        )}
         <dl className="recording-metrics" aria-live="polite">
           {shown.map(({ id, label, value, unit }) => (
             <div key={id}>

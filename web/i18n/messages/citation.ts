@@ -49,10 +49,7 @@ export const citationMessages = {
     'The first 200 items are shown. The citation manager has the others, page by page.',
   ],
   'citation.openCurrent': ['打开当前文件（非引用版本）', 'Open current file (not the cited version)'],
-  'citation.waits': [
-    '会话运行后显示引用版本，发送一条消息即可',
-    'The cited version appears once the conversation runs: send a message',
-  ],
+  'citation.waits': ['启动会话后显示引用的来源', 'Start the conversation to see the cited sources'],
   'citation.error.content-changed': [
     '原文件已被修改，引用时的版本已不可用。当前文件不代表引用时的内容。',
     'The original file was modified and the cited version is unavailable. The current file does not represent the cited content.',

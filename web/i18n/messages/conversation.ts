@@ -11,12 +11,32 @@ export const conversationMessages = {
   'conversation.sending': ['正在发送…', 'Sending…'],
   'conversation.failed': ['模型请求失败', 'Model request failed'],
   'conversation.cancelled': ['已取消', 'Cancelled'],
+  'conversation.start': ['启动会话', 'Start conversation'],
+  'conversation.startFirst': [
+    '导出需要先启动此会话：引用的来源要从中读取，而同一工作区的另一个会话正开着。',
+    'Start this conversation first: its sources are read there, and another conversation of the workspace is open.',
+  ],
+  'conversation.interrupted': ['已中断', 'Interrupted'],
+  'conversation.interruptedText': [
+    '这次回答没有完成，写到一半的文字没有保存。',
+    'The answer was broken off. Its unfinished text isn’t saved.',
+  ],
+  'conversation.answered': ['回答已完成', 'The answer is complete'],
+  'conversation.speaker.user': ['你', 'You'],
+  'conversation.speaker.assistant': ['Agent', 'Agent'],
   'conversation.tool.resultUnknown': ['结果未知', 'Result unknown'],
   'conversation.tool.retryUnconfirmed': [
     '本轮工具结果未知，请先核验已有成果，再决定下一步。',
     'This turn contains an unconfirmed tool result. Inspect existing outputs before deciding what to do next.',
   ],
-  'conversation.working': ['处理过程', 'Working'],
+  'conversation.working': ['正在处理', 'Working'],
+  'conversation.worked': ['已处理', 'Worked'],
+  'conversation.workedFor': ['已处理 {{seconds}} 秒', 'Worked for {{seconds}} s'],
+  'conversation.stepsFailed': [
+    '{{count}} 步中 {{failed}} 步出错',
+    '{{failed}} of {{count}} steps failed',
+    '{{failed}} of {{count}} step failed',
+  ],
   'conversation.waiting': ['等待 Agent 响应', 'Waiting for the Agent'],
   'conversation.retrying': [
     '自动重试 {{attempt}}/{{max}} · 等待 {{seconds}} 秒',

@@ -4,6 +4,11 @@ export const documentMessages = {
   'document.outline': ['目录', 'Contents'],
   'document.refresh': ['刷新文档', 'Refresh document'],
   'document.exportMarkdown': ['导出 Markdown', 'Export Markdown'],
+  'document.unknownCitations': [
+    '已导出；{{count}} 处引用没有找到来源，在文中标为“引用不可用”。',
+    'Exported. {{count}} citations have no known source and are marked “Citation unavailable”.',
+    'Exported. {{count}} citation has no known source and is marked “Citation unavailable”.',
+  ],
   'document.citedColumns': ['相关字段：{{names}}', 'Cited fields: {{names}}'],
   'document.currentFile': ['当前文件', 'Current file'],
   'document.citationVersion': ['引用版本', 'Citation version'],

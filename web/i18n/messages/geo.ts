@@ -15,7 +15,7 @@ export const geoMessages = {
   'geo.loadFailed': ['地图加载失败：{{error}}', 'Could not load map: {{error}}'],
   'geo.basemapMissing': ['底图暂时无法加载，数据照常显示', 'Basemap unavailable, data shown without it'],
   'geo.dataLoading': ['正在加载数据…', 'Loading data…'],
-  'geo.dataWaits': ['会话运行后显示数据，发送一条消息即可', 'Data appears once the conversation runs: send a message'],
+  'geo.dataWaits': ['启动会话后显示数据', 'Start the conversation to see the data'],
   'geo.featureCount': ['{{count}} 个要素', '{{count}} features', '{{count}} feature'],
   'geo.fullscreen': ['全屏显示', 'Full screen'],
   'geo.leaveFullscreen': ['退出全屏', 'Leave full screen'],

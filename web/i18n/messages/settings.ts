@@ -42,8 +42,8 @@ export const settingsMessages = {
   'settings.display': ['显示', 'Display'],
   'settings.showThinking': ['显示执行详情', 'Show execution details'],
   'settings.showThinkingHelp': [
-    '显示思考与工具调用；关闭后按正文之间的执行片段收起为“处理过程”和耗时，点击可展开',
-    'Show reasoning and tool calls; when off, collapse activity between messages into Working and elapsed time. Click to expand',
+    '显示思考与工具调用；关闭后，正文之间的执行过程收起为一行，写明耗时和出错的步骤，点击可展开',
+    'Show reasoning and tool calls; when off, activity between messages is folded into one line with its time and failed steps. Click to expand',
   ],
   'settings.expandThinking': ['默认展开思考内容', 'Expand reasoning by default'],
   'settings.expandThinkingHelp': [

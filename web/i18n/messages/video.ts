@@ -6,10 +6,7 @@ export const videoMessages = {
   'video.select': ['选择视频', 'Select video'],
   'video.loading': ['正在加载视频…', 'Loading video…'],
   'video.loadFailed': ['视频加载失败', 'Could not load the video'],
-  'video.waits': [
-    '会话运行后显示录像，发送一条消息即可',
-    'The recording appears once the conversation runs: send a message',
-  ],
+  'video.waits': ['启动会话后显示录像', 'Start the conversation to see the recording'],
   'video.derivedClip': ['裁剪片段', 'Derived clip'],
   'video.sourceRecording': ['原始录像', 'Source recording'],
   'video.currentTime': ['当前 {{time}}', 'Now {{time}}'],
