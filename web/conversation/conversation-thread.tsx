@@ -28,6 +28,7 @@ import {
   isReasoningDue,
   liveRows,
   transcriptRows,
+  unansweredMessage,
   withPendingGroup,
 } from './transcript-rows.ts';
 import { useCitationEvidence } from './use-citation-evidence.ts';
@@ -82,6 +83,8 @@ export function ConversationThread({
   const isWorkingShown = useDelayed(isWaiting, WORKING_DELAY_MS);
   const isPending = !showThinking && isWaiting;
   const rows = isPending && isWorkingShown ? withPendingGroup(grouped, live.runStartedAt) : grouped.rows;
+  const isQuiet = !isActive && !isCompacting && !live?.retry && !live?.outcome && !live?.optimisticPrompt;
+  const unanswered = isQuiet ? unansweredMessage(entries) : undefined;
   const isBareWorking =
     showThinking && isWaiting && isWorkingShown && !isReasoningDue(live) && toolCalls.liveOnly.length === 0;
 
@@ -98,6 +101,7 @@ export function ConversationThread({
     citations,
     isWaiting,
     isWorkingShown,
+    unanswered,
     live?.optimisticPrompt,
   ]);
 
@@ -109,6 +113,10 @@ export function ConversationThread({
     },
     [sessionId, t],
   );
+  const goOn = () => {
+    const isQuestion = unanswered?.role === 'user';
+    setRetryDraft({ message: isQuestion ? visibleMessageText(unanswered) : t('conversation.continueDraft') });
+  };
 
   return (
     <div className="conversation-thread">
@@ -126,7 +134,7 @@ export function ConversationThread({
                     key={row.id}
                     activities={row.activities}
                     sessionId={sessionId}
-                    running={isActive}
+                    running={isActive && isLast}
                     pending={isPending && isLast}
                     startedAt={row.startedAt}
                     showThinking={showThinking}
@@ -154,6 +162,8 @@ export function ConversationThread({
             }}
           />
           {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
+          {unanswered && <InterruptedNote isQuestion={unanswered.role === 'user'} onGoOn={goOn} />}
+          <RunEnd isActive={isActive} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
           {isBareWorking && !live.retry && !live.outcome && (
             <ExecutionGroup
               activities={[]}
@@ -241,6 +251,32 @@ function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
   return (
     <p className="run-status" role="status" data-outcome={outcome.status}>
       {t(`conversation.${outcome.status}`)}
+    </p>
+  );
+}
+
+/** Nobody knows any more what ended the run; without a word it would pass for finished. */
+function InterruptedNote({ isQuestion, onGoOn }: { isQuestion: boolean; onGoOn: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <div className="outcome" data-status="interrupted" role="status">
+      <strong>{t('conversation.interrupted')}</strong>
+      <p>{t('conversation.interruptedText')}</p>
+      <Button variant="outline" onClick={onGoOn}>
+        {t(isQuestion ? 'conversation.prepareRetry' : 'conversation.prepareContinue')}
+      </Button>
+    </div>
+  );
+}
+
+/** Tells who can't see it that an answer has ended. What went wrong with one is told where it stands. */
+function RunEnd({ isActive, isAnswered }: { isActive: boolean; isAnswered: boolean }) {
+  const { t } = useTranslation();
+  const [hasRun, setHasRun] = useState(false);
+  if (isActive && !hasRun) setHasRun(true);
+  return (
+    <p className="visually-hidden" role="status">
+      {hasRun && isAnswered && t('conversation.answered')}
     </p>
   );
 }

@@ -1,10 +1,11 @@
 import { useState } from 'react';
+import type { Translate } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Icon } from '../shared/icon.tsx';
 import { formatSeconds, useElapsedMs } from './elapsed-time.ts';
 import { executionTiming, type ThreadActivity } from './execution-timing.ts';
 import { ThinkingBlock } from './thinking-block.tsx';
-import { ToolCard } from './tool-card.tsx';
+import { ToolCard, toolState } from './tool-card.tsx';
 
 /** What the agent did between two messages: one line with its time, and the details for who wants them. */
 export function ExecutionGroup({
@@ -45,7 +46,7 @@ export function ExecutionGroup({
       {(showThinking || isOpen) &&
         activities.map(({ id, thinking, tool }) =>
           tool ? (
-            <ToolCard key={id} tool={tool} sessionId={sessionId} />
+            <ToolCard key={id} tool={tool} sessionId={sessionId} running={running} />
           ) : (
             <ThinkingBlock key={id} {...thinking} visible defaultExpanded={expandThinking} />
           ),
@@ -72,7 +73,14 @@ function WorkingLine({
   const { t } = useTranslation();
   const timing = executionTiming(activities, running, pending, startedAt);
   const elapsed = useElapsedMs(timing.active ? timing.startedAt : null, timing.durationMs);
-  const duration = elapsed === null ? '' : t('conversation.thinkingDuration', { count: formatSeconds(elapsed) });
+  const duration = elapsed === null ? '' : formatSeconds(elapsed);
+  const words = timing.active
+    ? [t('conversation.working'), duration && t('conversation.thinkingDuration', { count: duration })]
+    : [
+        duration ? t('conversation.workedFor', { seconds: duration }) : t('conversation.worked'),
+        failedSteps(activities, t),
+      ];
+  const [first, ...more] = words.filter(Boolean);
   return (
     <button
       type="button"
@@ -80,18 +88,26 @@ function WorkingLine({
       data-active={timing.active}
       disabled={activities.length === 0}
       aria-expanded={isOpen}
-      aria-label={[t('conversation.executionDetails'), t('conversation.working'), duration].filter(Boolean).join(' · ')}
+      aria-label={[t('conversation.executionDetails'), first, ...more].join(' · ')}
       title={t('conversation.workingTimeHelp')}
       onClick={onToggle}
     >
       <Icon name="chevron" />
-      <span>{t('conversation.working')}</span>
+      <span>{first}</span>
       {timing.active && (
         <span className="working-dots" aria-hidden="true">
           · · ·
         </span>
       )}
-      {duration && <span>· {duration}</span>}
+      {more.map((word) => (
+        <span key={word}>· {word}</span>
+      ))}
     </button>
   );
+}
+
+function failedSteps(activities: readonly ThreadActivity[], t: Translate): string {
+  const calls = activities.flatMap(({ tool }) => tool ?? []);
+  const failed = calls.filter((call) => toolState(call) === 'error').length;
+  return failed > 0 ? t('conversation.stepsFailed', { count: calls.length, failed }) : '';
 }

@@ -16,6 +16,7 @@ import {
   formatCount,
   imagePathsInOutput,
   isReadTool,
+  omitBinaryText,
   readToolPath,
   TOOL_ARGUMENT_PREVIEW_CHARS,
   TOOL_OUTPUT_PREVIEW_CHARS,
@@ -30,11 +31,12 @@ import {
 } from './tool-text.ts';
 import { useCopying } from './use-copying.ts';
 
-type ToolState = ToolCallView['status'] | 'unknown' | 'cancelled';
+type ToolState = ToolCallView['status'] | 'unknown' | 'cancelled' | 'interrupted';
 
 const STATE_LABELS = {
   unknown: 'conversation.tool.resultUnknown',
   cancelled: 'conversation.cancelled',
+  interrupted: 'conversation.interrupted',
   preparing: 'conversation.tool.preparing',
   running: 'conversation.tool.running',
   error: 'conversation.tool.failed',
@@ -49,12 +51,25 @@ const KIND_ICONS: Record<ToolKind, IconName> = {
   tool: 'tool',
 };
 
+/** A call without a result is under way only as long as its run is. */
+export function toolState({ result, isError, status }: ToolCallView, isRunning = true): ToolState {
+  const state = uncertainToolOutcome(result) ?? (isError ? 'error' : status);
+  return !isRunning && (state === 'running' || state === 'preparing') ? 'interrupted' : state;
+}
+
+interface ToolCardProps {
+  readonly tool: ToolCallView;
+  readonly sessionId: string;
+  /** Whether its run goes on. */
+  readonly running: boolean;
+}
+
 /** One tool call on one line; unfolded, with what it took and what it gave. */
-export const ToolCard = memo(function ToolCard({ tool, sessionId }: { tool: ToolCallView; sessionId: string }) {
+export const ToolCard = memo(function ToolCard({ tool, sessionId, running }: ToolCardProps) {
   const { t } = useTranslation();
-  const { id, name, args, status, startedAt, durationMs, argumentChars } = tool;
+  const { id, name, args, startedAt, durationMs, argumentChars } = tool;
   const isOpen = useStoreSelector(toolCardStates, () => toolCardOpenState.get(sessionId, id) ?? false);
-  const state = uncertainToolOutcome(tool.result) ?? (tool.isError ? 'error' : status);
+  const state = toolState(tool, running);
   const summary = toolSummary(args) || name;
   return (
     <div className="tool-card" data-state={state}>
@@ -71,28 +86,29 @@ export const ToolCard = memo(function ToolCard({ tool, sessionId }: { tool: Tool
           {summary}
         </span>
         <em>{t(state === 'preparing' ? 'conversation.tool.preparingShort' : STATE_LABELS[state])}</em>
-        {status === 'preparing' && argumentChars ? (
+        {state === 'preparing' && argumentChars ? (
           <small>{t('conversation.tool.argumentChars', { count: formatCount(argumentChars) })}</small>
         ) : null}
         {(startedAt !== undefined || durationMs !== undefined) && (
-          <ToolDuration startedAt={status === 'running' ? startedAt : undefined} durationMs={durationMs} />
+          <ToolDuration startedAt={state === 'running' ? startedAt : undefined} durationMs={durationMs} />
         )}
       </button>
       <span className="tool-kind" data-kind={toolKind(name)} title={t(STATE_LABELS[state])}>
         <Icon name={KIND_ICONS[toolKind(name)]} />
       </span>
-      {isOpen && <ToolBody tool={tool} sessionId={sessionId} />}
+      {isOpen && <ToolBody tool={tool} sessionId={sessionId} isWaiting={state === 'running'} />}
     </div>
   );
 }, isSameCall);
 
 /** Calls are collected anew with every piece that arrives; most of them say the same. */
-function isSameCall(
-  before: { tool: ToolCallView; sessionId: string },
-  after: { tool: ToolCallView; sessionId: string },
-): boolean {
+function isSameCall(before: ToolCardProps, after: ToolCardProps): boolean {
   const keys = Object.keys(after.tool) as (keyof ToolCallView)[];
-  return before.sessionId === after.sessionId && keys.every((key) => before.tool[key] === after.tool[key]);
+  return (
+    before.sessionId === after.sessionId &&
+    before.running === after.running &&
+    keys.every((key) => before.tool[key] === after.tool[key])
+  );
 }
 
 const toolCardStates = { get: () => undefined, subscribe: toolCardOpenState.subscribe };
@@ -104,9 +120,9 @@ export function ToolDuration({ startedAt, durationMs }: Pick<ToolCallView, 'star
   return <small>{t('conversation.thinkingDuration', { count: formatSeconds(elapsed) })}</small>;
 }
 
-function ToolBody({ tool, sessionId }: { tool: ToolCallView; sessionId: string }) {
+function ToolBody({ tool, sessionId, isWaiting }: Omit<ToolCardProps, 'running'> & { isWaiting: boolean }) {
   const { t, language } = useTranslation();
-  const { name, args, result, status } = tool;
+  const { name, args, result } = tool;
   const output = toolOutputText(result, language);
   const readPath = isReadTool(name) ? readToolPath(args) : '';
   return (
@@ -128,7 +144,7 @@ function ToolBody({ tool, sessionId }: { tool: ToolCallView; sessionId: string }
         </>
       )}
       {readPath && <ReadToolPreview sessionId={sessionId} path={readPath} />}
-      {!output && !readPath && status === 'running' && <p className="note">{t('conversation.tool.waiting')}</p>}
+      {!output && !readPath && isWaiting && <p className="note">{t('conversation.tool.waiting')}</p>}
     </div>
   );
 }
@@ -166,8 +182,27 @@ function ToolArguments({ name, args }: { name: string; args: JsonRecord }) {
       </div>
     );
   }
-  if (Object.keys(args).length === 0) return null;
-  return <pre ref={focusWhileScrolling}>{displayJson(truncateArgs(args), language)}</pre>;
+  const shown = Object.entries(truncateArgs(args));
+  const short = shown.filter(([, value]) => !isText(value));
+  return (
+    <>
+      {short.length > 0 && <pre ref={focusWhileScrolling}>{displayJson(Object.fromEntries(short), language)}</pre>}
+      {shown.map(
+        ([key, value]) =>
+          isText(value) && (
+            <div key={key} className="tool-text">
+              <small>{key}</small>
+              <pre ref={focusWhileScrolling}>{omitBinaryText(value, language)}</pre>
+            </div>
+          ),
+      )}
+    </>
+  );
+}
+
+/** Scripts and files are read line by line, as they will run or be stored. */
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value.includes('\n');
 }
 
 function CopyOutput({ output }: { output: string }) {

@@ -76,6 +76,21 @@ export function transcriptRows(
   return rows;
 }
 
+/**
+ * The message after which an answer is missing: a question, a tool call or its result, or an answer that broke off. While a run
+ * goes on it is only not there yet.
+ */
+export function unansweredMessage(entries: readonly TranscriptEntry[]): TranscriptMessage | undefined {
+  const last = entries.findLast(({ message }) => isOfRun(message?.role))?.message;
+  if (last?.role !== 'assistant') return last;
+  const isCalling = contentParts(last).some(({ type }) => type === 'toolCall');
+  return !messageOutcome(last) && (last.isUnfinished || isCalling) ? last : undefined;
+}
+
+function isOfRun(role: string | undefined): boolean {
+  return role === 'user' || role === 'assistant' || role === 'toolResult';
+}
+
 function isFollowedByAnswer(entries: readonly TranscriptEntry[], index: number): boolean {
   const roles = entries.slice(index + 1).map(({ message }) => message?.role);
   return roles.find((role) => role === 'user' || role === 'assistant') === 'assistant';

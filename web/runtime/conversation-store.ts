@@ -156,7 +156,7 @@ export class ConversationStore {
     });
   }
 
-  /** The entries with the text that was streamed and whose message never came. */
+  /** The entries with the text that was streamed and whose message never came: no history has it. */
   foldOverlay({ live }: ConversationState, entries: readonly TranscriptEntry[]): readonly TranscriptEntry[] {
     const { streamingText, streamingThinking } = live;
     if (!streamingText && !streamingThinking) return entries;
@@ -173,7 +173,7 @@ export class ConversationStore {
     const content: ContentPart[] = [];
     if (streamingThinking) content.push({ type: 'thinking', thinking: streamingThinking, durationMs });
     if (streamingText) content.push({ type: 'text', text: streamingText });
-    return appendEntryOnce(entries, { type: 'message', message: { role: 'assistant', content } });
+    return appendEntryOnce(entries, { type: 'message', message: { role: 'assistant', content, isUnfinished: true } });
   }
 
   appendEntry(id: string, entry: TranscriptEntry): void {

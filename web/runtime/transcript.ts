@@ -23,6 +23,8 @@ export interface TranscriptMessage {
   readonly responseId?: string;
   readonly stopReason?: string;
   readonly errorMessage?: string;
+  /** It broke off. Only this page has seen it. */
+  readonly isUnfinished?: boolean;
   readonly toolCallId?: string;
   readonly toolName?: string;
   readonly details?: unknown;
