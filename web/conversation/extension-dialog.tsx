@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { AppError } from '../../contracts/errors.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -39,6 +39,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   const fallback = t(FALLBACK_TITLES[method as keyof typeof FALLBACK_TITLES] ?? 'extension.input');
   const { title, message } = splitExtensionTitle(textOf(request.title), fallback);
   const prompt = textOf(request.message) || message;
+  const promptId = useId();
 
   function answer(chosen: ExtensionAnswer) {
     if (isAnswered.current) return;
@@ -73,6 +74,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
     <ModalDialog
       defaultOpen
       title={title}
+      {...(prompt && { 'aria-describedby': promptId })}
       onOpenChange={(isOpen) => {
         if (!isOpen) cancel();
       }}
@@ -94,7 +96,11 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
         )
       }
     >
-      {prompt && <p className="extension-prompt">{prompt}</p>}
+      {prompt && (
+        <p id={promptId} className="extension-prompt">
+          {prompt}
+        </p>
+      )}
       {typeof request.answerError === 'string' && (
         <Alert>{failureText(request.answerError) || t('conversation.sendFailed')}</Alert>
       )}

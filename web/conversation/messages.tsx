@@ -36,6 +36,7 @@ export const UserMessage = memo(function UserMessage({
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the citations inside are buttons.
     <article className="conversation-message user-message" onClick={openCitations}>
+      <Speaker name="user" />
       <div className="user-bubble">
         <MessageAttachmentCards sessionId={sessionId} attachmentIds={attachmentIds} attachments={attachments} />
         <ContextChips icon="map" name={t('conversation.mapSelection')} ids={geoContextIds} />
@@ -48,6 +49,12 @@ export const UserMessage = memo(function UserMessage({
     </article>
   );
 });
+
+/** Who speaks is seen by the place of a message; screen readers go from one to the next by these. */
+function Speaker({ name }: { name: 'user' | 'assistant' }) {
+  const { t } = useTranslation();
+  return <h2 className="visually-hidden speaker">{t(`conversation.speaker.${name}`)}</h2>;
+}
 
 function ContextChips({ icon, name, ids }: { icon: IconName; name: string; ids: readonly string[] }) {
   return ids.map((id) => (
@@ -86,6 +93,7 @@ export const AssistantMessage = memo(function AssistantMessage({
       data-streaming={streaming || undefined}
       onClick={openCitations}
     >
+      <Speaker name="assistant" />
       {text && <MarkdownText text={text} numbers={projection?.numbers} links={resourceLinks} streaming={streaming} />}
       {!text && streaming && <span className="streaming-cursor" role="img" aria-label={t('conversation.generating')} />}
       {!streaming && <MessageDeliverables projection={projection} sessionId={sessionId} />}

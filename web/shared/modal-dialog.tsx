@@ -1,5 +1,5 @@
 import * as Dialog from '@radix-ui/react-dialog';
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useId, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from './button.tsx';
 import { isInputMethodKey } from './key-guard.ts';
@@ -111,11 +111,13 @@ export function ConfirmationDialog({
   onConfirm: () => void;
 }) {
   const { t } = useTranslation();
+  const descriptionId = useId();
   return (
     <ModalDialog
       open={open}
       onOpenChange={onOpenChange}
       title={title}
+      aria-describedby={descriptionId}
       footer={
         <>
           <Button variant="quiet" onClick={() => onOpenChange(false)}>
@@ -127,7 +129,7 @@ export function ConfirmationDialog({
         </>
       }
     >
-      <p>{description}</p>
+      <p id={descriptionId}>{description}</p>
       {children}
     </ModalDialog>
   );
