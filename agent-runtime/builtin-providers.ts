@@ -19,12 +19,8 @@ export interface BuiltinProvider {
 
 type ModelAbilities = Pick<
   ModelRecord,
-  'contextWindow' | 'reasoning' | 'input' | 'thinkingKinds' | 'lowestThinking'
-> & {
-  /** Sent as a limit, unlike what is only assumed, and then the server decides. */
-  maxTokens?: number;
-  assumedMaxTokens?: number;
-};
+  'contextWindow' | 'maxTokens' | 'reasoning' | 'input' | 'thinkingKinds' | 'lowestThinking'
+>;
 
 const INPUT = ['text', 'image'];
 
@@ -58,11 +54,8 @@ export const BUILTIN_PROVIDERS: readonly BuiltinProvider[] = [
     abilities: (id) => {
       const lowestThinking = lowestEffort(id);
       // They read no more than this; the rest of their window is for the answer.
-      const sizes =
-        id.startsWith('gpt-') && lowestThinking !== undefined
-          ? { contextWindow: 272_000, assumedMaxTokens: 128_000 }
-          : { contextWindow: 128_000 };
-      return { ...sizes, reasoning: lowestThinking !== undefined, input: INPUT, lowestThinking };
+      const contextWindow = id.startsWith('gpt-') && lowestThinking !== undefined ? 272_000 : 128_000;
+      return { contextWindow, reasoning: lowestThinking !== undefined, input: INPUT, lowestThinking };
     },
   },
   {
@@ -114,7 +107,6 @@ export const BUILTIN_PROVIDERS: readonly BuiltinProvider[] = [
     ],
     abilities: (id) => ({
       contextWindow: 1_048_576,
-      assumedMaxTokens: 65_536,
       reasoning: true,
       input: INPUT,
       lowestThinking: lowestGeminiThinking(id),

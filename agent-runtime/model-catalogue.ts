@@ -24,26 +24,20 @@ export interface Provider {
   name: string;
   api: string;
   baseUrl: string;
-  models: ProvidedModel[];
+  models: ModelRecord[];
   builtin: BuiltinProvider | undefined;
   /** A key that stands in `models.json`. */
   configuredKey: string | undefined;
 }
 
-export interface ProvidedModel {
-  record: ModelRecord;
-  /** The longest answer to ask for, when somebody has said it. `record.maxTokens` may be no more than a guess. */
-  outputLimit: number | undefined;
-}
-
 /** A model with all that a request needs. */
-export interface UsableModel extends ProvidedModel {
+export interface UsableModel {
+  record: ModelRecord;
   apiKey: string | undefined;
   protocol: WireProtocol;
 }
 
 const DEFAULT_CONTEXT_WINDOW = 128_000;
-const DEFAULT_MAX_TOKENS = 16_384;
 const SHORTEST_OUTPUT_LIMIT = 1_000;
 
 export function catalogueFiles(agentDirectory: string): CatalogueFiles {
@@ -134,7 +128,7 @@ export class ModelCatalogue {
       .filter((provider) => this.authStatus(provider).configured && provider.baseUrl !== '')
       .flatMap((provider) => {
         const protocol = wireProtocol(provider.api);
-        return protocol ? provider.models.map((model) => ({ ...model, protocol, apiKey: this.key(provider) })) : [];
+        return protocol ? provider.models.map((record) => ({ record, protocol, apiKey: this.key(provider) })) : [];
       });
   }
 
@@ -149,9 +143,10 @@ export function thinkingLevelsOf({ record, protocol }: UsableModel): ThinkingLev
 }
 
 /** Some servers refuse a request whose longest answer would not fit into what it leaves of the window. */
-export function outputLimitOf({ record, outputLimit }: UsableModel, requestTokens: number): number | undefined {
+export function outputLimitOf({ record, protocol }: UsableModel, requestTokens: number): number | undefined {
+  const limit = record.maxTokens ?? protocol.assumedOutputLimit;
   const left = record.contextWindow - requestTokens - SHORTEST_OUTPUT_LIMIT;
-  return outputLimit === undefined ? undefined : Math.min(outputLimit, Math.max(SHORTEST_OUTPUT_LIMIT, left));
+  return limit === undefined ? undefined : Math.min(limit, Math.max(SHORTEST_OUTPUT_LIMIT, left));
 }
 
 function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {
@@ -196,11 +191,9 @@ function configure(id: string, entry: JsonRecord, base: Provider | undefined): P
   });
   const ownIds = new Set(definitions.map((definition) => definition.id));
   const inherited = (base?.models ?? [])
-    .filter(({ record }) => !ownIds.has(record.id))
-    .map(({ record, outputLimit }) => ({
+    .filter((record) => !ownIds.has(record.id))
+    .map((record) => ({
       ...record,
-      maxTokens: outputLimit,
-      assumedMaxTokens: record.maxTokens,
       lowestThinking: isElsewhere ? undefined : record.lowestThinking,
       ...(Object.hasOwn(overrides, record.id) ? asRecord(overrides[record.id]) : undefined),
       id: record.id,
@@ -216,25 +209,21 @@ function configure(id: string, entry: JsonRecord, base: Provider | undefined): P
 function describe(
   provider: { id: string; api: string; baseUrl: string },
   definition: JsonRecord & { id: string },
-): ProvidedModel {
-  const outputLimit = asPositiveInteger(definition.maxTokens);
+): ModelRecord {
   return {
-    outputLimit,
-    record: {
-      provider: provider.id,
-      id: definition.id,
-      name: textOf(definition.name) ?? definition.id,
-      api: provider.api,
-      baseUrl: provider.baseUrl,
-      contextWindow: asPositiveInteger(definition.contextWindow) ?? DEFAULT_CONTEXT_WINDOW,
-      maxTokens: outputLimit ?? asPositiveInteger(definition.assumedMaxTokens) ?? DEFAULT_MAX_TOKENS,
-      reasoning: definition.reasoning === true,
-      input: textsOf(definition.input) ?? ['text'],
-      ...present({
-        thinkingKinds: textsOf(definition.thinkingKinds),
-        lowestThinking: textOf(definition.lowestThinking),
-      }),
-    },
+    provider: provider.id,
+    id: definition.id,
+    name: textOf(definition.name) ?? definition.id,
+    api: provider.api,
+    baseUrl: provider.baseUrl,
+    contextWindow: asPositiveInteger(definition.contextWindow) ?? DEFAULT_CONTEXT_WINDOW,
+    reasoning: definition.reasoning === true,
+    input: textsOf(definition.input) ?? ['text'],
+    ...present({
+      maxTokens: asPositiveInteger(definition.maxTokens),
+      thinkingKinds: textsOf(definition.thinkingKinds),
+      lowestThinking: textOf(definition.lowestThinking),
+    }),
   };
 }
 

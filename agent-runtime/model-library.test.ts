@@ -37,7 +37,6 @@ it('offers the models of configured providers, with the user’s own and changed
       api: 'openai-completions',
       baseUrl: 'http://localhost:1/v1',
       contextWindow: 128_000,
-      maxTokens: 16_384,
       reasoning: false,
       input: ['text'],
     },

@@ -68,7 +68,7 @@ export class ModelRuntime implements ModelRuntimeContract {
   }
 
   getModels(providerId: string): ModelRecord[] {
-    return this.catalogue.provider(providerId)?.models.map(({ record }) => record) ?? [];
+    return this.catalogue.provider(providerId)?.models ?? [];
   }
 
   getAvailable(): ModelRecord[] {

@@ -165,7 +165,7 @@ export class RequestWriter {
   /** In characters, for the results of one answer. */
   private resultRoom(model: UsableModel): number {
     const window = this.window(model);
-    const answer = Math.min(model.outputLimit ?? Number.POSITIVE_INFINITY, window * ANSWER_SHARE);
+    const answer = Math.min(model.record.maxTokens ?? Number.POSITIVE_INFINITY, window * ANSWER_SHARE);
     const room = (window - this.overhead() - answer) * RESULTS_SHARE;
     return Math.max(room, window * SMALLEST_RESULTS_SHARE) * CHARACTERS_A_TOKEN;
   }

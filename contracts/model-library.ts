@@ -14,9 +14,10 @@ export interface ModelRecord {
   /** The wire protocol of its server, such as "openai-completions". */
   api: string;
   baseUrl: string;
-  /** In tokens, as is `maxTokens`, the longest answer. */
+  /** In tokens, as is `maxTokens`. */
   contextWindow: number;
-  maxTokens: number;
+  /** The longest answer to ask for. Without it nobody has stated one, and the server decides. */
+  maxTokens?: number | undefined;
   reasoning: boolean;
   /** "text", and "image" when the model sees pictures. */
   input: string[];

@@ -34,7 +34,8 @@ export interface AvailableModel {
   name: string;
   /** In tokens, as is `maxOutput`. */
   contextWindow: number;
-  maxOutput: number;
+  /** Only where somebody has stated it. */
+  maxOutput?: number | undefined;
   thinking: boolean;
   /** Whether it sees pictures. */
   images: boolean;

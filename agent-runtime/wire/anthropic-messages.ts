@@ -8,9 +8,13 @@ import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protoc
 import { askInForms } from './thinking-forms.ts';
 import { answersToLastQuestion, callIdsFor, ownAnswers, toolName, turnsOf, type UserTurn } from './turns.ts';
 
+/** In tokens. The server insists on a limit. */
+const ASSUMED_OUTPUT_LIMIT = 16_384;
+
 /** "anthropic-messages": POST `<baseUrl>/messages`, with the version in the path also where the address leaves it out. */
 export const anthropicMessages: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
+  assumedOutputLimit: ASSUMED_OUTPUT_LIMIT,
   headers,
   modelList: (baseUrl) => `${withVersion(baseUrl)}/models?limit=1000`,
   ask,
@@ -39,7 +43,7 @@ function withVersion(baseUrl: string): string {
 }
 
 function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
-  const outputLimit = request.outputLimit ?? request.model.maxTokens;
+  const { outputLimit = ASSUMED_OUTPUT_LIMIT } = request;
   return askInForms(request.model, thinkingForms(request, outputLimit), (form) =>
     readAnswer(request, requestBody(request, outputLimit, form), answer),
   );

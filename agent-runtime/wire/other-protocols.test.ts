@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-const limits = { contextWindow: 100_000, maxTokens: 9_000, reasoning: true, input: ['text', 'image'] };
+const limits = { contextWindow: 100_000, reasoning: true, input: ['text', 'image'] };
 const question: Message = { role: 'user', content: 'Go', timestamp: 1 };
 const tool = { name: 'read', description: 'Reads', parameters: { type: 'object' } };
 
@@ -154,7 +154,7 @@ it('anthropic-messages: a whole exchange', async () => {
   expect(end).toEqual({ stopReason: 'tool_use', usage: { input: 9, cachedInput: 6, output: 2, total: 11 } });
   expect(request).toMatchObject({
     path: '/messages',
-    max_tokens: 9_000,
+    max_tokens: 16_384,
     thinking: { type: 'enabled', budget_tokens: 4_096 },
     system: [{ text: 'Be brief.' }],
     tools: [{ name: 'read', input_schema: { type: 'object' } }],

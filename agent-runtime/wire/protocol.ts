@@ -6,6 +6,8 @@ import type { Message, StopReason, Usage } from '../messages.ts';
 export interface WireProtocol {
   /** What its servers can be asked for, beside "off". */
   thinkingLevels: readonly ThinkingLevel[];
+  /** The longest answer to ask for where nobody has stated one, of servers that insist on it. */
+  assumedOutputLimit?: number;
   /** Where its servers name their models. */
   modelList(baseUrl: string): string;
   headers(apiKey: string | undefined): Record<string, string>;

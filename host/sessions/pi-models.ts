@@ -145,7 +145,7 @@ function availableModels(runtime: ModelRuntime): AvailableModel[] {
     id,
     name,
     contextWindow,
-    maxOutput: maxTokens,
+    ...present({ maxOutput: maxTokens }),
     thinking: reasoning,
     images: input.includes('image'),
   }));
