@@ -59,7 +59,7 @@ const dispatch: DispatchDraw = (signal, { request, operationId, inputSha256 }) =
   cad.draw(session, request, signal, operationId, inputSha256);
 
 function draw(input: JsonRecord, toolCallId = `call-${++calls}`, caller = new AbortController().signal) {
-  return invocations.execute(session, { ...input, toolCallId }, caller, dispatch);
+  return invocations.execute(session, { input, toolCallId }, caller, dispatch);
 }
 const importSite = { kind: 'import', sourcePath: 'site.dxf', fileId: FILE_ID };
 const drawingFiles = () => readdirSync(join(workspace, 'cad', FILE_ID)).sort();
@@ -150,7 +150,7 @@ test('a drawing that is committed counts, also when its record cannot be written
     writeFileSync(records, '');
     return result;
   };
-  const call = { ...importSite, toolCallId: 'one' };
+  const call = { input: importSite, toolCallId: 'one' };
   const answer = await invocations.execute(session, call, new AbortController().signal, full);
   expect(answer).toMatchObject({ reused: false, result: { ok: true } });
   rmSync(records);
@@ -222,7 +222,7 @@ test('a draw that the user stops with the whole run is cancelled, too', async ()
   writeFileSync(join(workspace, 'hold'), '');
   const run = new AbortController();
   const inRun: DispatchDraw = (_, record) => dispatch(run.signal, record);
-  const call = { ...importSite, toolCallId: 'one' };
+  const call = { input: importSite, toolCallId: 'one' };
   const drawing = invocations.execute(session, call, new AbortController().signal, inRun);
   await expect.poll(() => existsSync(join(workspace, 'started'))).toBe(true);
   run.abort();
@@ -235,7 +235,7 @@ test('a refused job slot leaves a record that says that nothing ran', async () =
     dispatchExecution(async () => {
       throw new Error('Analysis job capacity reached');
     });
-  const call = { ...importSite, toolCallId: 'one' };
+  const call = { input: importSite, toolCallId: 'one' };
   await expect(invocations.execute(session, call, new AbortController().signal, refused)).rejects.toThrow('capacity');
   expect(await query('one')).toMatchObject({ state: 'failed', error: { commit: 'not_started' } });
 });
@@ -264,7 +264,7 @@ async function interrupt(change: JsonRecord, moved?: number): Promise<void> {
     return new Promise(() => {});
   };
   const before = readFileSync(manifestFile());
-  void invocations.execute(session, { ...change, toolCallId: 'killed' }, new AbortController().signal, killed);
+  void invocations.execute(session, { input: change, toolCallId: 'killed' }, new AbortController().signal, killed);
   const journal = () => join(workspace, '.brelk/cad-jobs', jobs()[0] ?? '', 'commit.json');
   await expect.poll(() => existsSync(journal()) && manifest().currentRevision).toBe(2);
   if (moved === undefined) return;

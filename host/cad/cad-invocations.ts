@@ -43,6 +43,13 @@ export type CadInvocationSession = CadSession & ExecutionContext;
 /** Runs a recorded draw; the signal fires when its caller goes or somebody cancels it. */
 export type DispatchDraw = (signal: AbortSignal, record: CadExecution) => Promise<CadDrawResult>;
 
+/** A draw as the agent asked for it. */
+export interface CadDrawCall {
+  input: JsonRecord;
+  toolCallId?: string | undefined;
+  contractVersion?: string | undefined;
+}
+
 export interface CadAnswer {
   result: object;
   operationId: string;
@@ -64,12 +71,11 @@ export class CadInvocations {
 
   async execute(
     session: CadInvocationSession,
-    body: JsonRecord,
+    { input, toolCallId, contractVersion }: CadDrawCall,
     signal: AbortSignal,
     dispatch: DispatchDraw,
   ): Promise<CadAnswer> {
-    const { sessionId: _, token: __, toolCallId, contractVersion, ...input } = body;
-    if (typeof toolCallId !== 'string' || toolCallId === '' || toolCallId.length > MAXIMUM_CALL_ID) {
+    if (!toolCallId || toolCallId.length > MAXIMUM_CALL_ID) {
       throw failure('CAD writes require a toolCallId.', 'cad.invalid_request', 'not_started');
     }
     const requestHash = digest({ contractVersion, input });

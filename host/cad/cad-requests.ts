@@ -109,9 +109,8 @@ export class CadRequests {
 }
 
 /** What the tool was given, as a CAD record. */
-export function requestBody(body: JsonRecord): JsonRecord {
-  const { sessionId: _, token: __, toolCallId: ___, contractVersion: ____, ...members } = body;
-  return { protocol: CAD_PROTOCOL, version: CAD_VERSION, ...members };
+export function requestBody(input: JsonRecord): JsonRecord {
+  return { protocol: CAD_PROTOCOL, version: CAD_VERSION, ...input };
 }
 
 /** The query about the drawing of an attached selection. */

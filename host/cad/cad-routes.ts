@@ -16,14 +16,14 @@ type CadCall = ToolCall<CadRouteServices>;
 /** The tools with which an agent works on drawings. */
 export function registerCadRoutes(router: ServerRouter<CadRouteServices>): void {
   registerTool(router, 'inspect', async (call) => ({
-    result: await asJob(call, (signal) => call.deps.cad.inspect(call.session, call.body, signal)),
+    result: await asJob(call, (signal) => call.deps.cad.inspect(call.session, call.input, signal)),
   }));
   registerTool(router, 'verify', async (call) => ({
-    result: await asJob(call, (signal) => call.deps.cad.verify(call.session, call.body, signal)),
+    result: await asJob(call, (signal) => call.deps.cad.verify(call.session, call.input, signal)),
   }));
-  registerTool(router, 'draw', ({ req, res, deps, session, body }) =>
+  registerTool(router, 'draw', ({ req, res, deps, session, input, toolCallId, contractVersion }) =>
     withRequestSignal(req, res, async (gone) => ({
-      ...(await deps.cadInvocations.execute(session, body, gone, (signal, record) =>
+      ...(await deps.cadInvocations.execute(session, { input, toolCallId, contractVersion }, gone, (signal, record) =>
         dispatchExecution((begun) =>
           deps.sessions.runJob(
             session.id,
@@ -38,9 +38,9 @@ export function registerCadRoutes(router: ServerRouter<CadRouteServices>): void 
       )),
     })),
   );
-  registerTool(router, 'execution', async ({ deps, session, body }) => {
-    const work = body.action === 'cancel' ? 'cancel' : 'query';
-    const execution: JsonRecord = { ...(await deps.cadInvocations[work](session, body)) };
+  registerTool(router, 'execution', async ({ deps, session, input }) => {
+    const work = input.action === 'cancel' ? 'cancel' : 'query';
+    const execution: JsonRecord = { ...(await deps.cadInvocations[work](session, input)) };
     const { operationId, state, result, error, cancellationRequested } = execution;
     return { operationId, state, result, error, cancellationRequested };
   });
@@ -53,7 +53,7 @@ function registerTool(
 ): void {
   registerToolRoute(router, `cad/${name}`, {
     service: 'cad',
-    contract: { toolId: `cad.${name}` },
+    toolId: `cad.${name}`,
     failure: { code: 'cad_request_failed', phase: 'host', commit: commitByStatus },
     failureDetails: (error) => ({ operationId: asRecord(error)?.operationId }),
     run,

@@ -41,9 +41,9 @@ function registerForUser(router: ServerRouter<CanvasRouteServices>, name: string
 function registerForAgent(router: ServerRouter<CanvasRouteServices>, name: string, work: CanvasWork): void {
   registerToolRoute(router, `canvas/${name}`, {
     service: 'canvas',
-    contract: { toolId: `canvas.${name}` },
+    toolId: `canvas.${name}`,
     failure: { code: 'canvas_request_failed', phase: 'host', commit: commitByStatus },
     failureDetails: (error) => ({ field: asRecord(error)?.field }),
-    run: ({ deps, session, body }) => work(deps.canvas, session, body),
+    run: ({ deps, session, input }) => work(deps.canvas, session, input),
   });
 }

@@ -18,7 +18,6 @@ import type { CitationService, CitationSession } from './citation-service.ts';
 
 /** How evidence reaches the host and leaves it: registered by agents, listed and opened by the workbench. */
 
-const MODULE_ID = 'com.orbanquel.citation';
 const RESOURCE_PATH = /^\/api\/conversations\/([^/]+)\/citation-resources\/([^/]+)\/(content|preview)$/;
 /** What agents of earlier versions sent: values and ids that nobody can check. */
 const REFUSED_MEMBERS = ['knowledgeIds', 'attachmentIds', 'artifacts', 'datasets', 'value', 'executionRef'];
@@ -53,24 +52,26 @@ export function registerCitationRoutes(router: ServerRouter<CitationRouteService
   });
   registerToolRoute(router, 'citations/resolve', {
     service: 'citation',
-    // Two mistakes that agents make often are answered better than the contract does.
-    contract: 'none',
+    precheck: assertOneKind,
     failure: { code: 'citation_result_unknown', phase: 'host', commit: 'unknown' },
-    failureDetails: (error, { toolCallId }) => ({ toolCallId, field: asRecord(error)?.field }),
+    failureDetails: (error, toolCallId) => ({ toolCallId, field: asRecord(error)?.field }),
     run: registerEvidence,
   });
 }
 
-async function registerEvidence({ req, res, deps, session, body }: CitationCall): Promise<JsonRecord> {
-  if (REFUSED_MEMBERS.some((name) => Object.hasOwn(body, name))) {
+function assertOneKind(input: JsonRecord): void {
+  if (REFUSED_MEMBERS.some((name) => Object.hasOwn(input, name))) {
     throw refusal('Unsupported citation input. Use concrete sources with typed locators.');
   }
-  if (Object.hasOwn(body, 'sources') && Object.hasOwn(body, 'webUrls')) {
+  if (Object.hasOwn(input, 'sources') && Object.hasOwn(input, 'webUrls')) {
     throw refusal(
       'sources and webUrls cannot be combined. Register local files with sources and public HTTPS pages with webUrls in separate calls; omit the other field entirely. Reuse evidence IDs from both calls. Do not put URLs in sources[].path.',
     );
   }
-  const { sources, webUrls } = await deps.validateToolRequest(MODULE_ID, body);
+}
+
+async function registerEvidence({ req, res, deps, session, input }: CitationCall): Promise<JsonRecord> {
+  const { sources, webUrls } = input;
   if (Array.isArray(sources) && sources.length > 0) {
     const citations = await deps.citation.resolve(session, sources);
     return { citations, deliverableEvidenceIds: deliverableEvidence(sources, citations) };

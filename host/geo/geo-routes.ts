@@ -39,12 +39,12 @@ export function registerGeoRoutes(router: ServerRouter<GeoRouteServices>): void 
       at('geo-interactions/([^/]+)/respond'),
       onMap((geo, ...answer) => geo.respond(...answer)),
     );
-  registerGeoTool(router, 'inspect', ({ deps, session, body }) => deps.geo.inspect(session, body));
+  registerGeoTool(router, 'inspect', ({ deps, session, input }) => deps.geo.inspect(session, input));
   registerGeoTool(router, 'request', (call) =>
-    held(call, (signal) => call.deps.geo.request(call.session, call.body, signal)),
+    held(call, (signal) => call.deps.geo.request(call.session, call.input, signal)),
   );
   registerGeoTool(router, 'screenshot', (call) =>
-    held(call, (signal) => call.deps.geo.requestScreenshot(call.session, call.body, signal)),
+    held(call, (signal) => call.deps.geo.requestScreenshot(call.session, call.input, signal)),
   );
 }
 
@@ -70,7 +70,7 @@ function registerGeoTool(
 ): void {
   registerToolRoute(router, `geo/${name}`, {
     service: 'geo',
-    contract: { toolId: `geo.${name}` },
+    toolId: `geo.${name}`,
     failure: { code: 'geo_request_failed', phase: 'host', commit: commitByStatus },
     failureDetails: (error) => ({ field: (error as JsonRecord).field }),
     run: async (call) => ({ result: await run(call) }),

@@ -1,54 +1,42 @@
 import { realpathSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { asRecord } from '../../contracts/common.ts';
 import type { ModuleManifest } from '../../contracts/module.ts';
 import type { RpcResponse } from '../../contracts/rpc.ts';
-import type { RouteContext, ServerRouter } from '../http/router.ts';
-import { type ConversationAccess, resolveServiceSession } from '../sessions/conversation-access.ts';
+import type { ServerRouter } from '../http/router.ts';
+import { registerToolRoute, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { Failure } from '../util/failure.ts';
 import { isSamePath, isWithin } from '../util/path.ts';
 import { readManifest } from './manifest-file.ts';
 import { validateModulePackage } from './package-validation.ts';
-import type { ValidateToolRequest } from './tool-requests.ts';
 
 /**
  * Lets an agent hand over a module package that it made in its task directory. The package is only read here; it is installed
  * by the same command that the user has, with the same question to the user.
  */
 
-const MODULE_ID = 'com.orbanquel.module-authoring';
-
-export interface ModulePackageRouteServices extends ConversationAccess {
-  validateToolRequest: ValidateToolRequest;
+export interface ModulePackageRouteServices extends ToolRouteServices {
   handleRpc(body: unknown): Promise<RpcResponse>;
 }
 
 export function registerModulePackageRoute(router: ServerRouter<ModulePackageRouteServices>): void {
-  router.post('/api/internal/modules/package', handleModulePackage);
-}
-
-async function handleModulePackage({ req, res, deps }: RouteContext<ModulePackageRouteServices>): Promise<void> {
-  try {
-    const body = await deps.readBody(req);
-    const session = resolveServiceSession(res, body, deps, 'moduleAuthoring');
-    if (!session) return;
-    const { packagePath, action } = await deps.validateToolRequest(MODULE_ID, body);
-    const toolCallId = asRecord(body)?.toolCallId;
-    const { packageRoot, manifest } = await inspectTaskModule(session.cwd, packagePath);
-    const { id, version, entrypoints, dependencies } = manifest;
-    if (action === 'inspect') {
-      const entries = entrypoints;
-      deps.json(res, 200, { action, id, version, entries, dependencies, codeExecuted: false, toolCallId });
-      return;
-    }
-    const { success, error } = await deps.handleRpc({ type: 'install_module', sourcePath: packageRoot });
-    if (!success) throw new Failure(error || 'Module installation was not accepted');
-    const next = 'Create a new task to use the installed module. This task retains its frozen module plan.';
-    deps.json(res, 200, { action: 'install', id, version, installed: true, next, toolCallId });
-  } catch (error) {
-    const refusal = { code: 'module_package_failed', phase: 'package', commit: 'not_started' };
-    deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error), ...refusal });
-  }
+  // Whatever a step that failed says of itself, nothing was installed.
+  const failure = { code: 'module_package_failed', phase: 'package', commit: 'not_started' } as const;
+  registerToolRoute(router, 'modules/package', {
+    service: 'moduleAuthoring',
+    failure,
+    failureDetails: () => failure,
+    async run({ deps, session, input }) {
+      const { packageRoot, manifest } = await inspectTaskModule(session.cwd, input.packagePath);
+      const { id, version, entrypoints, dependencies } = manifest;
+      if (input.action === 'inspect') {
+        return { action: 'inspect', id, version, entries: entrypoints, dependencies, codeExecuted: false };
+      }
+      const { success, error } = await deps.handleRpc({ type: 'install_module', sourcePath: packageRoot });
+      if (!success) throw new Failure(error || 'Module installation was not accepted');
+      const next = 'Create a new task to use the installed module. This task retains its frozen module plan.';
+      return { action: 'install', id, version, installed: true, next };
+    },
+  });
 }
 
 /** The package of a task, checked as before an installation. None of its code runs. */

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
+import { toolInput } from '../sessions/tool-route.ts';
 import { Failure, type FailureDetails } from '../util/failure.ts';
 import { coreModulePath, readToolContract } from './tool-bindings.ts';
 
@@ -19,8 +20,6 @@ const OPERATION_IDS = new Map([
   ['com.orbanquel.cad:cad.execution', /^cad_[0-9a-f]{32}$/],
 ]);
 const EXECUTION_TOOLS = ['spatial.execution', 'cad.execution'];
-
-export type ValidateToolRequest = (moduleId: string, body: unknown, toolId?: string) => Promise<JsonRecord>;
 
 export class ToolRequests {
   private readonly appRoot: string;
@@ -44,10 +43,12 @@ export class ToolRequests {
   }
 
   /** Gives the tool's own input, without what identifies the session and the call. */
-  readonly validateToolRequest: ValidateToolRequest = async (moduleId, body, toolId) => {
+  readonly validateToolRequest = async (moduleId: string, body: unknown, toolId?: string): Promise<JsonRecord> => {
     const contract = this.approvedHostToolContract(moduleId, toolId);
-    const { sessionId: _, token: __, toolCallId, contractVersion, operationId, ...input } = asRecord(body) ?? {};
-    const isGiven = (name: string) => Object.hasOwn(asRecord(body) ?? {}, name);
+    const call = asRecord(body) ?? {};
+    const { toolCallId, contractVersion } = call;
+    const { operationId, ...input } = toolInput(call);
+    const isGiven = (name: string) => Object.hasOwn(call, name);
     if (isGiven('operationId') && EXECUTION_TOOLS.includes(toolId ?? '')) input.operationId = operationId;
 
     if (isGiven('toolCallId') && !isCallId(toolCallId)) throw invalidInput('Invalid toolCallId');

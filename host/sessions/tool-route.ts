@@ -27,14 +27,15 @@ export interface ToolCall<Services extends ToolRouteServices> {
   res: ServerResponse;
   deps: HttpServices & Services;
   session: PiRpcSession;
-  /** As the extension sent it, its session, token and call id included. */
-  body: JsonRecord;
-  /** What the tool was given, once it fits the approved contract; the whole body for tools without one. */
+  /** What the tool was given, once it fits the approved contract. */
   input: JsonRecord;
+  /** The agent's name for the call; a repeated call has the same one. */
+  toolCallId: string | undefined;
+  /** The version of the contract that the conversation's module has. */
+  contractVersion: string | undefined;
+  /** The execution that the call goes on with, where an earlier call has prepared it. */
+  operationId: string | undefined;
 }
-
-/** The tool whose contract the input must fit: the module's primary one, a named one, or none. */
-type ToolContract = 'primary' | 'none' | { toolId: string };
 
 /** Stands in for what a failure doesn't say of itself. */
 interface FailureDefaults {
@@ -45,13 +46,22 @@ interface FailureDefaults {
 
 export interface ToolRoute<Services extends ToolRouteServices> {
   service: SessionService;
-  contract: ToolContract;
+  /** The tool whose contract the input must fit; the primary one of the service's module where none is named. */
+  toolId?: string;
+  /** Refuses mistakes that agents often make, in better words than the contract has. */
+  precheck?: (input: JsonRecord) => void;
   failure: FailureDefaults;
   /** Further members of a failure's answer. */
-  failureDetails?: (error: unknown, body: JsonRecord) => JsonRecord;
+  failureDetails?: (error: unknown, toolCallId: unknown) => JsonRecord;
   /** Gives the answer's members; the call's id is added. */
   run: (call: ToolCall<Services>) => Promise<JsonRecord> | JsonRecord;
   status?: number;
+}
+
+/** The tool's own input: what an extension sends, without the members that identify the call and its contract. */
+export function toolInput(body: JsonRecord): JsonRecord {
+  const { sessionId: _, token: __, toolCallId: ___, contractVersion: ____, ...input } = body;
+  return input;
 }
 
 /** For the tools that change nothing when they refuse, and may have changed something when they break. */
@@ -59,40 +69,47 @@ export function commitByStatus(status: number): CommitState {
   return status >= 400 && status < 500 ? 'not_started' : 'unknown';
 }
 
+/**
+ * Adds the route of one tool. The service is handed the checked input, and never the body, which holds the session's token:
+ *
+ *     registerToolRoute(router, 'canvas/inspect', {
+ *       service: 'canvas',
+ *       toolId: 'canvas.inspect',
+ *       failure: { code: 'canvas_request_failed', phase: 'host', commit: commitByStatus },
+ *       run: async ({ deps, session, input }) => ({ contexts: await deps.canvas.inspectContexts(session, input.contextIds) }),
+ *     });
+ */
 export function registerToolRoute<Services extends ToolRouteServices>(
   router: ServerRouter<Services>,
   path: string,
   route: ToolRoute<Services>,
 ): void {
+  const { service, toolId, precheck, run, failure, failureDetails, status = 200 } = route;
   router.post(`/api/internal/${path}`, async ({ req, res, deps }) => {
     let body: JsonRecord = {};
     try {
       body = asRecord(await deps.readBody(req)) ?? {};
-      const session = resolveServiceSession(res, body, deps, route.service);
+      const session = resolveServiceSession(res, body, deps, service);
       if (!session) return;
-      const input = await toolInput(route.service, route.contract, body, deps);
-      const answer = await route.run({ req, res, deps, session, body, input });
-      const { toolCallId } = body;
-      deps.json(res, route.status ?? 200, toolCallId === undefined ? answer : { ...answer, toolCallId });
+      precheck?.(toolInput(body));
+      const input = await deps.validateToolRequest(SERVICE_DEFINITIONS[service].moduleId, body, toolId);
+      const toolCallId = textOf(body.toolCallId);
+      const contractVersion = textOf(body.contractVersion);
+      const operationId = textOf(body.operationId);
+      const answer = await run({ req, res, deps, session, input, toolCallId, contractVersion, operationId });
+      deps.json(res, status, toolCallId === undefined ? answer : { ...answer, toolCallId });
     } catch (error) {
-      const status = deps.errorStatus(error);
-      deps.json(res, status, {
-        ...serviceFailure(route.failure, error, status, deps.errorMessage(error)),
-        ...route.failureDetails?.(error, body),
+      const failed = deps.errorStatus(error);
+      deps.json(res, failed, {
+        ...serviceFailure(failure, error, failed, deps.errorMessage(error)),
+        ...failureDetails?.(error, body.toolCallId),
       });
     }
   });
 }
 
-function toolInput(
-  service: SessionService,
-  contract: ToolContract,
-  body: JsonRecord,
-  deps: ToolRouteServices,
-): Promise<JsonRecord> {
-  if (contract === 'none') return Promise.resolve(body);
-  const toolId = contract === 'primary' ? undefined : contract.toolId;
-  return deps.validateToolRequest(SERVICE_DEFINITIONS[service].moduleId, body, toolId);
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
 }
 
 function serviceFailure(defaults: FailureDefaults, error: unknown, status: number, message: string): JsonRecord {

@@ -48,6 +48,14 @@ export interface SpatialExecution extends ExecutionRecord {
   error?: ExecutionError;
 }
 
+/** An analysis as the agent asked for it. */
+export interface SpatialAnalysisCall {
+  input: JsonRecord;
+  toolCallId: string | undefined;
+  /** The operation that an earlier call has reserved. */
+  operationId: string | undefined;
+}
+
 /** Runs a reserved analysis; tells the id of its job when that is admitted. */
 export type DispatchAnalysis = (
   signal: AbortSignal,
@@ -79,15 +87,15 @@ export class SpatialInvocations {
   }
 
   /** The operation of the call: the one that it has, or a new one. Nothing runs yet. */
-  async prepare(session: ExecutionContext, body: JsonRecord): Promise<SpatialExecution> {
-    const request = withoutPaths(await this.spatial.prepare(session, body));
+  async prepare(session: ExecutionContext, call: SpatialAnalysisCall): Promise<SpatialExecution> {
+    const request = withoutPaths(await this.spatial.prepare(session, call.input));
     const semanticVersion = this.semanticVersion();
     const requestHash = sha256(JSON.stringify([semanticVersion, canonicalToolSchema({ ...request }, 'data')]));
-    const toolCallId = typeof body.toolCallId === 'string' ? body.toolCallId : `legacy-${randomUUID()}`;
+    const { toolCallId = `legacy-${randomUUID()}` } = call;
     const existing =
-      typeof body.operationId === 'string'
-        ? this.records.load(session, body.operationId)
-        : this.records.find(session, toolCallId);
+      call.operationId === undefined
+        ? this.records.find(session, toolCallId)
+        : this.records.load(session, call.operationId);
     if (existing) {
       if (existing.requestHash === requestHash && existing.semanticVersion === semanticVersion) return existing;
       const message = 'This operationId belongs to different parameters or input versions';
@@ -113,11 +121,11 @@ export class SpatialInvocations {
 
   async execute(
     session: ExecutionContext,
-    body: JsonRecord,
+    call: SpatialAnalysisCall,
     callerSignal: AbortSignal,
     dispatch: DispatchAnalysis,
   ): Promise<{ result: SpatialAnalysisResult; operationId: string; reused: boolean }> {
-    const { operationId, state } = await this.prepare(session, body);
+    const { operationId, state } = await this.prepare(session, call);
     // Another call may have begun the operation while this one was on its way here.
     const record = state === 'prepared' ? this.records.load(session, operationId) : undefined;
     if (record?.state !== 'prepared') return this.replay(session, operationId);

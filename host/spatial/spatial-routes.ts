@@ -23,19 +23,17 @@ type SpatialCall = ToolCall<SpatialRouteServices>;
 export function registerSpatialRoutes(router: ServerRouter<SpatialRouteServices>): void {
   registerToolRoute(router, 'spatial/prepare', {
     service: 'spatial',
-    contract: 'primary',
     failure: { code: 'spatial_prepare_failed', phase: 'prepare', commit: 'not_started' },
     failureDetails: () => ({ phase: 'prepare' }),
-    async run({ deps, session, body }) {
-      const { operationId, state } = await deps.spatialInvocations.prepare(session, body);
-      return { operationId, state };
+    async run({ deps, session, input, toolCallId, operationId }) {
+      const record = await deps.spatialInvocations.prepare(session, { input, toolCallId, operationId });
+      return { operationId: record.operationId, state: record.state };
     },
   });
   registerToolRoute(router, 'spatial/analyze', {
     service: 'spatial',
-    contract: 'primary',
     failure: { code: 'spatial_result_unknown', phase: 'host', commit: 'unknown' },
-    failureDetails(error, { toolCallId }) {
+    failureDetails(error, toolCallId) {
       const { operationId, field } = asRecord(error) ?? {};
       return { toolCallId, operationId, field };
     },
@@ -46,28 +44,29 @@ export function registerSpatialRoutes(router: ServerRouter<SpatialRouteServices>
   });
   registerToolRoute(router, 'spatial/execution', {
     service: 'spatial',
-    contract: { toolId: 'spatial.execution' },
+    toolId: 'spatial.execution',
     failure: { code: 'spatial_query_failed', phase: 'confirmation', commit: 'unknown' },
     failureDetails: () => ({ phase: 'confirmation', commit: 'unknown' }),
-    async run({ deps, session, body }) {
-      const { action } = body;
+    async run({ deps, session, input }) {
+      const { action } = input;
       if (action !== 'query' && action !== 'cancel') throw new Failure('Expected query or cancel');
-      const execution: JsonRecord = { ...(await deps.spatialInvocations[action](session, body)) };
+      const execution: JsonRecord = { ...(await deps.spatialInvocations[action](session, input)) };
       const { operationId, state, jobId, result, error, cancellationRequested } = execution;
       return { operationId, state, jobId, result, error, cancellationRequested };
     },
   });
 }
 
-function analyze({ req, res, deps, session, body }: SpatialCall) {
+function analyze({ req, res, deps, session, input, toolCallId, operationId }: SpatialCall) {
+  const call = { input, toolCallId, operationId };
   return withRequestSignal(req, res, (gone) =>
-    deps.spatialInvocations.execute(session, body, gone, (signal, operationId, onJob, request) =>
+    deps.spatialInvocations.execute(session, call, gone, (signal, analysisId, onJob, request) =>
       dispatchExecution((begun) =>
         deps.sessions.runJob(
           session.id,
           (jobSignal) => {
             begun();
-            return deps.spatial.analyze(session, body, jobSignal, operationId, request);
+            return deps.spatial.analyze(session, input, jobSignal, analysisId, request);
           },
           signal,
           onJob,

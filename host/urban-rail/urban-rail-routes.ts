@@ -19,13 +19,13 @@ export interface UrbanRailRouteServices extends ToolRouteServices {
 export function registerUrbanRailRoutes(router: ServerRouter<UrbanRailRouteServices>): void {
   registerToolRoute(router, 'urban-rail-vitality/datasets', {
     service: 'urbanRailVitality',
-    contract: { toolId: 'urban.list-datasets' },
+    toolId: 'urban.list-datasets',
     failure: { code: 'urban_dataset_list_failed', phase: 'host', commit: 'not_started' },
     run: ({ deps, session }) => deps.urbanRailVitality.listDatasets(session),
   });
   registerToolRoute(router, 'urban-rail-vitality/prepare', {
     service: 'urbanRailVitality',
-    contract: { toolId: 'urban.run-analysis' },
+    toolId: 'urban.run-analysis',
     status: 202,
     failure: { code: 'urban_run_prepare_failed', phase: 'prepare', commit: 'not_started' },
     async run({ deps, session, input }) {
@@ -44,7 +44,7 @@ export function registerUrbanRailRoutes(router: ServerRouter<UrbanRailRouteServi
   });
   registerToolRoute(router, 'urban-rail-vitality/query', {
     service: 'urbanRailVitality',
-    contract: { toolId: 'urban.query-run' },
+    toolId: 'urban.query-run',
     failure: { code: 'urban_run_query_failed', phase: 'query', commit: 'unknown' },
     async run(call) {
       const { runId, stationId } = call.input;

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { JsonRecord } from '../../contracts/common.ts';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { parseVideoResourceManifestStructured } from '../../contracts/video-resources.ts';
 import { writeJson } from '../http/answers.ts';
 import { type ResourceRoute, requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
@@ -14,6 +14,7 @@ import {
 } from '../sessions/conversation-access.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import { toolInput } from '../sessions/tool-route.ts';
 import { Failure } from '../util/failure.ts';
 import { RESOURCE_ID_RE, resourcePaths } from './video-resources.ts';
 import type { VideoService } from './video-service.ts';
@@ -49,13 +50,13 @@ export function registerVideoRoutes(router: ServerRouter<VideoRouteServices>): v
   registerJob(router, 'sample-frames', (video, ...call) => video.sampleFrames(...call));
 }
 
-type RunTool = (context: RouteContext<VideoRouteServices>, session: PiRpcSession, body: JsonRecord) => unknown;
-type RunJob = (video: VideoService, session: PiRpcSession, body: JsonRecord, signal: AbortSignal) => Promise<unknown>;
+type RunTool = (context: RouteContext<VideoRouteServices>, session: PiRpcSession, input: JsonRecord) => unknown;
+type RunJob = (video: VideoService, session: PiRpcSession, input: JsonRecord, signal: AbortSignal) => Promise<unknown>;
 
 function registerJob(router: ServerRouter<VideoRouteServices>, name: string, run: RunJob): void {
-  registerTool(router, name, ({ req, res, deps }, session, body) =>
+  registerTool(router, name, ({ req, res, deps }, session, input) =>
     withRequestSignal(req, res, (gone) =>
-      deps.sessions.runJob(session.id, (signal) => run(deps.video, session, body, signal), gone),
+      deps.sessions.runJob(session.id, (signal) => run(deps.video, session, input, signal), gone),
     ),
   );
 }
@@ -67,7 +68,7 @@ function registerTool(router: ServerRouter<VideoRouteServices>, name: string, ru
     try {
       const body = await deps.readBody(req);
       const session = resolveServiceSession(res, body, deps, 'video');
-      if (session) deps.json(res, 200, await run(context, session, body as JsonRecord));
+      if (session) deps.json(res, 200, await run(context, session, toolInput(asRecord(body) ?? {})));
     } catch (error) {
       deps.json(res, deps.errorStatus(error), { error: deps.errorMessage(error) });
     }
