@@ -5,7 +5,14 @@ import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
 import { WordIllustrations } from './word-illustrations.ts';
 import { assemblePages } from './word-pages.ts';
-import { applyWordStyles, narrowestText, repairWordPages, startLists, WORD_FONTS } from './word-repairs.ts';
+import {
+  applyWordStyles,
+  narrowestText,
+  readContextualSpacing,
+  repairWordPages,
+  startLists,
+  WORD_FONTS,
+} from './word-repairs.ts';
 import { layOut } from './word-sections.ts';
 import { repairWordXml } from './word-source.ts';
 
@@ -24,6 +31,7 @@ const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
   useBase64URL: true,
 };
 
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const TABULATORS_MS = 500;
 
 const STYLE = `
@@ -56,6 +64,11 @@ export async function openDocx(
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
+  // The library knows one of the two names that each kind of part has.
+  for (const { id, type } of parsed.documentPart.rels ?? []) {
+    const known = type.replace(/^.*purl\.oclc\.org.*\//, `${RELATIONSHIPS}/`);
+    if (known !== type) await parsed.loadRelationshipPart(parsed.getPathById(parsed.documentPart, id), known);
+  }
   const theme = parsed.themePart?.theme?.colorScheme?.colors ?? {};
   const illustrations = new WordIllustrations(archive, theme, parsed.documentPart.rels ?? [], (part, id) =>
     parsed.getPathById(part, id),
@@ -68,6 +81,7 @@ export async function openDocx(
   }
   if (parsed.numberingPart) startLists(parsed.numberingPart);
   const styles = parsed.stylesPart?.styles ?? [];
+  if (parsed.stylesPart) readContextualSpacing(styles, parsed.stylesPart._xmlDocument.documentElement);
   const { body } = parsed.documentPart;
   const textWidth = narrowestText(body);
   applyWordStyles(body, styles, textWidth);

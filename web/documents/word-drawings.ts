@@ -170,9 +170,11 @@ const PATH_COMMANDS: Readonly<Record<string, string>> = {
 function pathOf(list: Element | undefined): Look['path'] {
   const path = list?.children[0];
   if (!path) return undefined;
-  const commands = [...path.children].map((command) => {
+  // Arcs are left to the lines between their ends.
+  const drawn = [...path.children].filter(({ localName }) => PATH_COMMANDS[localName]);
+  const commands = drawn.map((command) => {
     const places = [...command.children].map((place) => `${place.getAttribute('x')} ${place.getAttribute('y')}`);
-    return (PATH_COMMANDS[command.localName] ?? 'L') + places.join(' ');
+    return PATH_COMMANDS[command.localName] + places.join(' ');
   });
   const size = (name: string) => Number(path.getAttribute(name)) || 1;
   return /[^-\d.\sMLCQZ]/.test(commands.join(''))

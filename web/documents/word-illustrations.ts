@@ -3,7 +3,7 @@ import { escapeHtml } from '../shared/escape-html.ts';
 import { drawChart } from './chart-drawing.ts';
 import { readChart } from './chart-reader.ts';
 import type { OfficeArchive } from './office-archive.ts';
-import { parseXml } from './office-xml.ts';
+import { parseXml, relationsOf } from './office-xml.ts';
 import { type Drawing, type Position, readDrawing, readShapes, type Shape, type ThemeColors } from './word-drawings.ts';
 import type { Piece } from './word-model.ts';
 import { AROUND, asPicture, type Box, drawShape } from './word-shapes.ts';
@@ -16,12 +16,14 @@ import { readVml } from './word-vml.ts';
 
 interface Relation {
   readonly id: string;
+  readonly target: string;
+  readonly type: string;
 }
 
 /** A part of the file as the library has read it. */
 interface Part {
   readonly path?: string;
-  readonly rels?: readonly Relation[] | null;
+  readonly rels?: Relation[] | null;
   readonly _documentParser: { parseBodyElements(element: Element): Piece[] };
   parseXml(root: Element): void;
   readonly body?: Piece;
@@ -112,11 +114,20 @@ export class WordIllustrations {
     if (diagram) {
       const relation = xml.getElementsByTagNameNS('*', 'dataModelExt')[0]?.getAttribute('relId');
       const drawn = readShapes((await this.xmlOf(part, relation ?? '')).documentElement, shape, this.theme);
-      if (drawn.length > 0) return drawn;
+      if (drawn.length > 0) return this.withPictures(part, relation ?? '', drawn);
     }
     const read = chart && readChart(xml, this.accents);
     if (read) return [{ ...shape, svg: drawChart(read, width / PIXEL, height / PIXEL, this.accents) }];
     return [{ ...shape, look: MISSING, align: 'center', missing: true }];
+  }
+
+  /** The library looks for the pictures of a diagram among those of the text that it stands in. */
+  private async withPictures(part: Part, relation: string, shapes: readonly Shape[]): Promise<Shape[]> {
+    const path = this.pathOf(part, relation)?.replace(/^\//, '') ?? '';
+    for (const [id, target, type] of await relationsOf(this.archive, path, 'image')) {
+      (part.rels ?? this.textRelations).push({ id: path + id, target: `/${target}`, type });
+    }
+    return shapes.map((shape) => (shape.picture ? { ...shape, picture: path + shape.picture } : shape));
   }
 
   private async xmlOf(part: Part, relation: string): Promise<Document> {
@@ -191,7 +202,11 @@ function paragraphsIn(part: Part, text: Element): readonly Piece[] {
 
 function paragraphOf(text: string, size = 10): Piece {
   const run = { type: 'run', cssStyle: { 'font-size': `${size}pt` }, children: [{ type: 'text', text }] };
-  return { type: 'paragraph', cssStyle: { 'text-align': 'center' }, children: [run] };
+  return {
+    type: 'paragraph',
+    cssStyle: { 'text-align': 'center', 'line-height': 'normal', 'margin-bottom': '0' },
+    children: [run],
+  };
 }
 
 function drawBanner(text: string, color = 'silver', { width, height }: Box): string {

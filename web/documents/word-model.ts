@@ -17,7 +17,7 @@ export interface Piece {
   readonly font?: string;
   /** Of a picture: the relation under which it lies. */
   readonly src?: string;
-  readonly cssStyle?: Readonly<Record<string, string>>;
+  cssStyle?: Readonly<Record<string, string>>;
   verticalAlign?: string;
   /** Of a table's cell: how many columns it takes. */
   readonly span?: number;
@@ -36,7 +36,9 @@ export interface Style {
   readonly target: string;
   readonly isDefault?: boolean;
   readonly basedOn?: string;
-  readonly paragraphProps?: {
+  paragraphProps?: {
+    /** No space between paragraphs of this style. */
+    hasContextualSpacing?: boolean;
     readonly tabs?: readonly Tabulator[];
     readonly keepNext?: boolean;
     pageBreakBefore?: boolean;

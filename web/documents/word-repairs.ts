@@ -51,9 +51,32 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
       // The library would draw the note twice.
       piece.verticalAlign = undefined;
     }
-    for (const child of piece.children ?? []) visit(child);
+    for (const [index, child] of (piece.children ?? []).entries()) {
+      const next = piece.children?.[index + 1];
+      const isAlike =
+        child.type === 'paragraph' &&
+        next?.type === 'paragraph' &&
+        (next.styleName ?? usual) === (child.styleName ?? usual);
+      if (isAlike && paragraphSetting(byId, child.styleName ?? usual, 'hasContextualSpacing')) {
+        child.cssStyle = { ...child.cssStyle, 'margin-bottom': '0' };
+        next.cssStyle = { ...next.cssStyle, 'margin-top': '0' };
+      }
+      visit(child);
+    }
   }
   visit(root);
+}
+
+/** The library passes over this setting of lists. */
+export function readContextualSpacing(styles: readonly Style[], source: Element): void {
+  for (const setting of source.getElementsByTagNameNS('*', 'contextualSpacing')) {
+    const element = setting.closest('style');
+    const attributeIn = (owner: Element | null, name: string) =>
+      [...(owner?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+    const style = styles.find(({ id }) => id === attributeIn(element, 'styleId'));
+    const hasContextualSpacing = !/^(?:0|false|off)$/.test(attributeIn(setting, 'val') ?? '');
+    if (style) style.paragraphProps = { ...style.paragraphProps, hasContextualSpacing };
+  }
 }
 
 interface Numbering {

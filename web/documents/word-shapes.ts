@@ -67,7 +67,7 @@ export function drawShape(look: Look, { width, height }: Box): string {
   if (look.path) {
     const { commands, width: across, height: down } = look.path;
     const scale = `transform="scale(${width / across || 1} ${height / down || 1})" vector-effect="non-scaling-stroke"`;
-    shape = `<path d="${commands}" ${scale} ${paint}/>`;
+    shape = `<path fill-rule="evenodd" d="${commands}" ${scale} ${paint}/>`;
   } else if (outline === 'ellipse') {
     shape = `<ellipse cx="${width / 2}" cy="${height / 2}" rx="${width / 2}" ry="${height / 2}" ${paint}/>`;
   } else if (/^line$|Connector\d/.test(outline)) {
@@ -89,6 +89,12 @@ export function asPicture(svg: string, width: number, height: number): string {
   return `url("data:image/svg+xml,${encodeURIComponent(picture)}") 0 0 / 100% 100%`;
 }
 
+/** Of a document without a theme. */
+const USUAL_THEME: Readonly<Record<string, string>> = {
+  ...{ dk1: '000000', lt1: 'FFFFFF', dk2: '44546A', lt2: 'E7E6E6', accent1: '4472C4', accent2: 'ED7D31' },
+  ...{ accent3: 'A5A5A5', accent4: 'FFC000', accent5: '5B9BD5', accent6: '70AD47' },
+};
+
 const THEME_NAMES: Readonly<Record<string, string>> = { tx1: 'dk1', bg1: 'lt1', tx2: 'dk2', bg2: 'lt2' };
 
 /** The colour that an element such as `solidFill` holds. */
@@ -96,7 +102,8 @@ export function colorIn(element: Element | undefined, theme: Readonly<Record<str
   const color = [...(element?.children ?? [])].find(({ localName }) => localName.endsWith('Clr'));
   if (!color) return undefined;
   const value = color.getAttribute('val') ?? '';
-  const known = theme[THEME_NAMES[value] ?? value] ?? color.getAttribute('lastClr') ?? value;
+  const name = THEME_NAMES[value] ?? value;
+  const known = theme[name] ?? USUAL_THEME[name] ?? color.getAttribute('lastClr') ?? value;
   const base = /^[\da-f]{6}$/i.test(known) ? `#${known}` : known;
   const share = (name: string) => Number(childOf(color, name)?.getAttribute('val') ?? Number.NaN) / 1_000;
   const [tint, shade, darker] = [share('tint'), share('shade'), share('lumMod')];

@@ -137,7 +137,9 @@ function lookOf(element: Element, types: ReadonlyMap<string, Element>): Look {
   const opacity = childOf(element, 'fill')?.getAttribute('opacity') ?? '1';
   const share = opacity.endsWith('f') ? Number.parseInt(opacity, 10) / 65_536 : Number(opacity);
   const fill = color(value('fillcolor'), 'white');
+  const path = OUTLINES[number] ? undefined : pathOf(value('path'), value('coordsize'));
   return {
+    path: isPicture ? undefined : path,
     outline: ELEMENTS[element.localName] ?? OUTLINES[number] ?? 'rect',
     fill: isPicture || isOff('filled') ? undefined : `color-mix(in srgb, ${fill} ${share * 100}%, transparent)`,
     line: isPicture || isOff('stroked') ? undefined : color(value('strokecolor'), 'black'),
@@ -147,4 +149,25 @@ function lookOf(element: Element, types: ReadonlyMap<string, Element>): Look {
     isFlipped: isRising || flip.length === 1,
     rotation: Number.parseFloat(styleOf(element).get('rotation') ?? '0') || 0,
   };
+}
+
+const PATH_COMMANDS: Readonly<Record<string, string>> = {
+  m: 'M',
+  l: 'L',
+  c: 'C',
+  x: 'Z',
+  r: 'l',
+  v: 'c',
+  t: 'm',
+  e: '',
+};
+
+/** Curves and lines; nothing for a path that is reckoned from other values. */
+function pathOf(written = '', size = '1000,1000'): Look['path'] {
+  if (!written || /[^-\d.,\smlcxrvte]/.test(written)) return undefined;
+  // A number that is left out is 0.
+  const full = written.replace(/([a-z]|,)(?=,)/g, '$10').replace(/,(?=[a-z]|$)/g, ',0');
+  const commands = full.replace(/[a-z]/g, (command) => PATH_COMMANDS[command] ?? '');
+  const [width = 1000, height = 1000] = size.split(',').map(Number);
+  return { commands, width, height };
 }
