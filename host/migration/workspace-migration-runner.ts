@@ -11,6 +11,9 @@ import { convertWorkspace } from './workspace-conversion.ts';
 
 export type ConversionOutcome = { id: string; state: MigrationItem['state']; error?: string };
 
+/** A full disk needs nobody's decision: whoever makes room wants the conversion to go on. */
+const NO_ROOM = ['ENOSPC', 'EDQUOT', 'migration_space_insufficient'];
+
 /** Long enough for a lock to be given up that its host was killed over before it was signed. */
 const LOCK_PATIENCE_MS = UNFINISHED_LOCK_MS + 5_000;
 const LOCK_PAUSE_MS = 500;
@@ -20,6 +23,7 @@ const LOCK_PAUSE_MS = 500;
  * person. A source is converted by one attempt at a time; whoever asks for it meanwhile gets that attempt's result.
  */
 export class WorkspaceMigrationRunner {
+  waitsForRoom = false;
   private readonly context: MigrationContext;
   private readonly end = new AbortController();
   private readonly pending = new Map<string, Promise<MigrationItem>>();
@@ -83,12 +87,14 @@ export class WorkspaceMigrationRunner {
       }
       await nextTurn();
     }
+    this.waitsForRoom = [...outcomes.values()].some(({ error }) => lacksRoom(error));
     return [...outcomes.values()];
   }
 
   private nextPending(tried: ReadonlyMap<string, unknown>): string | undefined {
     const { items } = this.context.migration.inventoryFile.committed();
-    const isWaiting = ({ state }: MigrationItem) => state === 'pending' || state === 'converting';
+    const isWaiting = (item: MigrationItem) =>
+      item.state === 'pending' || item.state === 'converting' || lacksRoom(item.error?.code);
     return items.find((item) => item.kind === 'workspace' && isWaiting(item) && !tried.has(item.id))?.id;
   }
 
@@ -128,6 +134,10 @@ export class WorkspaceMigrationRunner {
     operation.then(forget, forget);
     return operation;
   }
+}
+
+function lacksRoom(code = ''): boolean {
+  return NO_ROOM.includes(code);
 }
 
 function isLocked(error: unknown): boolean {

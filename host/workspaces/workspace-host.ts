@@ -71,6 +71,8 @@ export interface DataReadiness extends MigratedWorkspaces {
 export interface MigrationRunner {
   /** One source's failure doesn't hold up the others. */
   convertPending(): Promise<unknown>;
+  /** Whether some of them go on as soon as there is room on the disk. */
+  readonly waitsForRoom: boolean;
   report(itemId: string): SourceReport | Promise<SourceReport>;
   resolveSource(itemId: string, decision: JsonRecord): Promise<unknown>;
   resolvePrivate(itemId: string, decision: JsonRecord): Promise<unknown>;
@@ -82,6 +84,8 @@ export interface SourceReport {
 }
 
 const MAXIMUM_NAME = 120;
+/** Each attempt reads the histories anew. */
+const ROOM_PAUSE_MS = 10_000;
 const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
 
 export class WorkspaceHost {
@@ -89,6 +93,7 @@ export class WorkspaceHost {
   readonly collaborators: Readonly<WorkspaceHostOptions>;
   private readonly indexReader: WorkspaceIndexReader;
   private background: Promise<unknown> | null = null;
+  private nextConversions: NodeJS.Timeout | undefined;
 
   constructor(options: WorkspaceHostOptions) {
     this.collaborators = options;
@@ -300,13 +305,22 @@ export class WorkspaceHost {
   /** Converts the sources of earlier layouts beside everything else; a call while that runs joins it. */
   startConversions(): Promise<unknown> {
     if (this.background) return this.background;
-    const endOperation = this.collaborators.beginOperation();
-    const task = this.collaborators.runner.convertPending().finally(() => {
+    const { runner, beginOperation } = this.collaborators;
+    const endOperation = beginOperation();
+    const task = runner.convertPending().finally(() => {
       endOperation();
       if (this.background === task) this.background = null;
+      if (runner.waitsForRoom) this.convertLater();
     });
     this.background = task;
     return task;
+  }
+
+  private convertLater(): void {
+    clearTimeout(this.nextConversions);
+    const convert = async () => this.startConversions();
+    // An update may be in preparation, or the data closed.
+    this.nextConversions = setTimeout(() => convert().catch(() => this.convertLater()), ROOM_PAUSE_MS).unref();
   }
 
   migrationStatus(): MigrationStatus & { inventory: MigrationInventory | null } {

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { call, createConversation, succeed, useModel } from '../support/conversations.ts';
 import { createFailingDisk } from '../support/failing-disk.ts';
 import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { asked, writeLegacyFolder } from '../support/legacy-folder.ts';
 
 async function dataStateOf(host: TestHost) {
   const health = await (await host.request('/api/health')).json();
@@ -56,6 +57,19 @@ test('data that a full disk keeps closed opens by itself as soon as there is roo
   disk.mend();
   await host.isReady();
   expect((await succeed(host, 'GET', `/api/conversations/${id}/snapshot`)).workspace.id).toBe(workspaceId);
+});
+
+test('a conversion that a full disk has ended goes on by itself as soon as there is room', async () => {
+  const disk = createFailingDisk();
+  const places = { tasks: join(disk.home, 'data/scenario'), sessions: join(disk.home, 'agent/sessions') };
+  writeLegacyFolder(places, 'North', [[asked('Count them', 5)]]);
+  disk.fail({ at: 1, of: 'North/.brelk/workspace.json', code: 'ENOSPC', times: Infinity });
+  const host = await startHost(disk.options);
+  await host.isReady();
+  const phaseIs = (wanted: string) => async () => (await succeed(host, 'GET', '/api/migration')).phase === wanted;
+  await eventually('the reason', phaseIs('needs-attention'));
+  disk.mend();
+  await eventually('the end of the conversion', phaseIs('complete'));
 });
 
 test('data whose own lock could not be removed opens all the same', async () => {
