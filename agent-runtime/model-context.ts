@@ -92,7 +92,10 @@ export function messageTokens(message: Message): number {
     if ('thinking' in part) return sum + estimateTokens(String(part.thinking));
     if (!('text' in part)) return part.type === 'toolCall' ? sum + estimateTokens(JSON.stringify(part)) : sum;
     const tokens = estimateTokens(part.text);
-    return sum + (message.role === 'toolResult' ? Math.max(tokens, part.text.length / CHARACTERS_A_TOKEN) : tokens);
+    return (
+      sum +
+      (message.role === 'toolResult' ? Math.max(tokens, Math.ceil(part.text.length / CHARACTERS_A_TOKEN)) : tokens)
+    );
   }, 4);
 }
 

@@ -179,7 +179,8 @@ test.each([
   ['all at once', 10],
 ])('a model with a small window reads ten large tables, %s', async (_how, together) => {
   const calls = Array.from({ length: 10 }, (_, index) => ({ name: 'read', arguments: { path: `${index}.csv` } }));
-  server.play(({ messages, tools }) => {
+  server.play(({ messages, tools, max_tokens }) => {
+    if (!Number.isInteger(max_tokens)) return { status: 400, error: 'max_tokens: not an integer' };
     // As many tokens as a table full of numbers has.
     if (JSON.stringify([messages, tools]).length / 1.7 > 8_192) {
       return { status: 400, error: 'The request exceeds the context window' };
@@ -188,7 +189,7 @@ test.each([
     return calls.length > 0 ? { toolCalls: calls.splice(0, together) } : { text: 'All read.' };
   });
   const small = await startHost();
-  useModel(small, server.baseUrl, { contextWindow: 8_192 });
+  useModel(small, server.baseUrl, { contextWindow: 8_192, maxTokens: 4_096 });
   await small.isReady();
   const talk = await openConversation(small);
   const table = Array.from({ length: 2_500 }, (_, row) => `${row},12.5,1${row % 7}.25,0.0${row % 9},881`).join('\n');
