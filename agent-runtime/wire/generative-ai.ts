@@ -92,7 +92,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   if (finish === undefined) throw ModelFailure.cutOff();
   if (finish !== 'STOP' && finish !== 'MAX_TOKENS') {
     throw new ModelFailure(`The server ended the answer: ${finish}`, {
-      isTemporary: finish === 'MALFORMED_FUNCTION_CALL',
+      isTemporary: finish === 'MALFORMED_FUNCTION_CALL' || finish === 'MALFORMED_RESPONSE',
     });
   }
   return { stopReason: finish === 'MAX_TOKENS' ? 'length' : callCount > 0 ? 'tool_use' : 'stop', usage };
@@ -153,7 +153,7 @@ function thinkingForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
 }
 
 function isOfThirdGeneration({ id }: ModelRecord): boolean {
-  return /^gemini-([3-9]|\d\d)/.test(id);
+  return /^gemini-(?![12]\b)/.test(id);
 }
 
 /**
