@@ -9,7 +9,7 @@ export const CAD_MAX_HANDLES = 500;
 export const CAD_MAX_DIAGNOSTICS = 200;
 export const CAD_MAX_POINTS = 10_000;
 export const CAD_MAX_TEXT_LENGTH = 500;
-/** For whoever reads a drawing from disk. */
+/** A larger file is no drawing: not for the host that reads it from the disk, and not for the page that shows it. */
 export const CAD_MAX_INPUT_BYTES = 52_428_800;
 /** Entities of one drawing; for the engine. */
 export const CAD_MAX_ENTITY_COUNT = 20_000;

@@ -22,6 +22,15 @@ export function asString(value: unknown, maximum: number): string | undefined {
   return typeof value === 'string' && value.length <= maximum ? value : undefined;
 }
 
+export function isFilledText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}
+
+/** The first of the values that is a text, be it an empty one. */
+export function firstText(...values: unknown[]): string | undefined {
+  return values.find((value) => typeof value === 'string');
+}
+
 export function asInteger(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isInteger(value) ? value : undefined;
 }

@@ -18,6 +18,15 @@ export interface ParseResult<T> {
   diagnostics: ContractDiagnostic[];
 }
 
+/** What a parser has accepted; anything else fails as `refuse` words the findings. */
+export function accepted<T>(
+  { value, diagnostics }: ParseResult<T>,
+  refuse: (findings: readonly ContractDiagnostic[]) => Error,
+): T {
+  if (value !== undefined) return value;
+  throw refuse(diagnostics);
+}
+
 export function diagnostic(input: Omit<ContractDiagnostic, 'severity'> & { severity?: Severity }): ContractDiagnostic {
   return { ...input, severity: input.severity ?? 'error' };
 }

@@ -51,6 +51,19 @@ export function messageOutcome(
   return undefined;
 }
 
+/** What the runtime's `auto_retry_end` event says of the run: nothing when the retry has succeeded. */
+export function retryOutcome({
+  success,
+  finalError,
+}: {
+  success?: unknown;
+  finalError?: unknown;
+}): RunOutcome | undefined {
+  if (success === true) return undefined;
+  if (/cancelled/i.test(String(finalError))) return { status: 'cancelled' };
+  return { status: 'failed', reason: classifyFailure(finalError) };
+}
+
 /** The state of an automatic retry, from the runtime's `auto_retry_start` event. */
 export function retryState(event: {
   attempt?: unknown;

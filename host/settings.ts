@@ -71,16 +71,18 @@ export function readBrelkSettings(sources: SettingsSources): BrelkSettings {
   const stored = brelkMember(readJsonObject(settingsFile(sources.agentDir)));
   const port = [flags.port, environment.BRELK_PORT, stored.port].find(Boolean);
   const projectsDir =
-    firstText(flags['projects-dir'], environment.BRELK_PROJECTS_DIR, stored.projectsDir) ||
+    firstSetting(flags['projects-dir'], environment.BRELK_PROJECTS_DIR, stored.projectsDir) ||
     (isDesktop ? sources.scenarioDir : '');
   return {
     port: isDesktop ? 0 : Number.parseInt(String(port ?? DEFAULT_PORT), 10),
-    host: isDesktop ? LOOPBACK_ADDRESS : firstText(flags.host, environment.BRELK_HOST, stored.host) || LOOPBACK_ADDRESS,
+    host: isDesktop
+      ? LOOPBACK_ADDRESS
+      : firstSetting(flags.host, environment.BRELK_HOST, stored.host) || LOOPBACK_ADDRESS,
     remoteAccess: flags.remote === true || environment.BRELK_REMOTE === '1' || stored.remoteAccess === true,
-    user: firstText(environment.BRELK_USER, stored.user),
-    pass: firstText(environment.BRELK_PASS, stored.pass),
+    user: firstSetting(environment.BRELK_USER, stored.user),
+    pass: firstSetting(environment.BRELK_PASS, stored.pass),
     authEnabled: typeof stored.authEnabled === 'boolean' ? stored.authEnabled : undefined,
-    cookieSecret: firstText(environment.BRELK_COOKIE_SECRET, stored.cookieSecret),
+    cookieSecret: firstSetting(environment.BRELK_COOKIE_SECRET, stored.cookieSecret),
     projectsDir: expandHomeIn(sources.home, projectsDir),
     enabledModuleIds: Array.isArray(stored.enabledModuleIds)
       ? stored.enabledModuleIds.filter((id) => typeof id === 'string' && MODULE_ID.test(id))
@@ -125,7 +127,7 @@ function brelkMember(settings: JsonRecord): JsonRecord {
 }
 
 /** A number counts as its text: dropping a password written as 1234 would switch the login off. */
-function firstText(...values: unknown[]): string {
+function firstSetting(...values: unknown[]): string {
   const found = values.find((value) => (typeof value === 'string' && value !== '') || typeof value === 'number');
   return found === undefined ? '' : String(found);
 }

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { open, readdir } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import {
+  CAD_MAX_INPUT_BYTES,
   type CadDrawingManifest,
   type CadDrawingRef,
   type CadDrawRequest,
@@ -20,7 +21,7 @@ import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { renameWhenFree, renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { type CadDrawingStore, revisionOf, revisionPath } from './cad-drawing-store.ts';
-import { type CadWorkspace, entryAt, jobArtifact, MAX_INPUT_BYTES, safePath, serviceError } from './cad-files.ts';
+import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
 
 /**
  * Turns what the engine drew into the next revision of a drawing. The manifest is the commit point: until it names the
@@ -141,8 +142,8 @@ export class CadCommit {
     const staged = jobArtifact(directory, name);
     const { size: bytes } = statSync(staged);
     // A revision that is too large to be read again would be the end of its drawing.
-    if (bytes > MAX_INPUT_BYTES) {
-      throw serviceError(`CAD output exceeds ${MAX_INPUT_BYTES} bytes.`, 413, 'cad.too_large');
+    if (bytes > CAD_MAX_INPUT_BYTES) {
+      throw serviceError(`CAD output exceeds ${CAD_MAX_INPUT_BYTES} bytes.`, 413, 'cad.too_large');
     }
     const file = await open(staged, 'r+');
     try {

@@ -9,7 +9,7 @@ import {
   type CadRevision,
   parseCadDrawingManifestStructured,
 } from '../../contracts/cad.ts';
-import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
+import { accepted, diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { writeJsonAtomic } from '../util/json-storage.ts';
@@ -64,8 +64,8 @@ export class CadDrawingStore {
     } catch {
       throw corrupt(`CAD manifest is corrupt: ${fileId}`);
     }
-    const { value: manifest, diagnostics } = parseCadDrawingManifestStructured(content);
-    if (!manifest) throw corrupt(diagnosticsMessage(diagnostics));
+    const parsed = parseCadDrawingManifestStructured(content);
+    const manifest = accepted(parsed, (findings) => corrupt(diagnosticsMessage(findings)));
     const isOwn = manifest.fileId === fileId && manifest.drawingId === fileId;
     if (!isOwn || manifest.revisions.some(({ path, revision }) => path !== revisionPath(fileId, revision))) {
       throw corrupt('CAD manifest identity differs.');

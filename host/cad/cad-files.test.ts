@@ -1,8 +1,9 @@
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { MAX_INPUT_BYTES, safePath } from './cad-files.ts';
+import { safePath } from './cad-files.ts';
 
 let cwd: string;
 beforeAll(() => {
@@ -10,8 +11,8 @@ beforeAll(() => {
   mkdirSync(join(cwd, 'plans/folder.dxf'), { recursive: true });
   symlinkSync(join(cwd, 'plans'), join(cwd, 'linked'));
   for (const [name, size] of [
-    ['largest.DXF', MAX_INPUT_BYTES],
-    ['larger.dxf', MAX_INPUT_BYTES + 1],
+    ['largest.DXF', CAD_MAX_INPUT_BYTES],
+    ['larger.dxf', CAD_MAX_INPUT_BYTES + 1],
   ] as const) {
     writeFileSync(join(cwd, 'plans', name), '');
     truncateSync(join(cwd, 'plans', name), size);

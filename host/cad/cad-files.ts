@@ -14,9 +14,6 @@ export interface CadWorkspace {
   readonly cwd: string;
 }
 
-/** The largest file that is read. */
-export const MAX_INPUT_BYTES = CAD_MAX_INPUT_BYTES;
-
 export function serviceError(message: string, status = 400, code?: string): Failure {
   return new Failure(message, { status, code });
 }
@@ -63,8 +60,8 @@ export function safePath(
   if (!info) throw serviceError(`CAD file not found: ${path}`, 404, 'cad.not_found');
   const file = realpathSync(target);
   if (!isWithin(root, file) || !info.isFile()) throw unsafePath(`CAD file is outside the session: ${path}`);
-  if (info.size > MAX_INPUT_BYTES) {
-    throw serviceError(`CAD input exceeds ${MAX_INPUT_BYTES} bytes.`, 413, 'cad.too_large');
+  if (info.size > CAD_MAX_INPUT_BYTES) {
+    throw serviceError(`CAD input exceeds ${CAD_MAX_INPUT_BYTES} bytes.`, 413, 'cad.too_large');
   }
   return file;
 }

@@ -15,7 +15,7 @@ import {
 } from '../../contracts/cad.ts';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
+import { accepted, type ContractDiagnostic, diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import type { CadHealth } from '../health.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
@@ -87,14 +87,14 @@ export class CadService {
     }
     const attached = contextId === undefined ? undefined : await this.requests.attachedSelection(session, contextId);
     const parsed = parseCadInspectRequestStructured(attached ? onlySelected(members, attached) : members);
-    const { fileId: named, ...request } = accepted(parsed, 400);
+    const { fileId: named, ...request } = accepted(parsed, refusal(400));
     const { relativePath, absolutePath } = await this.store.resolveInput(session, { ...request, fileId: named });
     const handles = attached?.handles.length && !request.selector ? attached.handles : undefined;
     const engineRequest = { ...request, path: relativePath, ...present({ selectionHandles: handles }) };
     const result = await this.inJob(session, async (directory) =>
       accepted(
         parseCadInspectResultStructured(await this.runEngine(session, directory, 'inspect', engineRequest, signal)),
-        422,
+        refusal(422),
       ),
     );
     const { summary, warnings } = result;
@@ -119,14 +119,14 @@ export class CadService {
   }
 
   async verify(session: CadSession, body: JsonRecord, signal?: AbortSignal): Promise<CadVerifyResult> {
-    const { fileId, ...request } = accepted(parseCadVerifyRequestStructured(requestBody(body)), 400);
+    const { fileId, ...request } = accepted(parseCadVerifyRequestStructured(requestBody(body)), refusal(400));
     const { relativePath, absolutePath } = await this.store.resolveInput(session, { ...request, fileId });
     const sha256 = await this.store.sha256(absolutePath);
     const key = previewKey(sha256, request.previewOptions);
     const engineRequest = { ...request, path: relativePath, _previewKey: key };
     return this.inJob(session, async (directory) => {
       const output = await this.runEngine(session, directory, 'verify', engineRequest, signal);
-      const result = accepted(parseCadVerifyResultStructured(output), 422);
+      const result = accepted(parseCadVerifyResultStructured(output), refusal(422));
       if ((await this.store.sha256(absolutePath)) !== sha256) {
         throw serviceError('CAD input changed during verification.', 409, 'cad.checksum');
       }
@@ -211,7 +211,7 @@ export class CadService {
     let isKept = false;
     try {
       const output = await this.runEngine(session, directory, 'draw', request, signal);
-      const result = accepted(parseCadDrawResultStructured(output), 422);
+      const result = accepted(parseCadDrawResultStructured(output), refusal(422));
       if (!result.ok || result.dryRun) return result;
       if ((await this.requests.inputDigest(session, request)) !== inputSha256) {
         throw serviceError('CAD input changed during execution.', 409, 'cad.checksum');
@@ -375,9 +375,8 @@ export class CadService {
   }
 }
 
-function accepted<Value>({ ok, value, diagnostics }: ParseResult<Value>, status: number): Value {
-  if (ok && value !== undefined) return value;
-  throw serviceError(diagnosticsMessage(diagnostics), status);
+function refusal(status: number) {
+  return (findings: readonly ContractDiagnostic[]) => serviceError(diagnosticsMessage(findings), status);
 }
 
 function lockKey({ cwd }: CadWorkspace, fileId: string): string {

@@ -9,6 +9,7 @@ import {
   parseCitationRegistryStructured,
 } from '../../contracts/citation.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { accepted } from '../../contracts/diagnostic.ts';
 import { jsonBytes, oneOf, present } from '../../contracts/parser-kit.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
 import { Failure, failureCode } from '../util/failure.ts';
@@ -57,7 +58,7 @@ export async function planCitationMigration(cwd: string): Promise<CitationMigrat
   const original = await readRegistryFile(cwd, file);
   const stored: unknown = JSON.parse(original.toString('utf8'));
   if (asRecord(stored)?.version === CITATION_ENVELOPE_VERSION) {
-    accepted(stored, '');
+    checkedRegistry(stored, '');
     return undefined;
   }
   const legacy = readLegacy(stored);
@@ -95,7 +96,7 @@ export async function planCitationMigration(cwd: string): Promise<CitationMigrat
     });
   }
 
-  const registry = accepted(
+  const registry = checkedRegistry(
     {
       protocol: CITATION_ENVELOPE_PROTOCOL,
       version: CITATION_ENVELOPE_VERSION,
@@ -202,10 +203,8 @@ function convertEvidence(legacy: LegacyRegistry, sourceIds: ReadonlyMap<unknown,
   });
 }
 
-function accepted(value: unknown, prefix: string): CitationRegistry {
-  const { value: registry, diagnostics } = parseCitationRegistryStructured(value);
-  if (!registry) throw new Failure(prefix + diagnostics[0]?.message);
-  return registry;
+function checkedRegistry(value: unknown, prefix: string): CitationRegistry {
+  return accepted(parseCitationRegistryStructured(value), ([first]) => new Failure(prefix + first?.message));
 }
 
 /** Of two records with one id the later one. */

@@ -13,7 +13,7 @@ import {
   publicCitationSource,
   type SourceVersion,
 } from '../../contracts/citation.ts';
-import type { ParseResult } from '../../contracts/diagnostic.ts';
+import { accepted, type ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
 import { jsonBlocks } from '../http/long-answer.ts';
 import { Failure } from '../util/failure.ts';
@@ -84,7 +84,7 @@ export class CitationRegistryStore {
     const value: unknown = JSON.parse(await readFile(this.filePath, 'utf8'));
     // Both steps take a while with a registry of some MiB.
     await nextTurn();
-    const registry = accepted(parseCitationRegistryStructured(value));
+    const registry = accepted(parseCitationRegistryStructured(value), invalidCitations);
     assertInlineDigests(registry);
     // It may have been replaced while it was read; then the next reader looks again.
     if (this.fileVersion() === version) this.remember(registry, version);
@@ -93,7 +93,7 @@ export class CitationRegistryStore {
 
   /** Adds what is new of a delta and gives all of it as it stands now. */
   async register(input: CitationEnvelope): Promise<CitationEnvelope> {
-    const delta = accepted(parseCitationEnvelopeStructured(input));
+    const delta = accepted(parseCitationEnvelopeStructured(input), invalidCitations);
     const refuse = (message: string) => {
       throw new Failure(message);
     };
@@ -200,9 +200,8 @@ export class CitationRegistryStore {
   }
 }
 
-function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
-  if (value === undefined) throw new Failure(diagnostics[0]?.message ?? 'Invalid citations.');
-  return value;
+function invalidCitations([first]: readonly ContractDiagnostic[]): Failure {
+  return new Failure(first?.message ?? 'Invalid citations.');
 }
 
 function assertInlineDigests({ sources }: CitationEnvelope): void {

@@ -1,4 +1,4 @@
-import type { ParseResult } from '../../contracts/diagnostic.ts';
+import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { conflict, Failure } from '../util/failure.ts';
 
@@ -16,9 +16,8 @@ export function requireGeo(session: PiRpcSession): void {
   }
 }
 
-export function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
-  if (value !== undefined) return value;
-  throw new Failure(diagnostics.map(({ message }) => message).join('; '));
+export function malformed(findings: readonly ContractDiagnostic[]): Failure {
+  return new Failure(findings.map(({ message }) => message).join('; '));
 }
 
 /** Of what doesn't fit the map as it stands. */

@@ -1,4 +1,5 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { accepted } from '../../contracts/diagnostic.ts';
 import {
   GEO_CONTEXT_MAX_FEATURES,
   GEO_CONTEXTS_PER_MESSAGE,
@@ -7,7 +8,7 @@ import {
 } from '../../contracts/geo-interaction.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { conflict, Failure } from '../util/failure.ts';
-import { accepted, refusal, requireGeo } from './geo-checks.ts';
+import { malformed, refusal, requireGeo } from './geo-checks.ts';
 import {
   featureId,
   featureKey,
@@ -32,7 +33,7 @@ import {
 
 export async function createContext(session: PiRpcSession, value: unknown) {
   requireGeo(session);
-  const context = accepted(parseGeoClientContextStructured(value));
+  const context = accepted(parseGeoClientContextStructured(value), malformed);
   const { contextId, visualizationId, sceneRevision, mode, visibleLayerIds } = context;
   const scene = requireVisualization(session, visualizationId, sceneRevision);
   const assertNew = () => {

@@ -1,4 +1,5 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { accepted } from '../../contracts/diagnostic.ts';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import {
   GEO_INPUT_MODES,
@@ -15,7 +16,7 @@ import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionGeo } from '../sessions/session-geo.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
-import { accepted, hasGeo, refusal, requireGeo } from './geo-checks.ts';
+import { hasGeo, malformed, refusal, requireGeo } from './geo-checks.ts';
 import { createContext, getContext, inspect, validateMessageContexts } from './geo-contexts.ts';
 import { layerAndSource, namedVisualization, requireVisualization, stableFeatures } from './geo-layers.ts';
 import {
@@ -98,6 +99,7 @@ export class GeoInteractionService implements SessionGeo {
         status: 'waiting',
         ...lifetime(timeoutSeconds),
       }),
+      malformed,
     );
     writeGeoRequest(session, request);
     this.requests.set(session.id, request);
@@ -175,7 +177,7 @@ export class GeoInteractionService implements SessionGeo {
     request: GeoInteractionRequest,
     value: unknown,
   ): Promise<GeoInteractionOutcome> {
-    const picked = accepted(parseGeoClientContextStructured(value));
+    const picked = accepted(parseGeoClientContextStructured(value), malformed);
     const { mode, visualizationId, sceneRevision, targetLayerIds, maxFeatures } = request;
     const isSameMap = picked.visualizationId === visualizationId && picked.sceneRevision === sceneRevision;
     if (picked.mode !== mode || !isSameMap) throw refusal('Submitted Context does not match the waiting request.');
@@ -294,5 +296,5 @@ function ended(status: 'cancelled' | 'expired' | 'aborted' | 'invalidated', reas
 
 function responseFor(requestId: string, end: GeoEnd): GeoInteractionResponse {
   const completedAt = new Date().toISOString();
-  return accepted(parseGeoInteractionResponseStructured({ version: 1, requestId, ...end, completedAt }));
+  return accepted(parseGeoInteractionResponseStructured({ version: 1, requestId, ...end, completedAt }), malformed);
 }

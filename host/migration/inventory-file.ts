@@ -1,5 +1,6 @@
 import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { accepted } from '../../contracts/diagnostic.ts';
 import {
   isSettled,
   type MigrationInventory,
@@ -96,9 +97,9 @@ export function migrationPhase(items: readonly MigrationItem[]): MigrationPhase 
 }
 
 function acceptedInventory(value: unknown): MigrationInventory {
-  const { value: inventory, diagnostics } = parseWorkspaceMigrationStructured(value);
-  if (inventory) return inventory;
-  throw conflict('metadata_corrupt', diagnostics.map(({ message }) => message).join('; '));
+  return accepted(parseWorkspaceMigrationStructured(value), (findings) =>
+    conflict('metadata_corrupt', findings.map(({ message }) => message).join('; ')),
+  );
 }
 
 function notReady(message: string) {

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
+import { accepted, diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
 import { type ModuleManifest, parseModuleManifestStructured } from '../../contracts/module.ts';
 import { Failure } from '../util/failure.ts';
 
@@ -13,7 +13,6 @@ export function readManifest(file: string): ModuleManifest {
 }
 
 /** The manifest, or one failure that names everything that is wrong with it. */
-export function acceptedManifest({ value, diagnostics }: ParseResult<ModuleManifest>): ModuleManifest {
-  if (!value) throw new Failure(diagnosticsMessage(diagnostics));
-  return value;
+export function acceptedManifest(result: ParseResult<ModuleManifest>): ModuleManifest {
+  return accepted(result, (findings) => new Failure(diagnosticsMessage(findings)));
 }

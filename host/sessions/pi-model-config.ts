@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, isFilledText, type JsonRecord } from '../../contracts/common.ts';
 import type { ModelReference } from '../../contracts/model.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import { Failure } from '../util/failure.ts';
@@ -71,7 +71,7 @@ export class PiModelConfig {
       const entry = asRecord(value);
       if (!entry) throw new Failure('Corrupt model provider configuration', { status: 409 });
       const { models = [] } = entry;
-      if (!Array.isArray(models) || !models.every((model) => isText(asRecord(model)?.id))) {
+      if (!Array.isArray(models) || !models.every((model) => isFilledText(asRecord(model)?.id))) {
         throw new Failure('Corrupt model definitions', { status: 409 });
       }
     }
@@ -222,10 +222,6 @@ function providerId(provider = ''): string {
 
 function isModelId(id: string): boolean {
   return id !== '' && id.length <= 200 && !/[\0-\x1f]/.test(id);
-}
-
-function isText(value: unknown): boolean {
-  return typeof value === 'string' && value !== '';
 }
 
 function modelsOf(entry: JsonRecord): JsonRecord[] {

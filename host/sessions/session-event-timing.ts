@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, isFilledText, type JsonRecord } from '../../contracts/common.ts';
 import type { TimingMetricsStore } from './timing-metrics-store.ts';
 
 /**
@@ -27,11 +27,11 @@ export class SessionEventTiming {
     if (type === 'message_update' && asRecord(event.assistantMessageEvent)?.type === 'text_delta') {
       if (this.answerStartedAt !== undefined) this.thinkingMs ??= Math.max(0, now - this.answerStartedAt);
     }
-    if (type === 'tool_execution_start' && isCallId(event.toolCallId)) {
+    if (type === 'tool_execution_start' && isFilledText(event.toolCallId)) {
       this.toolStarts.set(event.toolCallId, now);
       event.startedAt = now;
     }
-    if (type === 'tool_execution_end' && isCallId(event.toolCallId)) this.endTool(event, event.toolCallId, now);
+    if (type === 'tool_execution_end' && isFilledText(event.toolCallId)) this.endTool(event, event.toolCallId, now);
     if (type === 'message_end' && message?.role === 'assistant') this.endAnswer(event, message, now);
     if (type === 'message_end' && message?.role === 'toolResult') event.message = this.store.enrichToolResult(message);
   }
@@ -54,8 +54,4 @@ export class SessionEventTiming {
     const durationMs = thinkingMs ?? Math.max(0, now - startedAt);
     event.message = this.store.recordThinking(message, startedAt, startedAt + durationMs, durationMs);
   }
-}
-
-function isCallId(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -1,6 +1,6 @@
 import type { PiWebBridgeEnvelope } from '../../contracts/bridge.ts';
 import { PI_WEB_BRIDGE_ENTRY } from '../../contracts/bridge.ts';
-import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { asRecord, firstText, isFilledText, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { contentText } from '../../contracts/content-text.ts';
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
@@ -269,12 +269,4 @@ function shownMessage(message: JsonRecord, text: string, pending: PendingMessage
   if (Object.keys(attached).length === 0 || !Array.isArray(content)) return message;
   const shown = content.map((block) => (asRecord(block)?.type === 'text' ? { ...block, text } : block));
   return { ...message, content: shown, ...attached };
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
-}
-
-function firstText(...values: unknown[]): string | undefined {
-  return values.find((value) => typeof value === 'string');
 }

@@ -1,5 +1,5 @@
 import { latestPiWebBridgeEnvelope } from '../../contracts/bridge.ts';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, firstText, isFilledText, type JsonRecord } from '../../contracts/common.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { PiRpcSession } from './pi-rpc-session.ts';
 
@@ -85,10 +85,10 @@ function commandsOf(response: JsonRecord): JsonRecord[] {
 function skillSummary({ name, description, path, location, sourceInfo }: JsonRecord): SkillSummary[] {
   const source = asRecord(sourceInfo);
   const skill = {
-    name: firstText(name),
-    description: firstText(description),
-    path: firstText(source?.path, path),
-    scope: firstText(source?.scope, location),
+    name: firstText(name) ?? '',
+    description: firstText(description) ?? '',
+    path: firstText(source?.path, path) ?? '',
+    scope: firstText(source?.scope, location) ?? '',
   };
   return skill.name ? [skill] : [];
 }
@@ -99,7 +99,7 @@ function observedTools(entries: readonly JsonRecord[]): Map<string, ToolSummary>
     tools.set(name, { name, label, description, usedCount: 0, lastPreview: '', source: 'builtin' });
   }
   for (const call of entries.flatMap(toolCalls)) {
-    const name = firstText(call.name).trim();
+    const name = firstText(call.name)?.trim();
     if (!name) continue;
     const description = '会话中出现过的工具调用';
     const tool = tools.get(name) ?? {
@@ -128,12 +128,4 @@ function recordsOf(value: unknown): JsonRecord[] {
 function argumentPreview(value: unknown): string {
   const { path, command, query, url, ...others } = asRecord(value) ?? {};
   return [path, command, query, url, ...Object.values(others)].find(isFilledText) ?? '';
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
-}
-
-function firstText(...values: unknown[]): string {
-  return values.find((value) => typeof value === 'string') ?? '';
 }

@@ -1,10 +1,10 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { isPiExtensionDialogRequest } from '../../contracts/pi-rpc.ts';
 import {
-  classifyFailure,
   messageOutcome,
   type RetryState,
   type RunOutcome,
+  retryOutcome,
   retryState,
 } from '../../contracts/run-feedback.ts';
 
@@ -59,7 +59,7 @@ export function followRun(run: SessionRun, event: JsonRecord): void {
       break;
     case 'auto_retry_end':
       run.retry = undefined;
-      run.runOutcome = event.success === true ? undefined : retryOutcome(event.finalError);
+      run.runOutcome = retryOutcome(event);
       break;
     case 'compaction_start':
     case 'auto_compaction_start':
@@ -90,10 +90,4 @@ function followTool(activeTools: Map<string, JsonRecord>, event: JsonRecord): vo
   if (type === 'tool_execution_end') activeTools.delete(toolCallId);
   // A client that joins later must still take it for a start.
   else activeTools.set(toolCallId, { ...activeTools.get(toolCallId), ...event, type: 'tool_execution_start' });
-}
-
-function retryOutcome(finalError: unknown): RunOutcome {
-  return /cancelled/i.test(String(finalError))
-    ? { status: 'cancelled' }
-    : { status: 'failed', reason: classifyFailure(finalError) };
 }

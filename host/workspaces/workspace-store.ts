@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ParseResult } from '../../contracts/diagnostic.ts';
+import { accepted, type ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
   CONVERSATION_ID,
@@ -18,7 +18,7 @@ import {
   type WorkspaceManifest,
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict, type Failure } from '../util/failure.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
@@ -69,7 +69,7 @@ export class WorkspaceStore {
     }
     const version = fileVersion(info);
     if (this.lastCatalog?.version !== version) {
-      const catalog = accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)));
+      const catalog = accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)), corruptMetadata);
       this.lastCatalog = { version, catalog };
     }
     return this.lastCatalog.catalog;
@@ -112,7 +112,7 @@ export class WorkspaceStore {
     const written = readJsonObject(file, null);
     // The drive may not be mounted there, or the folder was copied without what is hidden in it.
     if (!written) throw conflict('metadata_corrupt', `The workspace's records are missing: ${file}`);
-    const manifest = accepted(parseWorkspaceManifestStructured(written));
+    const manifest = accepted(parseWorkspaceManifestStructured(written), corruptMetadata);
     if (manifest.id !== workspaceId) {
       throw conflict('workspace_identity_conflict', 'Workspace manifest ID differs from its catalog entry.');
     }
@@ -324,11 +324,11 @@ export class WorkspaceStore {
       if (manifest.id !== workspaceId) {
         throw conflict('workspace_identity_conflict', 'Workspace ID differs from its reservation.');
       }
-      const published = accepted(parseWorkspaceManifestStructured(manifest));
+      const published = accepted(parseWorkspaceManifestStructured(manifest), corruptMetadata);
       for (const conversation of published.conversations) if (conversation.plan) this.readPlan(path, conversation);
       if (!existsSync(file)) writeJsonAtomic(file, published);
       else {
-        const existing = accepted(parseWorkspaceManifestStructured(readJsonObject(file)));
+        const existing = accepted(parseWorkspaceManifestStructured(readJsonObject(file)), corruptMetadata);
         if (workspaceCreationDigest(existing) !== workspaceCreationDigest(published)) {
           throw conflict('workspace_revision_conflict', 'A different workspace manifest is already committed.');
         }
@@ -520,7 +520,7 @@ export class WorkspaceStore {
   }
 
   private writeCatalog(catalog: WorkspaceCatalog): WorkspaceCatalog {
-    const value = accepted(parseWorkspaceCatalogStructured(catalog));
+    const value = accepted(parseWorkspaceCatalogStructured(catalog), corruptMetadata);
     writeJsonAtomic(this.catalogFile, value);
     return value;
   }
@@ -541,7 +541,7 @@ export class WorkspaceStore {
     const file = manifestFile(this.readWorkspace(workspaceId).directory);
     return mutateJson(file, () =>
       change(this.readWorkspace(workspaceId), (manifest) => {
-        const value = accepted(parseWorkspaceManifestStructured(manifest));
+        const value = accepted(parseWorkspaceManifestStructured(manifest), corruptMetadata);
         writeJsonAtomic(file, value);
         return value;
       }),
@@ -553,10 +553,9 @@ function manifestFile(directory: string): string {
   return workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
 }
 
-function accepted<T>({ value, diagnostics }: ParseResult<T>): T {
-  if (value !== undefined) return value;
+function corruptMetadata(diagnostics: readonly ContractDiagnostic[]): Failure {
   const message = diagnostics.map((finding) => `${finding.path}: ${finding.message}`).join('; ');
-  throw conflict('metadata_corrupt', message, { diagnostics });
+  return conflict('metadata_corrupt', message, { diagnostics });
 }
 
 /** Fails for a known request that was sent again with another input. */

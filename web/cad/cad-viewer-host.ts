@@ -1,3 +1,4 @@
+import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad-types.ts';
 import { HANDLE, LAYER_NAME } from '../../contracts/cad-validation.ts';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import {
@@ -29,7 +30,6 @@ interface SavedView {
   readonly layers: readonly LayerState[];
 }
 
-const MAXIMUM_BYTES = 50 * 1024 * 1024;
 /** A panel that is replaced by another one doesn't cost the viewer. */
 const DESTROY_AFTER_MS = 300;
 /** Found on every sheet and beside every usual colour of lines. */
@@ -149,9 +149,9 @@ async function fetchDrawing(url: string, sha256: string, signal: AbortSignal): P
   const response = await fetch(url, { cache: 'no-store', signal });
   if (!response.ok) throw new Error(`CAD file request failed (${response.status}).`);
   const tooLarge = new Error('CAD drawing exceeds 50 MiB.');
-  if (Number(response.headers.get('Content-Length')) > MAXIMUM_BYTES) throw tooLarge;
+  if (Number(response.headers.get('Content-Length')) > CAD_MAX_INPUT_BYTES) throw tooLarge;
   const bytes = new Uint8Array(await response.arrayBuffer());
-  if (bytes.length > MAXIMUM_BYTES) throw tooLarge;
+  if (bytes.length > CAD_MAX_INPUT_BYTES) throw tooLarge;
   if ((await sha256Hex(bytes)) !== sha256) {
     throw new Error('CAD drawing checksum changed; reopen the current revision.');
   }

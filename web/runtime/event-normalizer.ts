@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, isFilledText, type JsonRecord } from '../../contracts/common.ts';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
 import { type AppError, appError } from '../../contracts/errors.ts';
 import {
@@ -7,7 +7,7 @@ import {
   parseGeoScreenshotRequestStructured,
 } from '../../contracts/geo-interaction.ts';
 import { isPiExtensionDialogRequest, parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
-import { classifyFailure, type RunOutcome, retryState } from '../../contracts/run-feedback.ts';
+import { retryOutcome, retryState } from '../../contracts/run-feedback.ts';
 import { SESSION_SNAPSHOT_SCHEMA_VERSION } from '../../contracts/version.ts';
 import type { AppAction, LiveRuntime } from './actions.ts';
 import type { ConversationView } from './conversation-view.ts';
@@ -191,7 +191,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
       case 'auto_retry_start':
         return [{ type: 'conversation/retryStarted', sessionId, retry: retryState(event) }];
       case 'auto_retry_end':
-        return [{ type: 'conversation/retryEnded', sessionId, outcome: retryOutcome(event) }];
+        return [{ type: 'conversation/retryEnded', sessionId, outcome: retryOutcome(event) ?? null }];
       case 'queue_update': {
         const piQueue = parsePiMessageQueue(event);
         if (piQueue) return [{ type: 'session/updated', session: { id: sessionId, piQueue } }];
@@ -303,12 +303,6 @@ function callId({ toolCallId }: JsonRecord): string {
   return toolCallId === undefined ? '' : String(toolCallId);
 }
 
-function retryOutcome({ success, finalError }: JsonRecord): RunOutcome | null {
-  if (success === true) return null;
-  if (/cancelled/i.test(String(finalError))) return { status: 'cancelled' };
-  return { status: 'failed', reason: classifyFailure(finalError) };
-}
-
 function parsed<Value>(value: unknown, parse: (value: unknown) => ParseResult<Value>): Value | 'invalid' | undefined {
   return value === undefined ? undefined : (parse(value).value ?? 'invalid');
 }
@@ -324,8 +318,4 @@ function protocolFault(code: string, message: string, sessionId?: unknown, diagn
     ...(diagnostics && { diagnostics }),
   });
   return [{ type: 'error/raised', error }];
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
