@@ -76,7 +76,7 @@ export class AnswerSource {
       const canBeShorter = failure.isContextOverflow || failure.status === TOO_LARGE;
       if (canBeShorter && !builder.isBegun && shortenings < MAX_SHORTENINGS) {
         shortenings += 1;
-        if (await this.shorten(model, signal)) continue;
+        if (await this.shorten(model, failure, signal)) continue;
       }
       if (!failure.isTemporary || retries === MAX_RETRIES) {
         // What the service said to the whole request tells best what is wrong.
@@ -174,14 +174,24 @@ export class AnswerSource {
   }
 
   private async compactWhenFull(signal: AbortSignal): Promise<void> {
-    const isFull = this.contextTokens() >= this.requests.window(this.nextModel()) * COMPACT_AT_SHARE;
-    if (isFull && this.autoCompaction && !signal.aborted) await this.tryToCompact(signal);
+    if (this.isFull() && this.autoCompaction && !signal.aborted) await this.tryToCompact(signal);
+  }
+
+  private isFull(): boolean {
+    return this.contextTokens() >= this.requests.window(this.nextModel()) * COMPACT_AT_SHARE;
   }
 
   /** After a refusal: the window may be smaller than anybody has said, or the text denser than others. */
-  private async shorten(model: UsableModel, signal: AbortSignal): Promise<boolean> {
+  private async shorten(
+    model: UsableModel,
+    { isContextOverflow }: ModelFailure,
+    signal: AbortSignal,
+  ): Promise<boolean> {
     const tokensBefore = this.contextTokens();
-    this.requests.shrinkWindow(model);
+    const answerTokens = (isContextOverflow && this.requests.outputLimit(model)) || 0;
+    this.requests.shrinkWindow(model, tokensBefore + answerTokens);
+    // It may have been too much only together with the answer that it asked for, which is shorter now.
+    if (!this.isFull()) return true;
     return (await this.tryToCompact(signal)) || this.contextTokens() < tokensBefore || signal.aborted;
   }
 

@@ -8,6 +8,8 @@ import type { ModelRequest } from './wire/protocol.ts';
 /** Decides what a summary replaces, and has the model write it. */
 
 export interface CompactionPlan {
+  /** As far as is known. */
+  contextWindow: number;
   firstKeptId: string;
   /** What the model is asked to summarise. */
   transcript: string;
@@ -49,6 +51,7 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
   const lastQuestion = entries.findLast((entry) => entryMessage(entry)?.role === 'user');
   const task = lastQuestion && !kept.includes(lastQuestion, firstKept) ? entryMessage(lastQuestion) : undefined;
   return {
+    contextWindow,
     firstKeptId: first.id,
     transcript: lines.join('\n\n'),
     task: task && shorten(textOf(task), Math.min(LONGEST_MESSAGE, contextWindow * KEPT_SHARE)),
@@ -80,30 +83,35 @@ function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): numbe
 }
 
 export async function summarise(
-  { transcript, task }: CompactionPlan,
+  { contextWindow, transcript, task }: CompactionPlan,
   model: UsableModel,
   signal: AbortSignal,
 ): Promise<string> {
   let summary = '';
   for (let length = transcript.length; summary === ''; length /= 2) {
     try {
-      summary = (await askForSummary(shorten(transcript, length), model, signal)).trim();
+      summary = (await askForSummary(shorten(transcript, length), contextWindow, model, signal)).trim();
       if (summary === '') throw new Error('The model gave no summary');
     } catch (error) {
       const isTooLong = error instanceof ModelFailure && error.isContextOverflow;
       if (!isTooLong || length < SHORTEST_TRANSCRIPT) throw error;
     }
   }
-  const short = shorten(summary, Math.max(SHORTEST_SUMMARY, model.record.contextWindow * SUMMARY_SHARE));
+  const short = shorten(summary, Math.max(SHORTEST_SUMMARY, contextWindow * SUMMARY_SHARE));
   return task === undefined ? short : `${short}\n\nThe user's latest message, word for word:\n\n${task}`;
 }
 
-async function askForSummary(transcript: string, model: UsableModel, signal: AbortSignal): Promise<string> {
+async function askForSummary(
+  transcript: string,
+  contextWindow: number,
+  model: UsableModel,
+  signal: AbortSignal,
+): Promise<string> {
   let summary = '';
   const request: ModelRequest = {
     model: model.record,
     apiKey: model.apiKey,
-    outputLimit: outputLimitOf(model, estimateTokens(COMPACTION_PROMPT + transcript)),
+    outputLimit: outputLimitOf(model, contextWindow - estimateTokens(COMPACTION_PROMPT + transcript)),
     thinkingLevel: 'off',
     system: COMPACTION_PROMPT,
     messages: [{ role: 'user', content: transcript, timestamp: 0 }],

@@ -142,11 +142,14 @@ export function thinkingLevelsOf({ record, protocol }: UsableModel): ThinkingLev
   return record.reasoning ? ['off', ...protocol.thinkingLevels] : ['off'];
 }
 
-/** Some servers refuse a request whose longest answer would not fit into what it leaves of the window. */
-export function outputLimitOf({ record, protocol }: UsableModel, requestTokens: number): number | undefined {
+/**
+ * The longest answer to ask for. Some servers refuse a request whose longest answer would not fit into the `room` that it
+ * leaves of the window, in tokens.
+ */
+export function outputLimitOf({ record, protocol }: UsableModel, room: number): number | undefined {
   const limit = record.maxTokens ?? protocol.assumedOutputLimit;
-  const left = record.contextWindow - requestTokens - SHORTEST_OUTPUT_LIMIT;
-  return limit === undefined ? undefined : Math.min(limit, Math.max(SHORTEST_OUTPUT_LIMIT, left));
+  const left = Math.max(SHORTEST_OUTPUT_LIMIT, room - SHORTEST_OUTPUT_LIMIT);
+  return limit === undefined ? undefined : Math.min(limit, left);
 }
 
 function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {

@@ -92,7 +92,7 @@ export class RequestWriter {
     const request: ModelRequest = {
       model: record,
       apiKey: model.apiKey,
-      outputLimit: outputLimitOf(model, this.tokens(model)),
+      outputLimit: this.outputLimit(model),
       thinkingLevel: models.level,
       system,
       messages: written.map(({ message }) => message),
@@ -107,15 +107,20 @@ export class RequestWriter {
     return contextTokens(this.rows(model), this.overhead());
   }
 
-  /** How many tokens a request may take, as far as is known. */
+  /** The longest answer that the next request asks for. */
+  outputLimit(model: UsableModel): number | undefined {
+    return outputLimitOf(model, this.window(model) - this.tokens(model));
+  }
+
+  /** How many tokens a request may take together with its answer, as far as is known. */
   window({ record }: UsableModel): number {
     const known = this.triedWindow ?? this.knownWindows.get(keyOf(record));
     return Math.min(record.contextWindow, known ?? Number.POSITIVE_INFINITY);
   }
 
-  /** After a request that was too long. */
-  shrinkWindow(model: UsableModel): void {
-    this.triedWindow = Math.min(this.window(model), this.tokens(model)) * SHRINKAGE;
+  /** After a request of so many tokens that was too long. */
+  shrinkWindow(model: UsableModel, tokens: number): void {
+    this.triedWindow = Math.floor(Math.min(this.window(model), tokens) * SHRINKAGE);
   }
 
   /**

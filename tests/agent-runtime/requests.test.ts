@@ -81,6 +81,17 @@ it('goes on without the thoughts in the middle of a task that another account do
   expect(lastText(agent)).toMatchObject([{ text: 'Done.' }]);
 });
 
+it('asks for a shorter answer when the window has no room for the longest one', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl, model: { maxTokens: 8_192 } });
+  server.play(({ max_tokens }) =>
+    Number(max_tokens) > 7_000
+      ? { status: 400, error: 'You requested more than the maximum context length of 8192 tokens' }
+      : { text: 'Here.' },
+  );
+  await agent.run('Where?');
+  expect(lastText(agent)).toMatchObject([{ text: 'Here.' }]);
+});
+
 it.each([
   { status: 400, error: 'Bad image' },
   { events: [{ error: { code: 400, message: 'Bad image' } }] },
