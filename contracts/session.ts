@@ -15,6 +15,8 @@ export interface SessionSnapshot {
   schemaVersion: number;
   /** The current branch, in file order. */
   entries: JsonRecord[];
+  /** How many entries come before these and were left out. */
+  earlierEntries?: number;
   /** The host run that took the snapshot, and how many broadcasts it had sent by then. */
   hostGeneration?: string;
   revision?: number;

@@ -50,7 +50,9 @@ export function registerWorkspaceApi(router: ServerRouter<WorkspaceRouteServices
     )
     .get(
       conversation('/(?:snapshot|history)'),
-      endpoint(async ({ host, id, res }) => writeLongJson(res, await host.snapshot(id))),
+      endpoint(async ({ host, id, res, url }) =>
+        writeLongJson(res, await host.snapshot(id, url.searchParams.get('part') === 'end')),
+      ),
     )
     .post(
       conversation('/activate'),

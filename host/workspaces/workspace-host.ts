@@ -2,6 +2,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { parse, relative, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { SessionMetadata } from '../../contracts/live-session.ts';
+import type { SessionSnapshot } from '../../contracts/session.ts';
 import { parseSessionProfileStructured } from '../../contracts/session-profile.ts';
 import {
   type ConversationRecord,
@@ -86,6 +87,8 @@ export interface SourceReport {
 const MAXIMUM_NAME = 120;
 /** Each attempt reads the histories anew. */
 const ROOM_PAUSE_MS = 10_000;
+/** More than a window shows. */
+const END_ENTRIES = 100;
 const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
 
 export class WorkspaceHost {
@@ -167,9 +170,11 @@ export class WorkspaceHost {
     return visibleFile(directory, requested);
   }
 
-  async snapshot(conversationId: string): Promise<LinkedConversationSnapshot> {
+  /** All of a conversation, or only its end: that is there long before the rest, and enough to begin to read. */
+  async snapshot(conversationId: string, isEndEnough = false): Promise<LinkedConversationSnapshot> {
     const { directory } = this.target(conversationId);
-    const snapshot = await this.collaborators.runtime.snapshot(conversationId);
+    const whole = await this.collaborators.runtime.snapshot(conversationId);
+    const snapshot = isEndEnough ? { ...whole, snapshot: endOf(whole.snapshot) } : whole;
     const resourceLinks = historicalResourceLinks(snapshot.snapshot.entries, conversationId, directory, (path) =>
       visibleFile(directory, path),
     );
@@ -334,6 +339,14 @@ export class WorkspaceHost {
     if (item) return item;
     throw conflict('workspace_missing', 'Workspace has no migration source.', { status: 404 });
   }
+}
+
+/** The latest entries, beginning with what a user said. */
+function endOf<Snapshot extends SessionSnapshot>(snapshot: Snapshot): Snapshot {
+  const { entries } = snapshot;
+  const isSaidByUser = ({ message }: JsonRecord) => asRecord(message)?.role === 'user';
+  const start = entries.slice(0, -END_ENTRIES).findLastIndex(isSaidByUser);
+  return start > 0 ? { ...snapshot, entries: entries.slice(start), earlierEntries: start } : snapshot;
 }
 
 function committedInventory(migration: DataReadiness): MigrationInventory | null {

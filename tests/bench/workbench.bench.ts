@@ -35,6 +35,9 @@ export default async function bench() {
   const browser = await chromium.launch({ executablePath: programFile('browser') });
   const page = await browser.newPage({ locale: 'en-US', viewport: { width: 1440, height: 900 } });
   await page.goto(host.url);
+  const firstVisit = await sentFiles(page);
+  await page.reload();
+  const nextVisit = await sentFiles(page);
   const shortOpening = await open(page, 'Short', 'Start analyzing');
   const shortKey = await keyStroke(page);
   const longOpening = await open(page, 'Long', 'The last word of all.');
@@ -70,8 +73,19 @@ export default async function bench() {
       baseline: shortOpening,
     },
     { name: 'a key stroke beside them, and beside none', value: longKey, unit: 'ms', baseline: shortKey },
+    { name: 'files sent for a later visit, and for the first', value: nextVisit, unit: 'KB', baseline: firstVisit },
     { name: 'the first script, compressed', value: firstScriptSize(), unit: 'KB', baseline: 300 },
   ];
+}
+
+/** In KB, without what was in the browser already. */
+async function sentFiles(page: Page): Promise<number> {
+  await page.locator('.sidebar-conversation').first().waitFor();
+  return page.evaluate(() => {
+    const entries = performance.getEntries().filter((entry) => entry instanceof PerformanceResourceTiming);
+    const files = entries.filter(({ name }) => !name.includes('/api/'));
+    return files.reduce((sum, { transferSize }) => sum + transferSize, 0) / 1_000;
+  });
 }
 
 /** From the press on a conversation until its text is drawn. */
@@ -188,7 +202,9 @@ function writeHistory(file: string, cwd: string): void {
     const text = { type: 'text', text: index === EARLIER_ENTRIES - 1 ? 'The last word of all.' : paragraph };
     if (turn === 0) return { role: 'user', content: [text], timestamp };
     if (turn === 2) {
-      return { role: 'toolResult', toolCallId: `call_${index - 1}`, toolName: 'bash', content: [text], timestamp };
+      // Most of a history is what tools have printed.
+      const content = [{ type: 'text', text: paragraph.repeat(25) }];
+      return { role: 'toolResult', toolCallId: `call_${index - 1}`, toolName: 'bash', content, timestamp };
     }
     const call = { type: 'toolCall', id: `call_${index}`, name: 'bash', arguments: { command: 'ls' } };
     return { role: 'assistant', content: turn === 1 ? [text, call] : [text], stopReason: 'stop', timestamp };

@@ -1,5 +1,10 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { CanvasPresentation } from '../../contracts/canvas.ts';
+import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../../contracts/version.ts';
+import { conversationHistoryKey } from '../../contracts/workspace.ts';
 import { processExited } from '../../host/util/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
@@ -193,6 +198,59 @@ test('a history that could not be fetched is not taken for an empty one', async 
   await page.getByRole('button', { name: 'Retry' }).click();
   answer();
   await page.getByText('Twelve.').waitFor();
+});
+
+test('of a long conversation the end comes first and stays in its place; its canvas waits for the rest', async () => {
+  const { id, directory } = await createConversation(host, { name: 'Counting' });
+  const canvas: CanvasPresentation = {
+    protocol: CANVAS_PRESENTATION_PROTOCOL,
+    version: CANVAS_PRESENTATION_VERSION,
+    presentationId: 'p',
+    adapterId: 'com.orbanquel.canvas.document',
+    kind: 'document',
+    viewId: 'report',
+    revision: 1,
+    operation: 'present',
+    title: 'Report',
+    resources: [{ scope: 'session-file', path: 'report.md' }],
+    payload: { format: 'markdown' },
+    generatedAt: '2026-08-15T08:00:00Z',
+  };
+  const messages = Array.from({ length: 400 }, (_, index) => ({
+    ...{ role: index % 2 === 0 ? 'user' : 'assistant', content: `Word ${index}.`, timestamp: index },
+    ...(index === 397 && { role: 'toolResult', toolCallId: 'call', toolName: 'canvas_present', details: { canvas } }),
+  }));
+  const rows = messages.map((message, index) => ({
+    type: 'message',
+    id: `e${index}`,
+    parentId: `e${index - 1}`,
+    message,
+  }));
+  const file = join(host.home, 'agent', 'sessions', conversationHistoryKey(id));
+  mkdirSync(dirname(file), { recursive: true });
+  const header = { type: 'session', version: 3, id: 'header', cwd: directory };
+  writeFileSync(file, [header, ...rows].map((row) => `${JSON.stringify(row)}\n`).join(''));
+
+  const page = await newPage();
+  let release = () => {};
+  const isReleased = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/snapshot', async (route) => {
+    await isReleased;
+    await route.continue();
+  });
+  await page.goto(host.url);
+  await choose(page, 'Counting');
+  const last = await page.getByText('Word 399.').elementHandle();
+  expect(await page.getByRole('tab', { name: 'Report' }).count()).toBe(0);
+  release();
+  await page.getByRole('tab', { name: 'Report' }).waitFor();
+  expect(await last?.evaluate((element) => element.isConnected)).toBe(true);
+  await eventually('the first word', async () => {
+    await page.locator('.thread-viewport').evaluate((viewport) => viewport.scrollTo({ top: 0 }));
+    return page.getByText('Word 0.', { exact: true }).isVisible();
+  });
 });
 
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {

@@ -68,7 +68,8 @@ export function ConversationThread({
   const entries = state?.snapshotEntries ?? NO_ENTRIES;
   const live = state?.live;
   const isActive = live?.active === true;
-  const [envelope, setEnvelope] = useCitationEvidence(sessionId, entries, Boolean(session?.liveSessionId), isActive);
+  const canCite = Boolean(session?.liveSessionId && state?.isWhole);
+  const [envelope, setEnvelope] = useCitationEvidence(sessionId, entries, canCite, isActive);
 
   const toolCalls = useMemo(() => collectToolCalls(entries, executions), [entries, executions]);
   const citations = useMemo(() => citationProjectionsByEntry(entries, envelope), [entries, envelope]);

@@ -148,13 +148,14 @@ function activity(
 
 export interface GroupedRows {
   readonly rows: readonly (MessageRow | ExecutionRow)[];
-  readonly messageCount: number;
+  /** In the transcript, behind the last message. */
+  readonly nextPlace: number;
   /** When the user spoke, if nobody has since. */
   readonly askedAt: number | null;
   readonly isAnswerDue: boolean;
 }
 
-const NOTHING: GroupedRows = { rows: [], messageCount: 0, askedAt: null, isAnswerDue: true };
+const NOTHING: GroupedRows = { rows: [], nextPlace: 0, askedAt: null, isAnswerDue: true };
 
 /**
  * Joins what the agent did between two messages. The first group after a prompt counts from the prompt. Given what was grouped
@@ -162,13 +163,13 @@ const NOTHING: GroupedRows = { rows: [], messageCount: 0, askedAt: null, isAnswe
  */
 export function groupTranscriptRows(rows: readonly TranscriptRow[], before: GroupedRows = NOTHING): GroupedRows {
   const grouped = [...before.rows];
-  let { messageCount, askedAt, isAnswerDue } = before;
+  let { nextPlace, askedAt, isAnswerDue } = before;
   let activities: ThreadActivity[] | undefined;
   for (const row of rows) {
     if (row.kind === 'message') {
       activities = undefined;
       grouped.push(row);
-      messageCount += 1;
+      nextPlace = row.index + 1;
       isAnswerDue = row.message.role === 'user';
       const { timestamp } = row.message;
       askedAt = isAnswerDue && typeof timestamp === 'number' && timestamp >= 0 ? timestamp : null;
@@ -179,18 +180,18 @@ export function groupTranscriptRows(rows: readonly TranscriptRow[], before: Grou
       const group = last?.kind === 'execution' ? last : undefined;
       if (group) grouped.pop();
       activities = [...(group?.activities ?? [])];
-      const opened = { kind: 'execution', id: `execution-${messageCount}`, startedAt: askedAt } as const;
+      const opened = { kind: 'execution', id: `execution-${nextPlace}`, startedAt: askedAt } as const;
       grouped.push({ ...(group ?? opened), activities });
     }
     activities.push(row.activity);
   }
-  return { rows: grouped, messageCount, askedAt, isAnswerDue };
+  return { rows: grouped, nextPlace, askedAt, isAnswerDue };
 }
 
 /** The rows with a group at the end in which the agent can be seen to work, even before it has done anything. */
 export function withPendingGroup(grouped: GroupedRows, runStartedAt: number | null): GroupedRows['rows'] {
-  const { rows, messageCount, askedAt, isAnswerDue } = grouped;
+  const { rows, nextPlace, askedAt, isAnswerDue } = grouped;
   if (rows.at(-1)?.kind === 'execution') return rows;
   const startedAt = askedAt ?? (isAnswerDue ? runStartedAt : null);
-  return [...rows, { kind: 'execution', id: `execution-${messageCount}`, activities: [], startedAt }];
+  return [...rows, { kind: 'execution', id: `execution-${nextPlace}`, activities: [], startedAt }];
 }

@@ -111,6 +111,8 @@ export interface ConversationSnapshotView {
   readonly sessionId?: string;
   readonly session?: ConversationView;
   readonly entries?: readonly TranscriptEntry[];
+  /** How many came before these and follow with the next snapshot. */
+  readonly earlierEntries?: number;
   readonly hostGeneration?: string;
   readonly revision?: number;
   readonly isStreaming?: boolean;

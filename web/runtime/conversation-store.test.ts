@@ -55,3 +55,13 @@ test('a prompt shows once, with its files, whether the agent or the answer to it
   store.messageStarted('c', seen(2));
   expect([store.find('c')?.live.optimisticPrompt, transcript(store)]).toEqual([null, [withFile(1), withFile(2)]]);
 });
+
+test('a prompt that was sent before the rest of a long history came is not taken for one in it', () => {
+  const said = (timestamp: number) => ({ message: { role: 'user', content: 'Look', timestamp } });
+  const store = new ConversationStore();
+  store.hydrate('c', { entries: [said(3)], earlierEntries: 2 });
+  const earlier = store.countUserMessages('c', 'Look');
+  store.hydrate('c', { entries: [said(1), said(2), said(3)] });
+  store.promptSent('c', { message: 'Look' }, earlier);
+  expect(store.find('c')?.live.optimisticPrompt).toEqual({ message: 'Look' });
+});

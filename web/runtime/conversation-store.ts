@@ -49,6 +49,10 @@ export interface LiveOverlay {
 export interface ConversationState {
   /** In order, each once. */
   readonly snapshotEntries: readonly TranscriptEntry[];
+  /** Whether the entries before `firstPlace` are there, too. */
+  readonly isWhole: boolean;
+  /** Where the entries begin that came first. */
+  readonly firstPlace: number;
   readonly live: LiveOverlay;
 }
 
@@ -65,7 +69,9 @@ const NO_LIVE: LiveOverlay = {
   thinkingDurationMs: null,
   queued: [],
 };
-const NO_CONVERSATION: ConversationState = { snapshotEntries: [], live: NO_LIVE };
+const NO_CONVERSATION: ConversationState = { snapshotEntries: [], isWhole: true, firstPlace: 0, live: NO_LIVE };
+/** Holds the place of an entry that is still on its way, so that the later ones keep theirs. */
+const NOT_YET_THERE: TranscriptEntry = {};
 const NO_STREAM = { streamingText: '', streamingThinking: '', thinkingStartedAt: null, thinkingDurationMs: null };
 
 /** The transcripts, and what is being said at this moment. A piece of streamed text costs the same in any of them. */
@@ -85,9 +91,9 @@ export class ConversationStore {
     return this.get().bySession[id];
   }
 
-  /** How often the user has said this. */
+  /** How often the user has said this; what was said before the page's first entries doesn't count. */
   countUserMessages(id: string, text: string): number {
-    return userMessages(this.find(id)?.snapshotEntries ?? [], text).length;
+    return userMessages(this.find(id) ?? NO_CONVERSATION, text).length;
   }
 
   retryStarted(id: string, retry: RetryState): void {
@@ -185,8 +191,9 @@ export class ConversationStore {
    * `earlierCount`, the number of them when the prompt was sent.
    */
   promptSent(id: string, prompt: SentPrompt, earlierCount: number): void {
-    this.change(id, ({ snapshotEntries, live }) => {
-      const arrived = userMessages(snapshotEntries, prompt.message)[earlierCount];
+    this.change(id, (state) => {
+      const { snapshotEntries, live } = state;
+      const arrived = userMessages(state, prompt.message)[earlierCount];
       if (!arrived?.message) return { snapshotEntries, live: { ...live, optimisticPrompt: prompt } };
       const message = withPromptIds(arrived.message, prompt);
       const isWhole = message === arrived.message;
@@ -221,8 +228,12 @@ export class ConversationStore {
   }
 
   hydrate(id: string, snapshot: ConversationSnapshotView): void {
-    this.change(id, ({ live: { queued, runStartedAt } }) => ({
-      snapshotEntries: snapshot.entries ?? [],
+    const { entries = [], earlierEntries = 0 } = snapshot;
+    const snapshotEntries = [...Array<TranscriptEntry>(earlierEntries).fill(NOT_YET_THERE), ...entries];
+    this.change(id, ({ firstPlace, live: { queued, runStartedAt } }) => ({
+      snapshotEntries,
+      isWhole: earlierEntries === 0,
+      firstPlace: earlierEntries || Math.min(firstPlace, snapshotEntries.length),
       live: {
         ...NO_LIVE,
         active: snapshot.isStreaming === true,
@@ -245,9 +256,10 @@ export class ConversationStore {
     this.change(id, (state) => ({ ...state, live: { ...state.live, ...change(state.live) } }));
   }
 
-  private change(id: string, change: (state: ConversationState) => ConversationState): void {
+  private change(id: string, change: (state: ConversationState) => Partial<ConversationState>): void {
     const { bySession } = this.get();
-    this.store.set({ bySession: { ...bySession, [id]: change(bySession[id] ?? NO_CONVERSATION) } });
+    const state = bySession[id] ?? NO_CONVERSATION;
+    this.store.set({ bySession: { ...bySession, [id]: { ...state, ...change(state) } } });
   }
 
   private thinkingDuration({ thinkingDurationMs, thinkingStartedAt }: LiveOverlay): number | null {
@@ -256,10 +268,10 @@ export class ConversationStore {
   }
 }
 
-function userMessages(entries: readonly TranscriptEntry[], text: string): TranscriptEntry[] {
-  return entries.filter(
-    ({ message }) => message?.role === 'user' && sameText({ message: text }, visibleMessageText(message)),
-  );
+function userMessages({ snapshotEntries, firstPlace }: ConversationState, text: string): TranscriptEntry[] {
+  return snapshotEntries
+    .slice(firstPlace)
+    .filter(({ message }) => message?.role === 'user' && sameText({ message: text }, visibleMessageText(message)));
 }
 
 function sameText({ message }: SentPrompt, visibleText: string): boolean {

@@ -25,7 +25,8 @@ export interface SessionCommands {
     readonly expectedRevision: number;
   }): Promise<void>;
   moveConversation(conversationId: string, body: JsonRecord): Promise<ConversationView>;
-  loadSnapshot(conversationId: string): Promise<ConversationSnapshotView>;
+  /** For a first look its end is enough. */
+  loadSnapshot(conversationId: string, part?: 'end'): Promise<ConversationSnapshotView>;
   listFiles(conversationId: string, path?: string): Promise<FileListing>;
   readFileContent(conversationId: string, path: string): Promise<FileContent>;
   /** Opens a file with the program that the host's system has for it. */
@@ -112,15 +113,10 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
     if (bound) dispatch({ type: 'session/runtimeClosed', liveSessionId: bound });
   }
 
-  function loadSnapshot(sessionId: string): Promise<ConversationSnapshotView> {
+  function loadSnapshot(sessionId: string, part?: 'end'): Promise<ConversationSnapshotView> {
     return fenced(sessionId, async () => {
-      const answer = await requestAnswer<LinkedConversationSnapshot>(
-        context,
-        `${conversationUrl(sessionId)}/snapshot`,
-        {
-          sessionId,
-        },
-      );
+      const path = `${conversationUrl(sessionId)}/snapshot${part ? `?${new URLSearchParams({ part })}` : ''}`;
+      const answer = await requestAnswer<LinkedConversationSnapshot>(context, path, { sessionId });
       const { snapshot, conversation, workspace, runtime, resourceLinks, hostGeneration, revision } = answer;
       const session = { ...projectConversation(conversation, workspace, runtime), resourceLinks };
       return { ...snapshot, hostGeneration, revision, sessionId, session };

@@ -55,9 +55,8 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     notify('');
     options.onLeave?.(id);
     try {
-      const snapshot = await commands.session.loadSnapshot(id);
+      await show(id, () => mine === selection);
       if (mine === selection) {
-        dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
         loaded.delete(id);
         loaded.add(id);
         forgetOldHistories();
@@ -66,6 +65,18 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       if (mine === selection) notify(failureText(cause, t('app.error.loadSnapshot')));
     }
     if (mine === selection) isLoading.set(false);
+  }
+
+  /** Of a long conversation that the page doesn't have yet, the end comes first. */
+  async function show(id: string, isWanted: () => boolean): Promise<void> {
+    async function load(part?: 'end'): Promise<boolean> {
+      const snapshot = await commands.session.loadSnapshot(id, part);
+      if (isWanted()) dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
+      return !snapshot.earlierEntries;
+    }
+    if ((await load(loaded.has(id) ? undefined : 'end')) || !isWanted()) return;
+    isLoading.set(!stores.conversation.find(id));
+    await load();
   }
 
   function forgetOldHistories(): void {

@@ -73,7 +73,7 @@ function forgetGoneToolCards(): void {
   const { session, conversation, toolExecution } = browserKernel.stores;
   const shown = session.get().sessions.map(({ id }) => {
     const state = conversation.find(id);
-    if (!state || state.live.active || !toolCardOpenState.hasCards(id)) return [id, null] as const;
+    if (!state?.isWhole || state.live.active || !toolCardOpenState.hasCards(id)) return [id, null] as const;
     const { byEntry, liveOnly } = collectToolCalls(state.snapshotEntries, toolExecution.get().bySession[id]);
     return [id, new Set([...byEntry.values(), liveOnly].flat().map((call) => call.id))] as const;
   });

@@ -38,8 +38,11 @@ export function useCanvas(desk: CanvasDesk, session: ConversationView | undefine
     [desk, id],
   );
 
-  // Before the history is there, no tab has lost its view.
-  const isLoaded = useStoreSelector(stores.conversation, ({ bySession }) => id !== undefined && id in bySession);
+  // Before all of the history is there, no tab has lost its view.
+  const isLoaded = useStoreSelector(
+    stores.conversation,
+    ({ bySession }) => id !== undefined && bySession[id]?.isWhole === true,
+  );
   useEffect(() => {
     if (isLoaded) change((former) => foldCanvasTabState(former, merged));
   }, [change, merged, isLoaded]);
@@ -75,8 +78,9 @@ function useDerivedViews(id: string | undefined, cwd: string | undefined): Deriv
     let last = NO_VIEWS;
     let seen: readonly unknown[] = [];
     return () => {
-      const entries = id ? stores.conversation.find(id)?.snapshotEntries : undefined;
-      const executions = id ? stores.toolExecution.get().bySession[id] : undefined;
+      const state = id ? stores.conversation.find(id) : undefined;
+      const entries = state?.isWhole ? state.snapshotEntries : undefined;
+      const executions = id && entries ? stores.toolExecution.get().bySession[id] : undefined;
       if (seen[0] === entries && seen[1] === executions) return last;
       seen = [entries, executions];
       const next = deriveCanvasViews(entries ?? [], executions, id && cwd ? { sessionId: id, cwd } : undefined);
