@@ -68,7 +68,9 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     } else if (event.type === 'content_block_delta') {
       readDelta(index, asRecord(event.delta) ?? {}, answer);
     } else if (event.type === 'message_delta') {
-      stopReason = asRecord(event.delta)?.stop_reason ?? stopReason;
+      const delta = asRecord(event.delta);
+      stopReason = delta?.stop_reason ?? stopReason;
+      if (stopReason === 'refusal') throw refusal(asRecord(delta?.stop_details)?.explanation);
       const counts = Object.entries(asRecord(event.usage) ?? {});
       // What it has counted before may come as null now.
       usage = { ...usage, ...Object.fromEntries(counts.filter(([, count]) => count !== null)) };
@@ -93,8 +95,12 @@ function readDelta(index: number, delta: JsonRecord, answer: AnswerSink): void {
   if (delta.type === 'input_json_delta') answer.toolCall(index, { argumentText: String(delta.partial_json) });
 }
 
+function refusal(explanation: unknown): ModelFailure {
+  const reason = typeof explanation === 'string' && explanation !== '' ? `: ${explanation}` : '';
+  return new ModelFailure(`The model refused to answer${reason}`);
+}
+
 function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
-  if (stopReason === 'refusal') throw new ModelFailure('The model refused to answer');
   const tokens = (key: string) => asFiniteNumber(usage[key]) ?? 0;
   const cachedInput = tokens('cache_read_input_tokens');
   const input = tokens('input_tokens') + tokens('cache_creation_input_tokens') + cachedInput;

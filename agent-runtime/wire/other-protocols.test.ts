@@ -288,6 +288,7 @@ it.each([
   ],
   ['anthropic-messages', [{ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }], true],
   ['google-generative-ai', [{ candidates: [{ finishReason: 'SAFETY' }] }], false],
+  ['anthropic-messages', [{ type: 'message_delta', delta: { stop_reason: 'refusal' } }], false],
   ['anthropic-messages', [{ type: 'message_start' }], true],
 ])('%s: tells a failure in the middle of an answer, and whether it passes: %j', async (api, events, isTemporary) => {
   await expect(ask(api, [question], events)).rejects.toMatchObject({ name: 'ModelFailure', isTemporary });
