@@ -13,8 +13,8 @@ import { ModelFailure } from './model-failure.ts';
 const PROBE_AFTER_MS = 30_000;
 const LONGEST_ERROR_BODY = 64 * 1024;
 const LONGEST_ERROR_TEXT = 2_000;
-/** Servers that want no key are given a word or a letter, which may stand anywhere in what they say. */
-const SHORTEST_KEY = 8;
+/** Servers that want no key are often given a letter, which also stands in the middle of other words. */
+const SHORTEST_REAL_KEY = 8;
 const END = '[DONE]';
 /** How long the rest of an answer may take to come in before its connection is given up. */
 const LONGEST_REST_MS = 1_000;
@@ -207,8 +207,10 @@ function retryAfter(header: string | undefined): number | undefined {
 /** Servers may repeat the key that they refuse, and the message goes to the history and to every client. */
 function withoutKey(error: unknown, apiKey: string | undefined): ModelFailure {
   const failure = error instanceof ModelFailure ? error : networkFailure(error);
-  if (apiKey !== undefined && apiKey.length >= SHORTEST_KEY)
-    failure.message = failure.message.replaceAll(apiKey, '***');
+  if (apiKey === undefined || apiKey === '') return failure;
+  const literal = apiKey.replace(/\W/g, '\\$&');
+  const pattern = apiKey.length < SHORTEST_REAL_KEY ? `(?<!\\w)${literal}(?!\\w)` : literal;
+  failure.message = failure.message.replace(new RegExp(pattern, 'g'), '***');
   return failure;
 }
 
