@@ -15,7 +15,7 @@ import {
   workspaceProcessInventory,
 } from '../processes/process-inspection.ts';
 import { preparePythonInterpreter, pythonInterpreter } from '../processes/python-interpreter.ts';
-import { conflict, Failure, messageOf } from '../util/failure.ts';
+import { conflict, Failure, failureCode, messageOf } from '../util/failure.ts';
 import { platformDataRoot } from '../util/host-platform.ts';
 import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
 import { KeyedQueue } from '../util/keyed-queue.ts';
@@ -177,6 +177,8 @@ export class WorkspaceRuntimeGate {
     try {
       return acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(directory))));
     } catch (error) {
+      // Of a full disk the user must hear: there is nobody at work whom they could stop.
+      if (failureCode(error) !== 'writer_busy') throw error;
       throw conflict('workspace_busy', messageOf(error), { cause: error });
     }
   }

@@ -63,7 +63,7 @@ test('a conversion that a full disk has ended goes on by itself as soon as there
   const disk = createFailingDisk();
   const places = { tasks: join(disk.home, 'data/scenario'), sessions: join(disk.home, 'agent/sessions') };
   writeLegacyFolder(places, 'North', [[asked('Count them', 5)]]);
-  disk.fail({ at: 1, of: 'North/.brelk/workspace.json', code: 'ENOSPC', times: Infinity });
+  disk.fail({ at: 1, of: 'coordination/\\w+.orbanquel-lock', code: 'ENOSPC', times: Infinity });
   const host = await startHost(disk.options);
   await host.isReady();
   const phaseIs = (wanted: string) => async () => (await succeed(host, 'GET', '/api/migration')).phase === wanted;
