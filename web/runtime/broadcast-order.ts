@@ -73,6 +73,11 @@ export class BroadcastOrder {
     if (!fence.isOverflown) fence.events.push({ revision, action: { ...action } });
   }
 
+  /** Keeps a prompt for the snapshot that is on its way: which of the two is older, no clock tells. */
+  recordPrompt(action: Extract<AppAction, { type: 'conversation/promptSent' }>): void {
+    this.loading.get(action.sessionId)?.events.push({ revision: Number.POSITIVE_INFINITY, action });
+  }
+
   /** Loads a snapshot and keeps meanwhile what comes for its conversation. */
   async fenced(conversationId: string, load: () => Promise<Snapshot>): Promise<Snapshot> {
     const request = (this.requests.get(conversationId) ?? 0) + 1;

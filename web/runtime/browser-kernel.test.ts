@@ -168,3 +168,14 @@ test('of an answer whose beginning came while the connection was lost, nothing s
   page.requests[0]?.(snapshot);
   await expect.poll(page.text).toBe('the beginning and the end');
 });
+
+test('a prompt that goes out while the conversation is being loaded stays in view', async () => {
+  const page = openPage();
+  page.connect();
+  const shown = page.show();
+  const snapshot = page.snapshot('');
+  page.dispatch({ type: 'conversation/promptSent', sessionId: 'conv', message: 'Look', earlierCount: 0 });
+  page.requests[0]?.(snapshot);
+  await shown;
+  expect(page.stores.conversation.find('conv')?.live.optimisticPrompt).toEqual({ message: 'Look' });
+});

@@ -182,6 +182,8 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
         // Refused until now: the host was still taking stock.
         if (wasUnready && action.health.dataState === 'ready') void recovery.start();
       } else {
+        // A snapshot that is on its way may have been taken before.
+        if (action.type === 'conversation/promptSent') order.recordPrompt(action);
         // A conversation that closes now takes what has been written with it.
         batches.flush();
         apply(action);

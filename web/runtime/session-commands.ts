@@ -17,8 +17,8 @@ export interface SessionCommands {
   list(): Promise<WorkspaceIndex>;
   searchHistory(query: string, signal?: AbortSignal): Promise<ConversationSearchResult[]>;
   create(input: CreateConversationInput): Promise<ConversationView>;
-  /** Starts the conversation's agent and shows the conversation as it is then. */
-  activate(conversationId: string, body?: ActivationInput): Promise<ConversationView | undefined>;
+  /** Starts the conversation's agent and shows the conversation as it is then. `onReady` is called in between. */
+  activate(conversationId: string, body?: ActivationInput, onReady?: () => void): Promise<ConversationView | undefined>;
   rename(change: {
     readonly conversationId: string;
     readonly name: string;
@@ -148,7 +148,7 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
       }>(context, '/api/conversations', { method: 'POST', body });
       return projectConversation(conversation, { ...manifest, path: directory }, null);
     },
-    async activate(sessionId, body = {}) {
+    async activate(sessionId, body = {}, onReady = () => {}) {
       const path = `${conversationUrl(sessionId)}/activate`;
       const answer = await requestAnswer<{ runtime: SessionMetadata }>(context, path, {
         method: 'POST',
@@ -156,7 +156,9 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
         sessionId,
       });
       dispatch({ type: 'session/runtimeReceived', runtime: answer.runtime });
-      const snapshot = await loadSnapshot(sessionId);
+      const loading = loadSnapshot(sessionId);
+      onReady();
+      const snapshot = await loading;
       dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
       return snapshot.session;
     },

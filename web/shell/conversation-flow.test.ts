@@ -23,3 +23,18 @@ test('a page that has shown many histories keeps the latest, and those of conver
   expect(known.length).toBeLessThan(20);
   expect(known).toEqual(expect.arrayContaining(['running', 'c0', 'c39']));
 });
+
+test('an agent can be spoken to before its conversation has been loaded again', async () => {
+  const kernel = createBrowserKernel({
+    transport: { subscribe: () => () => {} },
+    async http(path) {
+      if (path.endsWith('/snapshot')) return new Promise(() => {});
+      return Response.json({ runtime: { id: 'live', conversationId: 'c', workspaceId: 'ws' } });
+    },
+  });
+  const flow = createConversationFlow({ kernel, notify() {}, ask: async () => false });
+  kernel.dispatch({ type: 'session/created', session: { id: 'c', liveSessionId: null } });
+  kernel.dispatch({ type: 'session/activated', sessionId: 'c' });
+  await flow.activate('c');
+  expect(kernel.stores.session.liveSessionId('c')).toBe('live');
+});

@@ -127,7 +127,14 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       return;
     }
     const start = (input?: ActivationInput) =>
-      afterLastRun(commands.session, workspace ? [workspace.id] : [], () => commands.session.activate(id, input));
+      new Promise<void>((resolve, reject) => {
+        // The agent can be spoken to before the conversation is shown as it is now.
+        const run = () => commands.session.activate(id, input, resolve);
+        afterLastRun(commands.session, workspace ? [workspace.id] : [], run).catch((cause) => {
+          if (stores.session.liveSessionId(id)) notify(failureText(cause, t('app.error.loadSnapshot')));
+          reject(cause);
+        });
+      });
     try {
       await start();
     } catch (cause) {
