@@ -1,16 +1,16 @@
 import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { GeoSession } from '../sessions/session-geo.ts';
 import { conflict, Failure } from '../util/failure.ts';
 
 /** What the operations on maps check first, and how they refuse. */
 
 const GEO_MODULE_ID = 'com.orbanquel.geo';
 
-export function hasGeo({ resolvedSessionPlan }: PiRpcSession): boolean {
+export function hasGeo({ resolvedSessionPlan }: GeoSession): boolean {
   return resolvedSessionPlan.modules.some(({ id }) => id === GEO_MODULE_ID);
 }
 
-export function requireGeo(session: PiRpcSession): void {
+export function requireGeo(session: GeoSession): void {
   if (!hasGeo(session)) {
     throw conflict('geo_capability_unavailable', 'Geo capability is unavailable for this session.');
   }

@@ -6,7 +6,7 @@ import {
   type GeoClientContext,
   parseGeoClientContextStructured,
 } from '../../contracts/geo-interaction.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { GeoSession } from '../sessions/session-geo.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { malformed, refusal, requireGeo } from './geo-checks.ts';
 import {
@@ -31,7 +31,7 @@ import {
  * then never changes.
  */
 
-export async function createContext(session: PiRpcSession, value: unknown) {
+export async function createContext(session: GeoSession, value: unknown) {
   requireGeo(session);
   const context = accepted(parseGeoClientContextStructured(value), malformed);
   const { contextId, visualizationId, sceneRevision, mode, visibleLayerIds } = context;
@@ -57,7 +57,7 @@ export async function createContext(session: PiRpcSession, value: unknown) {
 
 /** Every chosen feature must exist in the published file. */
 async function verifySelection(
-  session: PiRpcSession,
+  session: GeoSession,
   context: GeoClientContext,
 ): Promise<GeoContextProvenance | undefined> {
   if (context.mode !== 'feature') return undefined;
@@ -75,12 +75,12 @@ async function verifySelection(
   return { sourceKind: 'resource', geoResourceId, sha256, bytes, idStrategy };
 }
 
-export function getContext(session: PiRpcSession, contextId: string): StoredGeoContext {
+export function getContext(session: GeoSession, contextId: string): StoredGeoContext {
   requireGeo(session);
   return readGeoContext(session, contextId);
 }
 
-export function validateMessageContexts(session: PiRpcSession, ids: string[]): string[] {
+export function validateMessageContexts(session: GeoSession, ids: string[]): string[] {
   requireGeo(session);
   const isList = Array.isArray(ids) && ids.every((id) => typeof id === 'string');
   if (!isList || ids.length > GEO_CONTEXTS_PER_MESSAGE || new Set(ids).size < ids.length) {
@@ -91,7 +91,7 @@ export function validateMessageContexts(session: PiRpcSession, ids: string[]): s
 }
 
 /** What the agent reads of the places of its turn, or of those that it names. */
-export async function inspect(session: PiRpcSession, { contextIds, maxFeatures, includeProvenance }: JsonRecord) {
+export async function inspect(session: GeoSession, { contextIds, maxFeatures, includeProvenance }: JsonRecord) {
   requireGeo(session);
   const isExplicit = contextIds !== undefined;
   const ids = isExplicit ? validateMessageContexts(session, contextIds as string[]) : [...session.activeGeoContextIds];
@@ -131,7 +131,7 @@ function verifiedSummary(context: GeoClientContext): string {
 
 /** The chosen features with the properties that the map shows of them. */
 async function chosenFeatures(
-  session: PiRpcSession,
+  session: GeoSession,
   context: Extract<GeoClientContext, { mode: 'feature' }>,
   idStrategy: GeoContextProvenance['idStrategy'],
   maxFeatures: number,

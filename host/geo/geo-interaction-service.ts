@@ -12,8 +12,7 @@ import {
   parseGeoInteractionResponseStructured,
 } from '../../contracts/geo-interaction.ts';
 import type { SessionGeoInteraction } from '../../contracts/session.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import type { SessionGeo } from '../sessions/session-geo.ts';
+import type { GeoSession, SessionGeo } from '../sessions/session-geo.ts';
 import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure, failureCode } from '../util/failure.ts';
 import { hasGeo, malformed, refusal, requireGeo } from './geo-checks.ts';
@@ -55,7 +54,7 @@ export class GeoInteractionService implements SessionGeo {
   private readonly requests = new Map<string, GeoInteractionRequest>();
   private readonly screenshots = new GeoScreenshots();
   /** Sessions that know whether an earlier agent of their conversation left a request. */
-  private readonly lookedBack = new WeakSet<PiRpcSession>();
+  private readonly lookedBack = new WeakSet<GeoSession>();
 
   readonly readMessageRefs = readMessageRefs;
   readonly recordMessageRefs = recordMessageRefs;
@@ -70,7 +69,7 @@ export class GeoInteractionService implements SessionGeo {
   // --- The agent's requests for a place ---
 
   /** Waits for the user, and then gives what came of it; fails only when nothing was asked. */
-  async request(session: PiRpcSession, value: JsonRecord, signal: AbortSignal): Promise<GeoInteractionOutcome> {
+  async request(session: GeoSession, value: JsonRecord, signal: AbortSignal): Promise<GeoInteractionOutcome> {
     signal.throwIfAborted();
     requireGeo(session);
     const { visualizationId, sceneRevision, scene } = namedVisualization(session, value);
@@ -109,14 +108,14 @@ export class GeoInteractionService implements SessionGeo {
     });
   }
 
-  private assertNoneWaiting(session: PiRpcSession): void {
+  private assertNoneWaiting(session: GeoSession): void {
     if (this.waitingRequest(session)) {
       throw conflict('geo_request_already_waiting', 'This session already has a waiting Geo request.');
     }
   }
 
   private async assertSelectable(
-    session: PiRpcSession,
+    session: GeoSession,
     scene: NonNullable<VisualizationEnvelope['scene']>,
     wanted: unknown,
   ): Promise<void> {
@@ -141,7 +140,7 @@ export class GeoInteractionService implements SessionGeo {
    * The request that the user's page shows. One that outlived its agent, because the host died, ends here: nobody would get
    * the answer.
    */
-  waitingRequest(session: PiRpcSession): GeoInteractionRequest | undefined {
+  waitingRequest(session: GeoSession): GeoInteractionRequest | undefined {
     if (!hasGeo(session)) return undefined;
     if (!this.lookedBack.has(session)) {
       this.lookedBack.add(session);
@@ -156,7 +155,7 @@ export class GeoInteractionService implements SessionGeo {
   }
 
   /** The answer of a page. Of several answers the first counts, and the others get the same outcome. */
-  async respond(session: PiRpcSession, requestId: string, value: unknown): Promise<GeoInteractionOutcome> {
+  async respond(session: GeoSession, requestId: string, value: unknown): Promise<GeoInteractionOutcome> {
     requireGeo(session);
     const earlier = this.storedOutcome(session, requestId);
     if (earlier) return earlier;
@@ -173,7 +172,7 @@ export class GeoInteractionService implements SessionGeo {
   }
 
   private async submit(
-    session: PiRpcSession,
+    session: GeoSession,
     request: GeoInteractionRequest,
     value: unknown,
   ): Promise<GeoInteractionOutcome> {
@@ -200,7 +199,7 @@ export class GeoInteractionService implements SessionGeo {
     }
   }
 
-  private storedOutcome(session: PiRpcSession, requestId: string): GeoInteractionOutcome | undefined {
+  private storedOutcome(session: GeoSession, requestId: string): GeoInteractionOutcome | undefined {
     const response = readGeoResponse(session, requestId);
     if (!response) return undefined;
     return response.status === 'submitted'
@@ -210,7 +209,7 @@ export class GeoInteractionService implements SessionGeo {
 
   /** Written, told to the agent and told to the pages without a pause, so that nobody sees half an end. */
   private finish(
-    session: PiRpcSession,
+    session: GeoSession,
     { requestId }: GeoInteractionRequest,
     end: GeoEnd,
     context?: GeoClientContext,
@@ -223,7 +222,7 @@ export class GeoInteractionService implements SessionGeo {
   }
 
   /** For an end that nobody can hold up: the agent hears of it even when the disk takes no more. */
-  private end(session: PiRpcSession, request: GeoInteractionRequest, end: GeoEnd): void {
+  private end(session: GeoSession, request: GeoInteractionRequest, end: GeoEnd): void {
     try {
       this.finish(session, request, end);
     } catch (error) {
@@ -232,7 +231,7 @@ export class GeoInteractionService implements SessionGeo {
     }
   }
 
-  private tell(session: PiRpcSession, outcome: GeoInteractionOutcome): GeoInteractionOutcome {
+  private tell(session: GeoSession, outcome: GeoInteractionOutcome): GeoInteractionOutcome {
     const { response } = outcome;
     if (this.requests.get(session.id)?.requestId === response.requestId) this.requests.delete(session.id);
     this.calls.complete(response.requestId, outcome);
@@ -243,17 +242,17 @@ export class GeoInteractionService implements SessionGeo {
 
   // --- Pictures of the map ---
 
-  requestScreenshot(session: PiRpcSession, value: JsonRecord, signal: AbortSignal): Promise<GeoScreenshotOutcome> {
+  requestScreenshot(session: GeoSession, value: JsonRecord, signal: AbortSignal): Promise<GeoScreenshotOutcome> {
     return this.screenshots.request(session, value, signal);
   }
 
-  respondScreenshot(session: PiRpcSession, requestId: string, value: unknown): GeoScreenshotOutcome {
+  respondScreenshot(session: GeoSession, requestId: string, value: unknown): GeoScreenshotOutcome {
     return this.screenshots.respond(session, requestId, value);
   }
 
   // --- What the live session tells ---
 
-  snapshot(session: PiRpcSession): SessionGeoInteraction | undefined {
+  snapshot(session: GeoSession): SessionGeoInteraction | undefined {
     if (!hasGeo(session)) return undefined;
     const waitingRequest = this.waitingRequest(session);
     const waitingScreenshotRequest = this.screenshots.waitingRequest(session);
@@ -266,7 +265,7 @@ export class GeoInteractionService implements SessionGeo {
     };
   }
 
-  abortSession(session: PiRpcSession, reason: 'session_closed' | 'agent_aborted' = 'session_closed'): void {
+  abortSession(session: GeoSession, reason: 'session_closed' | 'agent_aborted' = 'session_closed'): void {
     try {
       const request = this.waitingRequest(session);
       if (request) this.end(session, request, ended('aborted', reason));
@@ -275,10 +274,9 @@ export class GeoInteractionService implements SessionGeo {
       logHostError('geo_requests_unreadable', error, { sessionId: session.id });
     }
     this.screenshots.fail(session, reason);
-    session.activeGeoContextIds = [];
   }
 
-  invalidateForEnvelope(session: PiRpcSession, { visualizationId, revision, scene }: VisualizationEnvelope): void {
+  invalidateForEnvelope(session: GeoSession, { visualizationId, revision, scene }: VisualizationEnvelope): void {
     const reason = scene ? 'scene_revision_changed' : 'visualization_changed';
     const isOutdated = (request: { visualizationId: string; sceneRevision: number } | undefined) =>
       request?.visualizationId === visualizationId && request.sceneRevision !== revision;

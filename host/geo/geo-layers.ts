@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { type GeoSource, getVisualizationFromToolResult, type VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { GeoSession } from '../sessions/session-geo.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { readFeatures } from '../util/feature-reader.ts';
 import type { GeoContextProvenance } from './geo-records.ts';
@@ -12,7 +12,7 @@ import { type GeoResourceManifest, readVerifiedGeoResource } from './geo-resourc
 export type GeoResourceSource = Extract<GeoSource, { type: 'geojson-resource' }>;
 
 /** The newest revision of a visualization among the conversation's results. */
-export function latestVisualization(session: PiRpcSession, visualizationId: string): VisualizationEnvelope | undefined {
+export function latestVisualization(session: GeoSession, visualizationId: string): VisualizationEnvelope | undefined {
   let latest: VisualizationEnvelope | undefined;
   for (const { message } of session.entries) {
     const { role, details } = asRecord(message) ?? {};
@@ -25,7 +25,7 @@ export function latestVisualization(session: PiRpcSession, visualizationId: stri
 }
 
 /** The map that the user sees; fails when there is none, or by now another revision of it. */
-export function requireVisualization(session: PiRpcSession, visualizationId: string, revision: number) {
+export function requireVisualization(session: GeoSession, visualizationId: string, revision: number) {
   const envelope = latestVisualization(session, visualizationId);
   if (!envelope?.scene) throw conflict('geo_not_available', 'Geo visualization is not available.');
   if (envelope.revision !== revision) throw conflict('scene_revision_changed', 'Geo scene revision changed.');
@@ -33,7 +33,7 @@ export function requireVisualization(session: PiRpcSession, visualizationId: str
 }
 
 /** The map that a request names, which the user must still see. */
-export function namedVisualization(session: PiRpcSession, value: JsonRecord) {
+export function namedVisualization(session: GeoSession, value: JsonRecord) {
   const visualizationId = typeof value.visualizationId === 'string' ? value.visualizationId : '';
   const sceneRevision = typeof value.sceneRevision === 'number' ? value.sceneRevision : 0;
   return { visualizationId, sceneRevision, scene: requireVisualization(session, visualizationId, sceneRevision) };
@@ -55,7 +55,7 @@ export interface LayerFeatures {
 }
 
 /** The identities of all features of a layer's source; fails unless each has one of its own. */
-export async function stableFeatures(session: PiRpcSession, source: GeoResourceSource): Promise<LayerFeatures> {
+export async function stableFeatures(session: GeoSession, source: GeoResourceSource): Promise<LayerFeatures> {
   const { idField } = source;
   const idStrategy = idField ? { kind: 'id-field' as const, field: idField } : { kind: 'feature-id' as const };
   const keys = new Set<string>();
@@ -75,7 +75,7 @@ export async function stableFeatures(session: PiRpcSession, source: GeoResourceS
 
 /** Gives the manifest of the published file, which the conversation may read. */
 export async function visitFeatures(
-  session: PiRpcSession,
+  session: GeoSession,
   { resourceId }: GeoResourceSource,
   visit: (feature: JsonRecord) => void,
 ): Promise<GeoResourceManifest> {

@@ -10,8 +10,7 @@ import {
 } from '../../contracts/geo-interaction.ts';
 import { messageText } from '../../contracts/message-text.ts';
 import { anyText, listOf, matching, members } from '../../contracts/parser-kit.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import type { GeoMessageRef } from '../sessions/session-geo.ts';
+import type { GeoMessageRef, GeoSession } from '../sessions/session-geo.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
@@ -130,7 +129,7 @@ export function readMessageRefs(directory: string, conversationId: string): GeoM
   return refs as GeoMessageRef[];
 }
 
-export function recordMessageRefs({ cwd, conversationId }: PiRpcSession, ref: GeoMessageRef): void {
+export function recordMessageRefs({ cwd, conversationId }: GeoSession, ref: GeoMessageRef): void {
   if (ref.contextIds.length === 0) return;
   const refs = readMessageRefs(cwd, conversationId);
   const known = refs.findIndex((other) => keyOf(other) === keyOf(ref));

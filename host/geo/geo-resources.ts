@@ -8,8 +8,8 @@ import { RESOURCE_ID_RE } from '../../contracts/geo.ts';
 import { digest, integer, matching, members } from '../../contracts/parser-kit.ts';
 import { writeJson } from '../http/answers.ts';
 import { type ResourceRoute, requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
+import type { GeoSession } from '../sessions/session-geo.ts';
 import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
 import { isWithin } from '../util/path.ts';
@@ -31,9 +31,9 @@ const described = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: di
 
 const digests = new FileDigests();
 /** What a running agent has published since its start; its history says the same a moment later. */
-const publications = new WeakMap<PiRpcSession, Map<string, string>>();
+const publications = new WeakMap<GeoSession, Map<string, string>>();
 
-export function rememberPublishedGeoResource(session: PiRpcSession, event: JsonRecord): void {
+export function rememberPublishedGeoResource(session: GeoSession, event: JsonRecord): void {
   if (event.type !== 'tool_execution_end' || event.toolName !== 'publish_geodata' || event.isError) return;
   const reference = publicationOf(asRecord(event.result)?.details);
   if (!reference) return;
@@ -47,7 +47,7 @@ function publicationOf(details: unknown): { resourceId: string; sha256: string }
 }
 
 /** Fails unless the conversation has published this version of the resource. */
-export function assertGeoResourceAccess(session: PiRpcSession, resourceId: string, sha256: string): void {
+export function assertGeoResourceAccess(session: GeoSession, resourceId: string, sha256: string): void {
   const isPublished = () =>
     publications.get(session)?.get(resourceId) === sha256 ||
     session.entries.some(({ message }) => {
@@ -110,7 +110,7 @@ async function* provedBlocks(dataPath: string, manifest: GeoResourceManifest): A
 
 /** The whole data of a resource that the conversation may read. */
 export async function readVerifiedGeoResource(
-  session: PiRpcSession,
+  session: GeoSession,
   resourceId: string,
 ): Promise<{ manifest: GeoResourceManifest; buffer: Buffer }> {
   const { manifest, dataPath } = locate(session.cwd, resourceId);
@@ -122,7 +122,7 @@ export async function readVerifiedGeoResource(
 }
 
 export interface GeoResourceAccess {
-  getSession(conversationId: string): PiRpcSession | null | undefined;
+  getSession(conversationId: string): GeoSession | null | undefined;
 }
 
 /** Serves the map's sources; the map asks for them again with the digest that it has. */

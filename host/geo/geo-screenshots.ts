@@ -2,7 +2,7 @@ import { lstatSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { GEO_SCREENSHOT_TIMEOUT_SECONDS, type GeoScreenshotRequest } from '../../contracts/geo-interaction.ts';
-import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { GeoSession } from '../sessions/session-geo.ts';
 import { conflict, Failure } from '../util/failure.ts';
 import { refusal, requireGeo } from './geo-checks.ts';
 import { namedVisualization } from './geo-layers.ts';
@@ -36,12 +36,12 @@ export class GeoScreenshots {
   /** By the session's id. */
   private readonly requests = new Map<string, GeoScreenshotRequest>();
 
-  waitingRequest(session: PiRpcSession): GeoScreenshotRequest | undefined {
+  waitingRequest(session: GeoSession): GeoScreenshotRequest | undefined {
     return this.requests.get(session.id);
   }
 
   /** Waits for a page to take the picture. */
-  async request(session: PiRpcSession, value: JsonRecord, signal: AbortSignal): Promise<GeoScreenshotOutcome> {
+  async request(session: GeoSession, value: JsonRecord, signal: AbortSignal): Promise<GeoScreenshotOutcome> {
     signal.throwIfAborted();
     requireGeo(session);
     const { visualizationId, sceneRevision } = namedVisualization(session, value);
@@ -65,7 +65,7 @@ export class GeoScreenshots {
     });
   }
 
-  respond(session: PiRpcSession, requestId: string, value: unknown): GeoScreenshotOutcome {
+  respond(session: GeoSession, requestId: string, value: unknown): GeoScreenshotOutcome {
     requireGeo(session);
     const request = this.requests.get(session.id);
     if (request?.requestId !== requestId) {
@@ -83,13 +83,13 @@ export class GeoScreenshots {
   }
 
   /** Ends the request that waits, when there is one. */
-  fail(session: PiRpcSession, reason: ScreenshotFailure): void {
+  fail(session: GeoSession, reason: ScreenshotFailure): void {
     const request = this.requests.get(session.id);
     if (request) this.finish(session, request, { status: 'failed', reason });
   }
 
   private finish(
-    session: PiRpcSession,
+    session: GeoSession,
     { requestId }: GeoScreenshotRequest,
     result: GeoScreenshotOutcome,
   ): GeoScreenshotOutcome {
@@ -101,10 +101,7 @@ export class GeoScreenshots {
 }
 
 /** Puts a picture into the workspace, under a name that nothing else has. */
-export function saveScreenshot(
-  session: PiRpcSession,
-  value: unknown,
-): { filename: string; path: string; bytes: number } {
+export function saveScreenshot(session: GeoSession, value: unknown): { filename: string; path: string; bytes: number } {
   requireGeo(session);
   const picture = asRecord(value) ?? {};
   namedVisualization(session, picture);

@@ -263,7 +263,7 @@ export class PiRpcSession implements SessionRun {
 
   private handleExit({ status, error }: AgentExit): void {
     this.terminating = true;
-    this.manager.runtime.geo.abortSession(this, 'agent_aborted');
+    this.abortGeo('agent_aborted');
     this.transport.rejectAll(error ?? new Error(`Pi process exited (${status})`));
     this.manager.removeExited(this.id, error?.message ?? `process_exit:${status}`);
   }
@@ -288,7 +288,7 @@ export class PiRpcSession implements SessionRun {
   private async stop(reason: string): Promise<void> {
     this.terminating = true;
     this.startupAbort.abort(activationCancelled());
-    this.manager.runtime.geo.abortSession(this, 'session_closed');
+    this.abortGeo('session_closed');
     this.transport.rejectAll(new Error(`Session terminated: ${reason}`));
     await this.agent?.stop();
     this.timingMetrics.save();
@@ -365,8 +365,13 @@ export class PiRpcSession implements SessionRun {
 
   /** Ends what the agent waits for in the host, so that its tools return. */
   async abortGeoInteraction(): Promise<void> {
-    this.manager.runtime.geo.abortSession(this, 'agent_aborted');
+    this.abortGeo('agent_aborted');
     await this.manager.cancelJobs(this.id);
+  }
+
+  private abortGeo(reason: 'session_closed' | 'agent_aborted'): void {
+    this.manager.runtime.geo.abortSession(this, reason);
+    this.activeGeoContextIds = [];
   }
 
   touch(broadcasts = false): void {

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { SessionGeoInteraction } from '../../contracts/session.ts';
-import type { PiRpcSession } from './pi-rpc-session.ts';
+import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 
 /** Which message of a conversation named which places on the map. */
 export interface GeoMessageRef {
@@ -10,16 +10,32 @@ export interface GeoMessageRef {
   contextIds: string[];
 }
 
+/** What the map needs of a live session. */
+export interface GeoSession {
+  readonly id: string;
+  readonly cwd: string;
+  readonly conversationId: string;
+  readonly resolvedSessionPlan: ResolvedSessionPlan;
+  /** What the conversation shows. */
+  readonly entries: readonly JsonRecord[];
+  /** The places that the user attached to the latest message. */
+  readonly activeGeoContextIds: readonly string[];
+  readonly manager: {
+    broadcast(payload: JsonRecord): void;
+    broadcastUpdated(sessionId: string): void;
+  };
+}
+
 /** What live sessions need of the map. */
 export interface SessionGeo {
   readMessageRefs(directory: string, conversationId: string): GeoMessageRef[];
-  recordMessageRefs(session: PiRpcSession, ref: GeoMessageRef): void;
+  recordMessageRefs(session: GeoSession, ref: GeoMessageRef): void;
   /** The history entries with the ids of their places on the messages that lack them. */
   applyGeoMessageRefs(entries: readonly JsonRecord[], refs: readonly GeoMessageRef[]): JsonRecord[];
   /** Ends what waits for the user on the map. It never fails. */
-  abortSession(session: PiRpcSession, reason: 'session_closed' | 'agent_aborted'): void;
+  abortSession(session: GeoSession, reason: 'session_closed' | 'agent_aborted'): void;
   /** Ends what waits for the user on an earlier state of this map. */
-  invalidateForEnvelope(session: PiRpcSession, envelope: VisualizationEnvelope): void;
-  rememberPublishedGeoResource(session: PiRpcSession, event: JsonRecord): void;
-  snapshot(session: PiRpcSession): SessionGeoInteraction | undefined;
+  invalidateForEnvelope(session: GeoSession, envelope: VisualizationEnvelope): void;
+  rememberPublishedGeoResource(session: GeoSession, event: JsonRecord): void;
+  snapshot(session: GeoSession): SessionGeoInteraction | undefined;
 }
