@@ -7,7 +7,8 @@ import { buildGeoContextPrompt } from '../../contracts/geo-interaction.ts';
 import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { errorMessage } from '../http/answers.ts';
-import type { PendingMessage, PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
+import type { PendingMessage } from '../sessions/session-events.ts';
 import { pictureType } from '../util/picture.ts';
 import type { RpcHandlerTable, RpcReply } from './rpc-command.ts';
 
@@ -72,10 +73,10 @@ async function forward(command: RpcCommand, reply: RpcReply, services: AgentComm
     return reply.failure('Extension UI request is no longer pending');
   }
   const previousLevel = session.thinkingLevel;
-  if (type === 'set_thinking_level' && command.level) session.thinkingLevel = command.level;
+  if (type === 'set_thinking_level' && command.level) session.adoptChoice({ thinkingLevel: command.level });
 
   const restoreLevel = () => {
-    if (type === 'set_thinking_level') session.thinkingLevel = previousLevel;
+    if (type === 'set_thinking_level') session.adoptChoice({ thinkingLevel: previousLevel });
   };
   let pending: PendingMessage | undefined;
   const discardPending = () => {
@@ -193,12 +194,12 @@ function apply(
   { broadcastUpdated }: AgentCommandServices,
 ): void {
   if (command.type === 'extension_ui_response') {
-    session.pendingExtensionUiRequests.delete(command.id ?? '');
+    session.endDialog(command.id ?? '');
     // The agent answers nothing to it, and other windows still show the question.
     session.manager.broadcast({ type: 'event', sessionId: session.id, event: response });
   }
   if (command.type === 'set_auto_compaction') {
-    session.autoCompactionEnabled = command.enabled === true;
+    session.adoptChoice({ autoCompactionEnabled: command.enabled === true });
     broadcastUpdated(session.id);
   }
 }

@@ -1,4 +1,3 @@
-import type { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Duplex } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -11,27 +10,12 @@ import { appError, protocolError } from '../../contracts/errors.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
 import { Failure } from '../util/failure.ts';
-import type { PiRpcSession } from './pi-rpc-session.ts';
-import type { SessionGeo } from './session-geo.ts';
-import type { SessionHistories } from './session-histories.ts';
+import type { PiRpcSession, SessionRuntimeDependencies } from './pi-rpc-session.ts';
 import { SessionJobs } from './session-jobs.ts';
-import type { PiLaunch, SessionLaunchInput } from './session-launch.ts';
-import type { SessionService } from './session-services.ts';
 
 /** A client that reads slower than the agents write is cut off before the host buffers more than this for it. */
 const MAXIMUM_QUEUED_BYTES = 8 * 1024 * 1024;
 const MAXIMUM_SESSIONS = 32;
-
-export interface SessionRuntimeDependencies {
-  /** The agent runtime; what stands before its own parameters is part of each launch. */
-  command: string;
-  launch(input: SessionLaunchInput): Promise<PiLaunch>;
-  spawn: typeof spawn;
-  /** Base address of each service; empty until the host listens. */
-  endpoints: Record<SessionService, string>;
-  geo: SessionGeo;
-  histories: SessionHistories;
-}
 
 /** Why the host closes a session, as clients are told; an agent that ended by itself gives its own reason. */
 export type CloseReason =
@@ -220,8 +204,6 @@ export class LiveSessionManager {
     await nextTurn();
     await this.cancelJobs(sessionId);
     await session.terminate(reason);
-    session.isStreaming = false;
-    session.isCompacting = false;
     await session.lifecycle.closed(session);
     this.sessions.delete(sessionId);
     this.liveMetadataSignatures.delete(sessionId);

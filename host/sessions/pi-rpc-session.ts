@@ -1,11 +1,13 @@
-import type { ChildProcess } from 'node:child_process';
+import type { ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, statSync } from 'node:fs';
 import type { JsonRecord } from '../../contracts/common.ts';
-import type { LiveSessionMetadata, LiveSessionSnapshot, SessionMetadata } from '../../contracts/live-session.ts';
-import { type ModelValue, parseModelSpecToModel } from '../../contracts/model-spec.ts';
-import type { PiMessageQueue } from '../../contracts/pi-rpc.ts';
-import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
+import type {
+  BroadcastClock,
+  LiveSessionMetadata,
+  LiveSessionSnapshot,
+  SessionMetadata,
+} from '../../contracts/live-session.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { orCancelled } from '../util/cancellation.ts';
@@ -13,19 +15,19 @@ import { logHostError } from '../util/diagnostic-log.ts';
 import { conflict, Failure, messageOf } from '../util/failure.ts';
 import { isSamePath } from '../util/path.ts';
 import { type AgentExit, AgentProcess } from './agent-process.ts';
-import type { ContextUsage } from './context-usage.ts';
-import type { HistoryFile } from './history-file.ts';
-import { latestMessageTime, sessionFileReadyForNameAppend } from './history-reader.ts';
-import type { LiveSessionManager } from './live-session-manager.ts';
+import { sessionFileReadyForNameAppend } from './history-reader.ts';
 import { type PiCommand, type PiResponse, PiRpcTransport, type SendOptions } from './pi-rpc-transport.ts';
 import { SessionCapabilityTracker } from './session-capability-tracker.ts';
 import { SessionEventTiming } from './session-event-timing.ts';
-import { SessionEvents } from './session-events.ts';
+import { type PendingMessage, type SessionAudience, type SessionChoice, SessionEvents } from './session-events.ts';
+import type { SessionGeo } from './session-geo.ts';
+import type { SessionHistories } from './session-histories.ts';
+import type { PiLaunch, SessionLaunchInput } from './session-launch.ts';
 import { liveSessionMetadata, sessionMetadata } from './session-metadata.ts';
 import { SessionModelSync } from './session-model-sync.ts';
-import { projectHistory, restoredEntries, type SessionProjection } from './session-projection.ts';
-import type { SessionRun } from './session-run.ts';
+import { projectHistory, type SessionProjection } from './session-projection.ts';
 import { forEachService, type SessionService } from './session-services.ts';
+import { SessionState } from './session-state.ts';
 import { makeSessionId } from './session-workspace.ts';
 import { TimingMetricsStore } from './timing-metrics-store.ts';
 
@@ -56,6 +58,27 @@ export interface SessionLifecycle {
   closed(session: PiRpcSession): Promise<void>;
 }
 
+export interface SessionRuntimeDependencies {
+  /** The agent runtime; what stands before its own parameters is part of each launch. */
+  command: string;
+  launch(input: SessionLaunchInput): Promise<PiLaunch>;
+  spawn: typeof spawn;
+  /** Base address of each service; empty until the host listens. */
+  endpoints: Record<SessionService, string>;
+  geo: SessionGeo;
+  histories: SessionHistories;
+}
+
+/** What a live session needs of the registry that it is in. */
+export interface SessionRegistry extends SessionAudience {
+  readonly runtime: SessionRuntimeDependencies;
+  clock(): BroadcastClock;
+  get(sessionId: string): unknown;
+  delete(sessionId: string, reason: string): Promise<boolean>;
+  removeExited(sessionId: string, reason: string): void;
+  cancelJobs(sessionId: string): Promise<void>;
+}
+
 export interface PiRpcSessionOptions {
   /** The workspace directory, in which the agent works. */
   cwd: string;
@@ -74,24 +97,13 @@ export interface PiRpcSessionOptions {
   lifecycle: SessionLifecycle;
 }
 
-/** A message on its way: known again by its text when the agent takes it up. */
-export interface PendingMessage {
-  /** Also the id of the command that carries it. */
-  commandId: string;
-  /** Exactly as it is sent, with everything that was put behind the user's words. */
-  text: string;
-  attachmentIds: string[];
-  geoContextIds: string[];
-  canvasContextIds: string[];
-}
-
 /**
  * One activated conversation with its agent process. Its state follows what the process says, line by line, and every line
  * goes on to the clients. Nothing runs before `start`, and after `terminate` has returned nothing is left of it.
  */
-export class PiRpcSession implements SessionRun {
+export class PiRpcSession extends SessionState {
   readonly id = makeSessionId();
-  readonly manager: LiveSessionManager;
+  readonly manager: SessionRegistry;
   readonly cwd: string;
   readonly workspaceId: string;
   readonly conversationId: string;
@@ -102,37 +114,14 @@ export class PiRpcSession implements SessionRun {
   readonly lifecycle: SessionLifecycle;
   /** What the extensions in the agent process show when they call the host. Never stored, never sent to clients. */
   readonly serviceTokens: Readonly<Record<SessionService, string>> = forEachService(randomUUID);
-  readonly createdAt = new Date().toISOString();
-  lastActiveAt = this.createdAt;
-  /** Of the newest user or assistant message; empty without one. */
-  lastConversationAt = '';
 
   sessionName: string;
   /** A name that the agent still has to write into the history. */
   pendingSessionNamePersistence: string | undefined;
   private persistingSessionName = false;
 
-  modelSpec: string;
-  model: ModelValue | undefined;
-  thinkingLevel: string;
-  autoCompactionEnabled = true;
-  contextUsage: ContextUsage | undefined;
-  piQueue: PiMessageQueue = { steering: [], followUp: [] };
-
-  isStreaming = false;
-  isCompacting = false;
-  streamingMessage: JsonRecord | undefined;
-  retry: RetryState | undefined;
-  runOutcome: RunOutcome | undefined;
-  readonly activeTools = new Map<string, JsonRecord>();
-  readonly pendingExtensionUiRequests = new Map<string, JsonRecord>();
-
-  /** The beginnings of the messages that the agent took up. */
-  readonly userMessages: string[] = [];
+  /** Sent, and not yet taken up by the agent. */
   readonly pendingMessages: PendingMessage[] = [];
-  /** What the user attached to the latest message: the only contexts that the agent may look at. */
-  activeGeoContextIds: string[] = [];
-  activeCanvasContextIds: string[] = [];
 
   readonly transport = new PiRpcTransport();
   readonly modelSync = new SessionModelSync();
@@ -140,8 +129,7 @@ export class PiRpcSession implements SessionRun {
   readonly eventTiming: SessionEventTiming;
   readonly capabilityTracker: SessionCapabilityTracker;
   readonly projection: SessionProjection;
-  private readonly history: HistoryFile;
-  private readonly events = new SessionEvents(this);
+  private readonly events: SessionEvents;
 
   /** A stop is under way or done: no command is taken any more. */
   terminating = false;
@@ -152,7 +140,8 @@ export class PiRpcSession implements SessionRun {
   private isHistorySeen = false;
 
   /** Fails when the host's own records of the conversation are damaged. */
-  constructor(manager: LiveSessionManager, options: PiRpcSessionOptions) {
+  constructor(manager: SessionRegistry, options: PiRpcSessionOptions) {
+    super(options.modelSpec);
     this.manager = manager;
     this.cwd = options.cwd;
     this.workspaceId = options.workspaceId;
@@ -165,19 +154,12 @@ export class PiRpcSession implements SessionRun {
     this.resolvedSessionPlan = options.resolvedSessionPlan;
     this.lifecycle = options.lifecycle;
 
-    const { model, level = 'off' } = parseModelSpecToModel(options.modelSpec);
-    this.modelSpec = options.modelSpec;
-    this.model = model;
-    this.thinkingLevel = level;
-
-    this.history = manager.runtime.histories.open(options.sessionFile);
     this.timingMetrics = new TimingMetricsStore(options.cwd, options.conversationId);
     this.eventTiming = new SessionEventTiming(this.timingMetrics);
     this.capabilityTracker = new SessionCapabilityTracker(options.piVersion);
     this.projection = projectHistory(options, options.entries, this.timingMetrics, manager.runtime.geo);
-    this.lastConversationAt = latestMessageTime(this.entries);
-    const update = this.capabilityTracker.applyLatest(this.entries);
-    if (update.kind === 'accepted') this.events.adoptEnvelope(update.envelope);
+    this.events = new SessionEvents(this, manager.runtime.histories.open(options.sessionFile));
+    this.events.adoptHistory();
   }
 
   get child(): ChildProcess | undefined {
@@ -263,7 +245,7 @@ export class PiRpcSession implements SessionRun {
 
   private handleExit({ status, error }: AgentExit): void {
     this.terminating = true;
-    this.abortGeo('agent_aborted');
+    this.events.abortGeo('agent_aborted');
     this.transport.rejectAll(error ?? new Error(`Pi process exited (${status})`));
     this.manager.removeExited(this.id, error?.message ?? `process_exit:${status}`);
   }
@@ -288,9 +270,10 @@ export class PiRpcSession implements SessionRun {
   private async stop(reason: string): Promise<void> {
     this.terminating = true;
     this.startupAbort.abort(activationCancelled());
-    this.abortGeo('session_closed');
+    this.events.abortGeo('session_closed');
     this.transport.rejectAll(new Error(`Session terminated: ${reason}`));
     await this.agent?.stop();
+    this.events.end();
     this.timingMetrics.save();
     this.pendingMessages.length = 0;
   }
@@ -333,6 +316,12 @@ export class PiRpcSession implements SessionRun {
     if (index >= 0) this.pendingMessages.splice(index, 1);
   }
 
+  /** Gives the message that was sent with this text, which then waits no longer. */
+  takePendingMessage(text: string): PendingMessage | undefined {
+    const index = this.pendingMessages.findIndex((pending) => pending.text === text);
+    return index < 0 ? undefined : this.pendingMessages.splice(index, 1)[0];
+  }
+
   /** The conversation's own name; the agent's never replaces it. An empty one is refused. */
   setSessionName(name: string): boolean {
     const trimmed = name.trim();
@@ -365,27 +354,23 @@ export class PiRpcSession implements SessionRun {
 
   /** Ends what the agent waits for in the host, so that its tools return. */
   async abortGeoInteraction(): Promise<void> {
-    this.abortGeo('agent_aborted');
+    this.events.abortGeo('agent_aborted');
     await this.manager.cancelJobs(this.id);
   }
 
-  private abortGeo(reason: 'session_closed' | 'agent_aborted'): void {
-    this.manager.runtime.geo.abortSession(this, reason);
-    this.activeGeoContextIds = [];
+  /** Counts at once; the caller takes it back when the agent refuses it. */
+  adoptChoice(choice: SessionChoice): void {
+    this.events.adoptChoice(choice);
   }
 
-  touch(broadcasts = false): void {
-    this.lastActiveAt = new Date().toISOString();
-    if (broadcasts) this.manager.broadcastUpdated(this.id);
+  /** The user has answered this dialog of the agent. */
+  endDialog(requestId: string): void {
+    this.events.endDialog(requestId);
   }
 
-  /** Takes what the history file holds in place of what was put together live. Gives false while there is no file. */
-  reconcileProjection(): boolean {
-    if (!this.history.read()) return false;
-    this.projection.replace(restoredEntries(this.history.rows, this.timingMetrics));
-    this.lastConversationAt = latestMessageTime(this.entries) || this.lastConversationAt;
-    this.events.applyCapabilities(this.capabilityTracker.applyLatest(this.entries), false);
-    return true;
+  /** Has the conversation's record follow the session. */
+  syncRecord(): void {
+    this.lifecycle.sync(this);
   }
 
   metadata(): SessionMetadata {

@@ -1,7 +1,8 @@
-import type { PiWebBridgeEnvelope } from '../../contracts/bridge.ts';
-import { PI_WEB_BRIDGE_ENTRY } from '../../contracts/bridge.ts';
+import { PI_WEB_BRIDGE_ENTRY, type PiWebBridgeEnvelope } from '../../contracts/bridge.ts';
+import type { CapabilityMismatch } from '../../contracts/capabilities.ts';
 import { asRecord, firstText, isFilledText, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { contentText } from '../../contracts/content-text.ts';
+import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
 import { messageText } from '../../contracts/message-text.ts';
@@ -10,27 +11,78 @@ import { parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
 import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
 import { readAttachmentMessageRefs, recordAttachmentMessageRefs } from './attachment-message-refs.ts';
 import { contextUsageAfterCompaction, mergeContextUsage, withUsageTotals } from './context-usage.ts';
-import { messageTime } from './history-reader.ts';
-import type { PendingMessage, PiRpcSession } from './pi-rpc-session.ts';
-import type { PiResponse } from './pi-rpc-transport.ts';
-import type { CapabilityUpdate } from './session-capability-tracker.ts';
+import type { HistoryFile } from './history-file.ts';
+import { latestMessageTime, messageTime } from './history-reader.ts';
+import type { PiCommand, PiResponse, PiRpcTransport, SendOptions } from './pi-rpc-transport.ts';
+import type { CapabilityUpdate, SessionCapabilityTracker } from './session-capability-tracker.ts';
+import type { SessionEventTiming } from './session-event-timing.ts';
+import type { GeoSession, SessionGeo } from './session-geo.ts';
+import type { SessionModelSync } from './session-model-sync.ts';
+import { restoredEntries, type SessionProjection } from './session-projection.ts';
 import { followRun } from './session-run.ts';
+import type { WritableSessionState } from './session-state.ts';
+import type { TimingMetricsStore } from './timing-metrics-store.ts';
 
 const STATISTICS_TIMEOUT_MS = 5_000;
 const MAXIMUM_REMEMBERED_MESSAGE = 300;
 const MODEL_COMMANDS = ['set_model', 'cycle_model'];
 const CHOICE_COMMANDS = [...MODEL_COMMANDS, 'set_thinking_level', 'cycle_thinking_level'];
 
+/** A message on its way: known again by its text when the agent takes it up. */
+export interface PendingMessage {
+  /** Also the id of the command that carries it. */
+  commandId: string;
+  /** Exactly as it is sent, with everything that was put behind the user's words. */
+  text: string;
+  attachmentIds: string[];
+  geoContextIds: string[];
+  canvasContextIds: string[];
+}
+
+/** What a user sets and the agent only confirms. */
+export type SessionChoice = Partial<Pick<WritableSessionState, 'thinkingLevel' | 'autoCompactionEnabled'>>;
+
+/** Those who hear what the agent says. */
+export interface SessionAudience {
+  readonly runtime: { readonly geo: SessionGeo };
+  broadcast(payload: JsonRecord): void;
+  broadcastUpdated(sessionId: string): void;
+  broadcastCapabilityDiagnostic(sessionId: string, mismatches: readonly CapabilityMismatch[]): void;
+  broadcastContractDiagnostic(sessionId: string, diagnostics: readonly ContractDiagnostic[]): void;
+}
+
+/** The session whose agent speaks, as far as the agent's words concern it. */
+export interface SpeakingSession extends GeoSession {
+  readonly manager: SessionAudience;
+  readonly sessionName: string;
+  readonly transport: PiRpcTransport;
+  readonly modelSync: SessionModelSync;
+  readonly timingMetrics: TimingMetricsStore;
+  readonly eventTiming: SessionEventTiming;
+  readonly capabilityTracker: SessionCapabilityTracker;
+  readonly projection: SessionProjection;
+  send(command: PiCommand, options: SendOptions): Promise<PiResponse>;
+  /** Whether the agent may use this history. */
+  acceptSessionFile(file: string): boolean;
+  persistPendingSessionName(): void;
+  /** Gives the message that was sent with this text, which then waits no longer. */
+  takePendingMessage(text: string): PendingMessage | undefined;
+  /** Has the conversation's record follow the session. */
+  syncRecord(): void;
+}
+
 /**
  * Turns each line that an agent writes into the state of its session, and passes it on to the clients. What the host keeps beside
  * the history can fail to be read or written; such a failure is logged, and the line still counts and still goes out.
  */
 export class SessionEvents {
-  private readonly session: PiRpcSession;
+  private readonly session: SpeakingSession & WritableSessionState;
+  private readonly history: HistoryFile;
   private readonly diagnose = boundedDiagnostics();
 
-  constructor(session: PiRpcSession) {
+  constructor(session: SpeakingSession & WritableSessionState, history: HistoryFile) {
     this.session = session;
+    this.history = history;
   }
 
   handleLine(line: string): void {
@@ -59,7 +111,7 @@ export class SessionEvents {
     if (isFilledText(payload.sessionFile)) {
       if (!session.acceptSessionFile(payload.sessionFile)) return;
       session.persistPendingSessionName();
-      this.attempt('history', () => session.reconcileProjection());
+      this.attempt('history', () => this.reconcileProjection());
     }
     const contextUsage = asRecord(payload.contextUsage);
     if (contextUsage) session.contextUsage = mergeContextUsage(session.contextUsage, contextUsage);
@@ -73,8 +125,9 @@ export class SessionEvents {
     }
     if (Object.hasOwn(payload, 'tokens')) session.contextUsage = withUsageTotals(session.contextUsage, payload.tokens);
     if (response.success !== false && CHOICE_COMMANDS.includes(command)) this.applyChoice(command, payload);
-    session.touch(true);
-    session.lifecycle.sync(session);
+    this.touch();
+    session.manager.broadcastUpdated(session.id);
+    session.syncRecord();
   }
 
   /** The conversation keeps what its user chose, also for the next time that it is opened. */
@@ -100,7 +153,7 @@ export class SessionEvents {
   private applyEvent(event: JsonRecord): boolean {
     const { session } = this;
     const { type } = event;
-    session.touch();
+    this.touch();
     if (type === 'session_info_changed' || (type === 'session_name' && event.name)) event.name = session.sessionName;
     if (type === 'queue_update') this.followQueue(event);
     if (type === 'session_tree' || type === 'session_switch') session.capabilityTracker.invalidateObservation();
@@ -133,7 +186,7 @@ export class SessionEvents {
   private followThinkingLevel(event: JsonRecord): void {
     const { session } = this;
     session.thinkingLevel = firstText(event.thinkingLevel, event.level) || session.thinkingLevel;
-    session.touch(true);
+    session.manager.broadcastUpdated(session.id);
   }
 
   private logFailedRun({ type, message, finalError }: JsonRecord): void {
@@ -151,16 +204,16 @@ export class SessionEvents {
     const { contextUsage, model } = session;
     const estimate = asRecord(result)?.estimatedTokensAfter;
     session.contextUsage = contextUsageAfterCompaction(contextUsage, model?.contextWindow, estimate);
-    this.attempt('history', () => session.reconcileProjection());
+    this.attempt('history', () => this.reconcileProjection());
   }
 
   private settle(): void {
     const { session } = this;
-    session.lifecycle.sync(session);
+    session.syncRecord();
     session.persistPendingSessionName();
     // Its answer is applied like every other; without one the last figures stay.
     session.send({ type: 'get_session_stats' }, { timeoutMs: STATISTICS_TIMEOUT_MS, isUpkeep: true }).catch(() => {});
-    this.attempt('history', () => session.reconcileProjection());
+    this.attempt('history', () => this.reconcileProjection());
   }
 
   private followMessage(event: JsonRecord): void {
@@ -188,20 +241,14 @@ export class SessionEvents {
   private takeUpMessage(message: JsonRecord): JsonRecord {
     const { session } = this;
     const text = messageText(message.content);
-    if (text) session.userMessages.push(text.slice(0, MAXIMUM_REMEMBERED_MESSAGE));
-    const pending = this.claimPending(contentText(message.content));
-    session.activeGeoContextIds = [...(pending?.geoContextIds ?? [])];
-    session.activeCanvasContextIds = [...(pending?.canvasContextIds ?? [])];
+    if (text) session.userMessages = [...session.userMessages, text.slice(0, MAXIMUM_REMEMBERED_MESSAGE)];
+    const pending = session.takePendingMessage(contentText(message.content));
+    session.activeGeoContextIds = pending?.geoContextIds ?? [];
+    session.activeCanvasContextIds = pending?.canvasContextIds ?? [];
     if (pending) this.recordAttached(pending, text, message.timestamp);
     const shown = shownMessage(message, text, pending);
     session.projection.appendMessage(shown);
     return shown;
-  }
-
-  private claimPending(text: string): PendingMessage | undefined {
-    const { pendingMessages } = this.session;
-    const index = pendingMessages.findIndex((pending) => pending.text === text);
-    return index < 0 ? undefined : pendingMessages.splice(index, 1)[0];
   }
 
   private recordAttached({ attachmentIds, geoContextIds }: PendingMessage, text: string, time: unknown): void {
@@ -229,23 +276,73 @@ export class SessionEvents {
     const { session } = this;
     session.projection.append(entry);
     if (entry.customType !== PI_WEB_BRIDGE_ENTRY) return;
-    this.applyCapabilities(session.capabilityTracker.applyPayload(entry.data, firstText(entry.id)), true);
+    this.applyCapabilities(session.capabilityTracker.applyPayload(entry.data, firstText(entry.id)));
   }
 
-  /** Clients hear of an invalid manifest when the agent writes it, not each time that the history is read. */
-  applyCapabilities(update: CapabilityUpdate, isLive: boolean): void {
+  private applyCapabilities(update: CapabilityUpdate): void {
     const { id, manager } = this.session;
-    if (update.kind === 'invalid' && isLive) manager.broadcastContractDiagnostic(id, update.diagnostics);
-    // A history that is read again holds what is known already.
-    if (update.kind === 'rejected' && isLive) console.warn(`[Pi ${id}] ${update.diagnostic.message}`);
+    if (update.kind === 'invalid') manager.broadcastContractDiagnostic(id, update.diagnostics);
+    if (update.kind === 'rejected') console.warn(`[Pi ${id}] ${update.diagnostic.message}`);
     if (update.kind !== 'accepted') return;
     this.adoptEnvelope(update.envelope);
     manager.broadcastCapabilityDiagnostic(id, update.mismatches);
   }
 
-  adoptEnvelope({ model, thinkingLevel }: PiWebBridgeEnvelope): void {
+  private adoptEnvelope({ model, thinkingLevel }: PiWebBridgeEnvelope): void {
     this.session.model = normalizeModel(model) ?? this.session.model;
     this.session.thinkingLevel = thinkingLevel;
+  }
+
+  /** Takes what the history file holds in place of what was put together live. */
+  private reconcileProjection(): void {
+    const { history, session } = this;
+    if (!history.read()) return;
+    session.projection.replace(restoredEntries(history.rows, session.timingMetrics));
+    const update = this.adoptHistory();
+    if (update.kind === 'accepted') session.manager.broadcastCapabilityDiagnostic(session.id, update.mismatches);
+  }
+
+  /**
+   * Takes what the conversation's entries tell of its agent. Clients hear nothing of an invalid manifest here: they did when the
+   * agent wrote it.
+   */
+  adoptHistory(): CapabilityUpdate {
+    const { session } = this;
+    session.lastConversationAt = latestMessageTime(session.entries) || session.lastConversationAt;
+    const update = session.capabilityTracker.applyLatest(session.entries);
+    if (update.kind === 'accepted') this.adoptEnvelope(update.envelope);
+    return update;
+  }
+
+  // --- What changes without a line of the agent ---
+
+  /** The user's choice counts as soon as it is made, and is taken back when the agent refuses it. */
+  adoptChoice(choice: SessionChoice): void {
+    Object.assign(this.session, choice);
+  }
+
+  /** The user has answered this dialog of the agent. */
+  endDialog(requestId: string): void {
+    const requests = new Map(this.session.pendingExtensionUiRequests);
+    requests.delete(requestId);
+    this.session.pendingExtensionUiRequests = requests;
+  }
+
+  /** Ends what the agent waits for on the map. */
+  abortGeo(reason: 'session_closed' | 'agent_aborted'): void {
+    const { session } = this;
+    session.manager.runtime.geo.abortSession(session, reason);
+    session.activeGeoContextIds = [];
+  }
+
+  /** The agent has ended, whatever it was at. */
+  end(): void {
+    this.session.isStreaming = false;
+    this.session.isCompacting = false;
+  }
+
+  private touch(): void {
+    this.session.lastActiveAt = new Date().toISOString();
   }
 
   private attempt<Result>(step: string, work: () => Result): Result | undefined {

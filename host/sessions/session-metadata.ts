@@ -1,9 +1,21 @@
 import type { LiveSessionMetadata, SessionMetadata } from '../../contracts/live-session.ts';
 import { modelLabel } from '../../contracts/model-spec.ts';
-import type { PiRpcSession } from './pi-rpc-session.ts';
+import type { SessionCapabilityTracker } from './session-capability-tracker.ts';
+import type { SessionState } from './session-state.ts';
+
+type Identity = Pick<SessionMetadata, 'id' | 'workspaceId' | 'conversationId' | 'sessionName' | 'cwd'>;
+
+/** A live session, as far as its metadata describe it. */
+export interface DescribedSession extends SessionState, Readonly<Identity> {
+  readonly sessionFile: string;
+  readonly hasHistoryFile: boolean;
+  readonly capabilityTracker: SessionCapabilityTracker;
+  readonly pid: number | undefined;
+  readonly resolvedSessionPlan: SessionMetadata['resolvedSessionPlan'];
+}
 
 /** What clients are told whenever it changes. */
-export function liveSessionMetadata(session: PiRpcSession): LiveSessionMetadata {
+export function liveSessionMetadata(session: DescribedSession): LiveSessionMetadata {
   return {
     id: session.id,
     workspaceId: session.workspaceId,
@@ -24,7 +36,7 @@ export function liveSessionMetadata(session: PiRpcSession): LiveSessionMetadata 
 }
 
 /** The full record, for those who come new to the session. */
-export function sessionMetadata(session: PiRpcSession): SessionMetadata {
+export function sessionMetadata(session: DescribedSession): SessionMetadata {
   return {
     ...liveSessionMetadata(session),
     pid: session.pid ?? null,

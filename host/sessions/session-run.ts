@@ -18,9 +18,9 @@ export interface SessionRun {
   /** How the last run ended without success. */
   runOutcome: RunOutcome | undefined;
   /** The newest event of each running tool, by call id. */
-  readonly activeTools: Map<string, JsonRecord>;
+  activeTools: ReadonlyMap<string, JsonRecord>;
   /** The agent's dialogs that wait for the user. */
-  readonly pendingExtensionUiRequests: Map<string, JsonRecord>;
+  pendingExtensionUiRequests: ReadonlyMap<string, JsonRecord>;
 }
 
 /** Brings the run up to date with one event of the agent. */
@@ -51,7 +51,7 @@ export function followRun(run: SessionRun, event: JsonRecord): void {
     case 'tool_execution_start':
     case 'tool_execution_update':
     case 'tool_execution_end':
-      followTool(run.activeTools, event);
+      run.activeTools = withTool(run.activeTools, event);
       break;
     case 'auto_retry_start':
       run.runOutcome = undefined;
@@ -71,23 +71,25 @@ export function followRun(run: SessionRun, event: JsonRecord): void {
       break;
     case 'extension_ui_request':
       if (isPiExtensionDialogRequest(event) && typeof event.id === 'string' && event.id !== '') {
-        run.pendingExtensionUiRequests.set(event.id, event);
+        run.pendingExtensionUiRequests = new Map(run.pendingExtensionUiRequests).set(event.id, event);
       }
       break;
     case 'agent_settled':
       run.isStreaming = false;
       run.streamingMessage = undefined;
       run.retry = undefined;
-      run.activeTools.clear();
-      run.pendingExtensionUiRequests.clear();
+      run.activeTools = new Map();
+      run.pendingExtensionUiRequests = new Map();
       break;
   }
 }
 
-function followTool(activeTools: Map<string, JsonRecord>, event: JsonRecord): void {
+function withTool(activeTools: SessionRun['activeTools'], event: JsonRecord): SessionRun['activeTools'] {
   const { type, toolCallId } = event;
-  if (typeof toolCallId !== 'string') return;
-  if (type === 'tool_execution_end') activeTools.delete(toolCallId);
+  if (typeof toolCallId !== 'string') return activeTools;
+  const tools = new Map(activeTools);
+  if (type === 'tool_execution_end') tools.delete(toolCallId);
   // A client that joins later must still take it for a start.
-  else activeTools.set(toolCallId, { ...activeTools.get(toolCallId), ...event, type: 'tool_execution_start' });
+  else tools.set(toolCallId, { ...tools.get(toolCallId), ...event, type: 'tool_execution_start' });
+  return tools;
 }

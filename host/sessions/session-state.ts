@@ -1,0 +1,48 @@
+import type { JsonRecord } from '../../contracts/common.ts';
+import { type ModelValue, parseModelSpecToModel } from '../../contracts/model-spec.ts';
+import type { PiMessageQueue } from '../../contracts/pi-rpc.ts';
+import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
+import type { ContextUsage } from './context-usage.ts';
+import type { SessionRun } from './session-run.ts';
+
+/**
+ * What a live session knows of its agent. Everybody may read it, and only `SessionEvents` writes it, as the agent reports.
+ * Lists and maps are replaced and never changed, so whoever has taken one can keep it.
+ */
+export class SessionState implements Readonly<SessionRun> {
+  readonly createdAt = new Date().toISOString();
+  readonly lastActiveAt: string = this.createdAt;
+  /** The time of the newest user or assistant message; empty without one. */
+  readonly lastConversationAt: string = '';
+
+  readonly modelSpec: string;
+  readonly model: ModelValue | undefined;
+  readonly thinkingLevel: string;
+  readonly autoCompactionEnabled: boolean = true;
+  readonly contextUsage: ContextUsage | undefined;
+  readonly piQueue: PiMessageQueue = { steering: [], followUp: [] };
+
+  readonly isStreaming: boolean = false;
+  readonly isCompacting: boolean = false;
+  readonly streamingMessage: JsonRecord | undefined;
+  readonly retry: RetryState | undefined;
+  readonly runOutcome: RunOutcome | undefined;
+  readonly activeTools: ReadonlyMap<string, JsonRecord> = new Map();
+  readonly pendingExtensionUiRequests: ReadonlyMap<string, JsonRecord> = new Map();
+
+  /** The beginnings of the messages that the agent took up. */
+  readonly userMessages: readonly string[] = [];
+  /** What the user attached to the latest message: the only contexts that the agent may look at. */
+  readonly activeGeoContextIds: readonly string[] = [];
+  readonly activeCanvasContextIds: readonly string[] = [];
+
+  constructor(modelSpec: string) {
+    const { model, level = 'off' } = parseModelSpecToModel(modelSpec);
+    this.modelSpec = modelSpec;
+    this.model = model;
+    this.thinkingLevel = level;
+  }
+}
+
+/** The same state in the hands of `SessionEvents`. */
+export type WritableSessionState = { -readonly [Member in keyof SessionState]: SessionState[Member] };
