@@ -1,13 +1,13 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { ResolvedPlanModule, ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { buildSessionPiLaunch, type SessionLaunchInput, type SessionLaunchSettings } from './session-launch.ts';
 import { forEachService } from './session-services.ts';
 
-const folder = temporaryFolder();
+let folder: string;
 
 function write(path: string, text: string): string {
   const file = join(folder, path);
@@ -38,7 +38,8 @@ function module(id: string, entrypoints: ResolvedPlanModule['entrypoints']): Res
 let settings: SessionLaunchSettings;
 let input: SessionLaunchInput;
 let prompt: string;
-beforeAll(() => {
+beforeEach(() => {
+  folder = temporaryFolder();
   const skill = { kind: 'skill' as const, path: write('roads/SKILL.md', '---\nname: roads\n---\n# Roads') };
   const extension = { kind: 'extension' as const, path: write('tools/tool.mjs', '') };
   prompt = write('roads/prompt.md', ' In {{TASK_WORKING_DIRECTORY}}: {{DATA_ROOT}}, {{KNOWLEDGE_ROOT}}. {{name}}\n');
@@ -108,7 +109,6 @@ it('hands an agent exactly what is in its plan', () => {
   ]);
 });
 
-// Each damage is noticed before those that were done already.
 it.each<[string, () => void]>([
   [
     'Unknown project prompt placeholders: {{HOME}}, {{USER}}',

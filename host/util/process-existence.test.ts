@@ -2,14 +2,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { hostPlatform } from './host-platform.ts';
 import { hasSuccessor } from './process-existence.ts';
 
 test('a system that could not tell about a process is asked again', () => {
   const answer = join(temporaryFolder(), 'answer.json');
   const script = `process.stdout.write(require('fs').readFileSync(${JSON.stringify(answer)}))`;
-  Object.assign(hostPlatform.processInspection, { command: process.execPath, args: ['-e', script] });
-  expect(hasSuccessor(7, 0)).toBe(false);
+  const system = { command: process.execPath, args: ['-e', script] };
+  expect(hasSuccessor(7, 0, system)).toBe(false);
   writeFileSync(answer, '{"startedAt":"2026-01-01T00:00:00Z"}');
-  expect(hasSuccessor(7, 0)).toBe(true);
+  expect(hasSuccessor(7, 0, system)).toBe(true);
 });

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { asRecord } from '../../contracts/common.ts';
 import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
-import { hostPlatform } from './host-platform.ts';
+import { type HostProfile, hostPlatform } from './host-platform.ts';
 
 /**
  * How long the system may take to tell about a process. On a slow disk, the first PowerShell after a boot takes several
@@ -13,6 +13,9 @@ export const SYSTEM_ANSWER_MS = hostPlatform.processInspection.command ? 15_000 
 
 /** The system and this program note the time of one start at two moments. */
 const START_TOLERANCE_MS = 10_000;
+
+/** The program that tells about a process; systems without one are not asked. */
+type SystemQuestion = Pick<HostProfile['processInspection'], 'command' | 'args'>;
 
 let bootId: string | undefined;
 /** Asking takes long, and the answer for one start never changes. */
@@ -61,8 +64,11 @@ export function processExited(pid: number): boolean {
  * Whether the id of a program that began at `startedAt` belongs to a later one by now. Only Windows is asked, which gives ids
  * away again at once and has no boot identity to tell old ones by. Every doubt counts as no.
  */
-export function hasSuccessor(pid: number, startedAt: number): boolean {
-  const { command, args = [] } = hostPlatform.processInspection;
+export function hasSuccessor(
+  pid: number,
+  startedAt: number,
+  { command, args = [] }: SystemQuestion = hostPlatform.processInspection,
+): boolean {
   if (command === undefined) return false;
   const key = `${pid} ${startedAt}`;
   const known = successors.get(key);
