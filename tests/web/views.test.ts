@@ -37,12 +37,59 @@ test('the focus returns to the citation that was opened, though its message was 
 
 test('an answer has its code coloured, and what its text calls an element is none', async () => {
   const page = await open('markdown');
-  await page.locator('pre code span', { hasText: 'return' }).waitFor();
+  await page.locator('pre code').getByText('return', { exact: true }).waitFor();
   await page.getByText('<img src=x onerror=alert(1)>').waitFor();
   expect(await page.locator('.markdown img').count()).toBe(0);
   expect(
     await page.locator('.markdown a').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
   ).toEqual(['https://example.com/reports/a_b_c.pdf', 'https://example.com/x_y_z']);
+});
+
+const GROWING = `# 延误 *a* \`b\`
+first line of **three** with [a link](https://h/a_b)
+| not a table |
+- item one
+- [x] done
+  * inner
+1. one
+2. two [[cite:e_1, e_2]]
+> quoted
+> more
+after
+| a | b | c |
+|:-:|--:|--|
+| 1 | **2** | \`x|y\` |
+| 3 | 4 |
+| - | - | - |
+text \`\`\`js
+x
+\`\`\` on
+\`\`\`py
+# no heading
+
+| a | b |
+|--|--|
+\`\`\`
+- x
+---
+
+| d | e |
+--|--
+| 5 | 6 |
+
+> a quote
+> alone
+
+  - a
+  - b
+
+3. three
+![p](https://other/p.png) end`;
+
+test('a text that grows shows what it does when it is drawn at once, and leaves a selection alone', async () => {
+  const page = await open('markdown');
+  const script = `import('/tests/web/trial/growing-text.ts').then((module) => module.growthFaults(${JSON.stringify(GROWING)}))`;
+  expect(await page.evaluate(script)).toEqual({ faults: [], selected: '延误' });
 });
 
 test('the canvas goes by the keyboard, and tells of an attachment only where it was made', async () => {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -43,8 +43,8 @@ interface ComposerProps {
   onOpenCitationManager(): void;
 }
 
-/** Where the user writes, with everything that goes along or still waits. */
-export function Composer(props: ComposerProps) {
+/** Where the user writes, with everything that goes along or still waits. An answer that grows above it changes nothing here. */
+export const Composer = memo(function Composer(props: ComposerProps) {
   const { sessionId, session, streaming, compacting, attachments, retryDraft } = props;
   const { t } = useTranslation();
   const [error, setError] = useState('');
@@ -182,7 +182,7 @@ export function Composer(props: ComposerProps) {
       <Alert>{error}</Alert>
     </div>
   );
-}
+});
 
 function fitHeight(field: HTMLElement | null): void {
   if (!field) return;

@@ -63,6 +63,7 @@ export function ConversationThread({
   const attachments = useAttachments(sessionId) ?? NO_ATTACHMENTS;
   const [retryDraft, setRetryDraft] = useState<{ readonly message: string }>();
   const [isManagerOpen, setManagerOpen] = useState(false);
+  const openManager = useCallback(() => setManagerOpen(true), []);
   const { error: attachmentError, reload: reloadAttachments } = useAttachmentList(sessionId);
 
   const entries = state?.snapshotEntries ?? NO_ENTRIES;
@@ -197,7 +198,7 @@ export function ConversationThread({
         attachmentError={attachmentError}
         onReloadAttachments={reloadAttachments}
         onCitationEnvelope={setEnvelope}
-        onOpenCitationManager={() => setManagerOpen(true)}
+        onOpenCitationManager={openManager}
       />
       {isManagerOpen && <CitationManager sessionId={sessionId} onClose={() => setManagerOpen(false)} />}
     </div>

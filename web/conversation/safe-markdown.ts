@@ -32,16 +32,18 @@ export const MARKDOWN_ALLOWED_ATTRIBUTES = new Map<string, RegExp>([
   ['type', anything],
 ]);
 
-/** A message's text as HTML that may stand in the page, in the page's language. */
-export function renderSafeMarkdown(
+/** A message's text as elements that may stand in the page, in the page's language. */
+export function safeMarkdown(
   markdown: string,
   numbers?: CitationNumbers,
   resourceLinks: ResourceLinks = {},
-): string {
+): DocumentFragment {
   const links = Object.entries(resourceLinks).map(([link, address]) => [link, new URL(address, location.origin).href]);
-  const template = safeTemplate(renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links)));
-  holdForeignPictures(template.content);
-  return template.innerHTML;
+  const { content } = safeTemplate(
+    renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links)),
+  );
+  holdForeignPictures(content);
+  return content;
 }
 
 /** What the renderer wrote as elements that may stand in the page. A template's content is inert: nothing in it loads or runs. */

@@ -1,0 +1,115 @@
+import { FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
+
+/**
+ * Draws a Markdown text that grows, without touching what stands in the page already: rows join their table, items their list,
+ * and words their paragraph. What is selected stays selected.
+ */
+
+/** The beginning of a text that is drawn for good, and where its end lies in the page. */
+export interface SettledMarkdown {
+  readonly text: string;
+  /** Of the table that it ends in: without them the next row would be a paragraph. */
+  readonly tableHead: string;
+  readonly blocks: number;
+  /** Of the list or the table behind those blocks, which the text ends in. */
+  readonly rows: number;
+}
+
+const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0 };
+
+/** Lines that belong to nothing before them, and that don't make a table's head of the line before. */
+const NEW_LINE = /^(?![\s>]|[-:| ]*$)/;
+
+/** Given what the last drawing settled, it goes on from there. */
+export function drawMarkdown(
+  element: Element,
+  text: string,
+  isGrowing: boolean,
+  render: (markdown: string) => DocumentFragment,
+  before = NOTHING,
+): SettledMarkdown {
+  let settled = text.startsWith(before.text) ? before : NOTHING;
+  const restOfText = () => settled.tableHead + text.slice(settled.text.length);
+  const added = isGrowing ? settledPart(restOfText()) : '';
+  if (added.length > settled.tableHead.length) {
+    const content = render(added);
+    const newRows = rowsOf(content.lastChild);
+    const lines = added.split('\n');
+    const headEnd = lines.length - (newRows?.childNodes.length ?? 0);
+    const tableHead = newRows?.nodeName === 'TBODY' ? lines.slice(headEnd - 2, headEnd).join('\n') : '';
+    place(element, settled, content);
+    const open = rowsOf(element.lastChild);
+    const blocks = element.childNodes.length - (open ? 1 : 0);
+    const rows = open?.childNodes.length ?? 0;
+    settled = { text: settled.text + added.slice(settled.tableHead.length), tableHead, blocks, rows };
+  }
+  const rest = restOfText();
+  place(element, settled, render(isGrowing && settled.tableHead ? withWholeRow(rest) : rest));
+  return settled;
+}
+
+/** A row stands in its table from its first letter on, not below it until its last bar is there. */
+function withWholeRow(text: string): string {
+  return text.replace(/\n\|\s*$/, '').replace(/\n\|[^\n]*[^\n|\s][^\n|]*$/, '$&|');
+}
+
+/** All before the last paragraph, item or row: nothing that follows changes it. */
+function settledPart(text: string): string {
+  const lines = text.replace(FENCED_BLOCK, (block) => ' '.repeat(block.length)).split('\n');
+  // Code may still begin there.
+  const opening = lines.findIndex((line) => line.includes('```'));
+  const end = lines.findLastIndex((line, index) => NEW_LINE.test(line) && (opening < 0 || index <= opening));
+  return text.slice(0, lines.slice(0, Math.max(0, end)).join('\n').length);
+}
+
+function rowsOf(block: Node | null | undefined): Element | null {
+  if (!(block instanceof Element)) return null;
+  return block.matches('ul, ol') ? block : block.querySelector(':scope > table > tbody');
+}
+
+function place(element: Element, { blocks, rows }: SettledMarkdown, content: DocumentFragment): void {
+  let start = blocks;
+  const open = rows > 0 ? rowsOf(element.childNodes[blocks]) : null;
+  if (open) {
+    const more = rowsOf(content.firstChild);
+    const isSameKind = more?.nodeName === open.nodeName;
+    become(open, isSameKind ? [...more.childNodes] : [], rows);
+    if (isSameKind) content.firstChild?.remove();
+    start += 1;
+  }
+  become(element, [...content.childNodes], start);
+}
+
+/** Gives an element these children behind the first ones. What is the same already isn't touched. */
+function become(element: Element, wanted: readonly ChildNode[], start = 0): void {
+  const present = [...element.childNodes].slice(start);
+  for (const surplus of present.splice(wanted.length)) surplus.remove();
+  const added = wanted.slice(present.length);
+  for (const [index, node] of present.entries()) {
+    const next = wanted[index];
+    if (!next || node.isEqualNode(next)) continue;
+    if (node instanceof Text && next instanceof Text) {
+      const same = commonLength(node.data, next.data);
+      node.replaceData(same, node.length - same, next.data.slice(same));
+    } else if (node instanceof Element && next instanceof Element && isSameTag(node, next)) {
+      become(node, [...next.childNodes]);
+    } else node.replaceWith(next);
+  }
+  element.append(...added);
+}
+
+function commonLength(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length += 1;
+  return length;
+}
+
+function isSameTag(one: Element, other: Element): boolean {
+  const tag = (element: Element) => {
+    const shell = element.cloneNode() as Element;
+    // The page's own, for what is wider than its place.
+    shell.removeAttribute('tabindex');
+    return shell;
+  };
+  return tag(one).isEqualNode(tag(other));
+}
