@@ -143,12 +143,19 @@ test('what the user says comes into view, and a second press on the button that 
     await talk.settled(run);
   }
   const page = await openPage('Counting');
-  model.play([{ status: 400 }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
-  await say(page, 'Count them all');
   const isInView = async (part: Locator) => {
     const [shown, field] = [await part.boundingBox(), await messageField(page).boundingBox()];
     return shown && field && shown.y + shown.height < field.y;
   };
+  // A busy machine lays a long conversation out long after it has come.
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 20 });
+  await page.reload();
+  await eventually('the latest answer is in view', () => isInView(page.locator('.assistant-message').last()));
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+
+  model.play([{ status: 400 }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
+  await say(page, 'Count them all');
   const failure = page.getByRole('button', { name: 'Edit and ask again' });
   await eventually('the failure is in view', () => isInView(failure));
   // Every answer takes more lines then, as beside the canvas.
@@ -270,4 +277,25 @@ test('a page whose host was killed in the middle of a run finds back, and the ne
   await page.locator('.header-centre', { hasText: 'Saved' }).waitFor();
   await say(page, 'How many?');
   await page.getByText('Twelve.').waitFor();
+});
+
+test('an answer whose agent was killed is shown as broken off, also on another day, until the next one', async () => {
+  const { id } = await createConversation(host, { name: 'Counting' });
+  model.play([{ text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }, { text: 'Twelve.' }]);
+  const page = await openPage('Counting');
+  const note = page.getByText('The answer was broken off');
+  await say(page, 'Count the cars');
+  await page.getByText('cars cars').waitFor();
+  expect(await note.count()).toBe(0);
+  const { runtime } = await succeed(host, 'GET', `/api/conversations/${id}/snapshot`);
+  process.kill(runtime.pid, 'SIGKILL');
+  await note.waitFor();
+  expect(await page.getByText('cars cars').count()).toBe(1);
+  await page.reload();
+  await page.getByRole('button', { name: 'Edit and ask again' }).click();
+  await note.waitFor();
+  expect(await messageField(page).inputValue()).toBe('Count the cars');
+  await messageField(page).press('Enter');
+  await page.getByText('Twelve.').waitFor();
+  expect(await note.count()).toBe(0);
 });

@@ -15,6 +15,7 @@ import {
   displayJson,
   formatCount,
   imagePathsInOutput,
+  isEndedByUser,
   isReadTool,
   omitBinaryText,
   readToolPath,
@@ -53,7 +54,8 @@ const KIND_ICONS: Record<ToolKind, IconName> = {
 
 /** A call without a result is under way only as long as its run is. */
 export function toolState({ result, isError, status }: ToolCallView, isRunning = true): ToolState {
-  const state = uncertainToolOutcome(result) ?? (isError ? 'error' : status);
+  const failure = isError && (isEndedByUser(result) ? 'cancelled' : 'error');
+  const state = uncertainToolOutcome(result) ?? (failure || status);
   return !isRunning && (state === 'running' || state === 'preparing') ? 'interrupted' : state;
 }
 

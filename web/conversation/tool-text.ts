@@ -96,6 +96,15 @@ export function uncertainToolOutcome(result: unknown): 'unknown' | 'cancelled' |
   return CANCELLED_CODES.includes(code) ? 'cancelled' : undefined;
 }
 
+/** What the agent writes into the results of calls that the user has ended, or kept from beginning. */
+const ENDED_BY_USER = ['[Stopped by the user]', 'Cancelled by the user', 'Skipped: a new message arrived'];
+
+export function isEndedByUser(result: unknown): boolean {
+  const content = asRecord(result)?.content;
+  const text = Array.isArray(content) ? asRecord(content.at(-1))?.text : undefined;
+  return typeof text === 'string' && ENDED_BY_USER.some((words) => text.endsWith(words));
+}
+
 /** What the call is about, in a few words of its arguments. */
 export function toolSummary(args: JsonRecord): string {
   const telling = [args.path, args.command, args.query, args.url, args.title, args.action];

@@ -2,8 +2,8 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from 
 
 const NEAR_END_PX = 100;
 const SCROLLING_MS = 300;
-/** In this time a change has been laid out, also on a slow machine. */
-const DRAWING_MS = 300;
+/** So long after a change was laid out, pictures and texts that come into view may still change their height. */
+const SETTLING_MS = 300;
 /** How long a view goes on moving after it was pushed. */
 const MOMENTUM_MS = 1_000;
 const KEYS_UP = ['ArrowUp', 'PageUp', 'Home'];
@@ -15,12 +15,22 @@ const KEYS_UP = ['ArrowUp', 'PageUp', 'Home'];
  */
 export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: readonly unknown[]): () => void {
   const isAtEnd = useRef(true);
-  const changedAt = useRef(0);
+  /** When the latest change was laid out; on a busy machine that may take seconds, and until it is done it is for ever. */
+  const drawnAt = useRef(0);
   const scrolledUpAt = useRef(Number.NEGATIVE_INFINITY);
 
-  useLayoutEffect(() => {
-    changedAt.current = performance.now();
-  }, changes);
+  const frame = useRef(0);
+  /** The next frame lays out what has changed, whether or not any height changes with it; by the one after, that is over. */
+  function awaitLayout(): void {
+    drawnAt.current = Number.POSITIVE_INFINITY;
+    cancelAnimationFrame(frame.current);
+    frame.current = requestAnimationFrame(() => {
+      frame.current = requestAnimationFrame(() => {
+        drawnAt.current = performance.now();
+      });
+    });
+  }
+  useLayoutEffect(awaitLayout, changes);
 
   useEffect(() => {
     const element = viewport.current;
@@ -38,7 +48,7 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       if (!element) return;
       const now = performance.now();
       // A text that gets shorter for a moment moves the view up as well.
-      const isUser = now - pushedAt < MOMENTUM_MS || now - changedAt.current > DRAWING_MS;
+      const isUser = now - pushedAt < MOMENTUM_MS || now - drawnAt.current > SETTLING_MS;
       // The end itself moves up when the view gets higher.
       const isMovedUp = element.scrollTop < scrollTop && distanceToEnd(element) >= 1;
       if (isUser && isMovedUp) scrolledUpAt.current = now;
@@ -52,10 +62,15 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       if (!element) return;
       const now = performance.now();
       // In another width the text has another height, a while later as well: what is out of view is measured when it comes in.
-      if (element.clientHeight !== clientHeight || element.clientWidth !== clientWidth) changedAt.current = now;
-      const isDue = now - changedAt.current < DRAWING_MS;
+      if (element.clientHeight !== clientHeight || element.clientWidth !== clientWidth) {
+        drawnAt.current = Math.max(drawnAt.current, now);
+      }
+      const isDue = now - drawnAt.current < SETTLING_MS;
       const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
+      const { scrollTop: before } = element;
       if (isWanted) element.scrollTop = element.scrollHeight;
+      // What comes into view by that is measured only now.
+      if (element.scrollTop !== before) awaitLayout();
       ({ scrollTop, scrollHeight, clientHeight, clientWidth } = element);
     }
 
