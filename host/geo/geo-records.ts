@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import {
   type GeoClientContext,
   type GeoInteractionRequest,
@@ -9,9 +9,10 @@ import {
   parseGeoInteractionResponseStructured,
 } from '../../contracts/geo-interaction.ts';
 import { messageText } from '../../contracts/message-text.ts';
-import { anyText, listOf, matching, members } from '../../contracts/parser-kit.ts';
+import { matching } from '../../contracts/parser-kit.ts';
+import { MessageRefs, withMessageIds } from '../sessions/message-refs.ts';
 import type { GeoMessageRef, GeoSession } from '../sessions/session-geo.ts';
-import { conflict, Failure } from '../util/failure.ts';
+import { Failure } from '../util/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
@@ -36,7 +37,12 @@ export interface StoredGeoContext {
 
 const CONTEXT_ID = /^geoctx_[A-Za-z0-9_-]{12,64}$/;
 const REQUEST_ID = /^georeq_[A-Za-z0-9_-]{12,64}$/;
-const reference = members({ text: anyText, contextIds: listOf(matching(CONTEXT_ID, 71)) });
+const messageRefs = new MessageRefs(
+  'geo-interactions/message-refs.json',
+  'Geo',
+  'contextIds',
+  matching(CONTEXT_ID, 71),
+);
 
 function statePath(scope: ConversationScope, path: string): string {
   return conversationStatePath(scope, `geo-interactions/${path}`);
@@ -121,25 +127,11 @@ export function latestUnansweredGeoRequest(scope: ConversationScope): GeoInterac
 // --- Messages and their places ---
 
 export function readMessageRefs(directory: string, conversationId: string): GeoMessageRef[] {
-  const scope = { cwd: directory, conversationId };
-  const { version, refs } = readJsonObject(statePath(scope, 'message-refs.json'), { version: 1, refs: [] });
-  if (version !== 1 || !Array.isArray(refs) || !refs.every((ref) => reference(ref))) {
-    throw conflict('metadata_corrupt', 'Geo message reference metadata is corrupt.');
-  }
-  return refs as GeoMessageRef[];
+  return messageRefs.read({ cwd: directory, conversationId });
 }
 
-export function recordMessageRefs({ cwd, conversationId }: GeoSession, ref: GeoMessageRef): void {
-  if (ref.contextIds.length === 0) return;
-  const refs = readMessageRefs(cwd, conversationId);
-  const known = refs.findIndex((other) => keyOf(other) === keyOf(ref));
-  if (known < 0) refs.push(ref);
-  else refs[known] = ref;
-  writeJsonAtomic(statePath({ cwd, conversationId }, 'message-refs.json'), { version: 1, refs });
-}
-
-function keyOf({ timestamp = '', text }: GeoMessageRef): string {
-  return `${timestamp}\n${text}`;
+export function recordMessageRefs(session: GeoSession, ref: GeoMessageRef): void {
+  if (ref.contextIds.length > 0) messageRefs.record(session, ref);
 }
 
 /** The entries with the ids of their places on the messages that lack them. */
@@ -150,13 +142,8 @@ export function applyGeoMessageRefs(entries: readonly JsonRecord[], refs: readon
     if (ref.timestamp !== undefined) byTime.set(time, [...(byTime.get(time) ?? []), ref]);
   }
   if (byTime.size === 0) return [...entries];
-  return entries.map((entry) => {
-    const message = asRecord(entry.message);
-    if (message?.role !== 'user' || Object.hasOwn(message, 'geoContextIds')) return entry;
-    const candidates = message.timestamp === undefined ? [] : (byTime.get(String(message.timestamp)) ?? []);
-    if (candidates.length === 0) return entry;
-    const text = messageText(message.content);
-    const { contextIds = [] } = candidates.find((candidate) => candidate.text === text) ?? {};
-    return contextIds.length > 0 ? { ...entry, message: { ...message, geoContextIds: contextIds } } : entry;
+  return withMessageIds(entries, 'geoContextIds', ({ timestamp, content }) => {
+    const candidates = timestamp === undefined ? undefined : byTime.get(String(timestamp));
+    return candidates?.find(({ text }) => text === messageText(content))?.contextIds;
   });
 }

@@ -2,13 +2,10 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { SessionGeoInteraction } from '../../contracts/session.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import type { MessageRef } from './message-refs.ts';
 
 /** Which message of a conversation named which places on the map. */
-export interface GeoMessageRef {
-  text: string;
-  timestamp?: number | string;
-  contextIds: string[];
-}
+export type GeoMessageRef = MessageRef<'contextIds'>;
 
 /** What the map needs of a live session. */
 export interface GeoSession {
