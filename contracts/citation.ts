@@ -137,6 +137,7 @@ export interface CitationEnvelope {
 /** The record that a workspace stores: every inline source has its value. */
 export interface CitationRegistry extends CitationEnvelope {
   schemaVersion: 2;
+  /** The registry's own id, which belongs to its workspace and to no session. */
   sessionId: string;
 }
 

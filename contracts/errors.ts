@@ -5,6 +5,7 @@ export interface AppError {
   code: string;
   category: 'transport' | 'session' | 'protocol' | 'runtime' | 'extension';
   message: string;
+  /** A live session's id in the host's errors, a conversation's in those that arise in the page. */
   sessionId?: string;
   /** Whether repeating the same request can succeed. */
   retryable: boolean;

@@ -86,6 +86,7 @@ export type GeoClientContext = {
 export interface GeoInteractionRequest {
   version: 1;
   requestId: string;
+  /** The live session whose agent asks. */
   sessionId: string;
   visualizationId: string;
   sceneRevision: number;
@@ -119,6 +120,7 @@ export type GeoInteractionResponse = { version: 1; requestId: string; completedA
 export interface GeoScreenshotRequest {
   version: 1;
   requestId: string;
+  /** The live session whose agent asks. */
   sessionId: string;
   visualizationId: string;
   sceneRevision: number;

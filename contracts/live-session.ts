@@ -10,8 +10,10 @@ import type { ResolvedSessionPlan } from './session-plan.ts';
 /** The records of a live conversation that the host's frames and snapshots carry. */
 
 export interface LiveSessionMetadata {
+  /** New with every start of the agent. Commands and frames carry it as `sessionId`. */
   id: string;
   workspaceId: string | null;
+  /** Stays the same for as long as there is the conversation. */
   conversationId: string | null;
   /** "provider/id" with an optional thinking level, or empty. */
   modelSpec: string;

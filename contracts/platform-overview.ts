@@ -62,6 +62,7 @@ export interface ToolDiagnostic {
   /** The tool's name inside the agent. */
   piName: string;
   contractVersion: string;
+  /** The live session that was asked, if one runs. */
   sessionId?: string;
   observedRevision?: number;
   observedAt?: string;

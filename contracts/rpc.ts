@@ -5,6 +5,7 @@ export interface RpcCommand {
   id?: string;
   /** Names the command across repetitions: the commands that must happen at most once run once per id. */
   clientCommandId?: string;
+  /** The live session that the command is for: its `id`, not that of its conversation. */
   sessionId?: string;
   model?: string;
   provider?: string;

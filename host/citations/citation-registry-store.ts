@@ -35,8 +35,8 @@ const KEPT_REGISTRIES = 8;
 const writers = new KeyedQueue();
 const readRegistries = new Map<string, { version: string; registry: CitationRegistry }>();
 
-export function emptyCitationRegistry(sessionId: string): CitationRegistry {
-  return { ...citationEnvelope([], []), schemaVersion: 2, sessionId };
+export function emptyCitationRegistry(registryId: string): CitationRegistry {
+  return { ...citationEnvelope([], []), schemaVersion: 2, sessionId: registryId };
 }
 
 export function citationEnvelope(sources: SourceVersion[], evidence: Evidence[]): CitationEnvelope {
@@ -55,12 +55,11 @@ export function inlineDigest(value: CitationInline): string {
 
 export class CitationRegistryStore {
   readonly cwd: string;
-  /** The id that the registry carries. */
-  readonly sessionId: string;
+  readonly registryId: string;
 
-  constructor(cwd: string, sessionId: string) {
+  constructor(cwd: string, registryId: string) {
     this.cwd = cwd;
-    this.sessionId = sessionId;
+    this.registryId = registryId;
   }
 
   get filePath(): string {
@@ -69,8 +68,8 @@ export class CitationRegistryStore {
 
   /** The registry, an empty one where nothing was registered yet. */
   async load(): Promise<CitationRegistry> {
-    const registry = (await this.stored()) ?? emptyCitationRegistry(this.sessionId);
-    if (registry.sessionId !== this.sessionId) throw new Failure('Citation registry belongs to another session.');
+    const registry = (await this.stored()) ?? emptyCitationRegistry(this.registryId);
+    if (registry.sessionId !== this.registryId) throw new Failure('Citation registry belongs to another session.');
     return registry;
   }
 
@@ -108,8 +107,8 @@ export class CitationRegistryStore {
   /** Takes over what another workspace has registered, but nothing that goes by an id which means something else here. */
   async adopt(registry: CitationRegistry): Promise<void> {
     const read = async () => ({
-      ...((await this.stored()) ?? emptyCitationRegistry(this.sessionId)),
-      sessionId: this.sessionId,
+      ...((await this.stored()) ?? emptyCitationRegistry(this.registryId)),
+      sessionId: this.registryId,
     });
     await this.add(registry, read, () => {});
   }

@@ -102,6 +102,7 @@ export interface PiRpcSessionOptions {
  * goes on to the clients. Nothing runs before `start`, and after `terminate` has returned nothing is left of it.
  */
 export class PiRpcSession extends SessionState {
+  /** Names this one start of the agent; elsewhere it is called `sessionId`. */
   readonly id = makeSessionId();
   readonly manager: SessionRegistry;
   readonly cwd: string;

@@ -32,16 +32,17 @@ export class SessionHistories {
 
   /** Every row of a history, however long it is, while others are served. A missing file has none. */
   async read(file: string): Promise<readonly JsonRecord[]> {
-    const sessionId = basename(file);
+    // Warnings are limited for each session, and here for each history.
+    const source = { sessionId: basename(file) };
     const history = this.open(file);
     try {
       await history.load();
     } catch (error) {
-      this.diagnose('session_history_read_failed', { sessionId });
+      this.diagnose('session_history_read_failed', source);
       throw error;
     }
     const count = history.malformedLines + (history.tail === 'torn' ? 1 : 0);
-    if (count > 0) this.diagnose('session_history_malformed_rows', { sessionId, count });
+    if (count > 0) this.diagnose('session_history_malformed_rows', { ...source, count });
     return history.rows;
   }
 
