@@ -10,7 +10,7 @@ import { appError, protocolError } from '../../contracts/errors.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
 import { Failure } from '../util/failure.ts';
-import type { PiRpcSession, SessionRuntimeDependencies } from './pi-rpc-session.ts';
+import type { PiRpcSession, SessionRegistry, SessionRuntimeDependencies } from './pi-rpc-session.ts';
 import { SessionJobs } from './session-jobs.ts';
 
 /** A client that reads slower than the agents write is cut off before the host buffers more than this for it. */
@@ -31,7 +31,7 @@ export type CloseReason =
  * The one registry of live conversations and of the clients that watch them. Every frame carries the host's clock, by
  * which clients order frames and snapshots.
  */
-export class LiveSessionManager {
+export class LiveSessionManager implements SessionRegistry {
   readonly sessions = new Map<string, PiRpcSession>();
   /** Each with the connection below it. */
   readonly clients = new Map<WebSocket, Duplex>();
