@@ -163,9 +163,10 @@ export class AnswerSource {
     this.storeAnswer(this.newAnswer(), 'aborted');
   }
 
-  /** Stores what has come in of an answer, for a process that ends now. */
+  /** Stores what has come in of an answer, for a process that ends now. By its error it differs from one that the user stopped. */
   storeUnfinished(): void {
-    if (this.answering?.isBegun) this.storeAnswer(this.answering, 'aborted');
+    const errorMessage = 'The agent ended in the middle of this answer';
+    if (this.answering?.isBegun) this.storeAnswer(this.answering, 'aborted', { errorMessage });
   }
 
   /** How many tokens the next request would take. */

@@ -275,6 +275,7 @@ test('a page whose host was killed in the middle of a run finds back, and the ne
   host = await startHost({ home: host.home, parameters: ['--port', String(host.port)] });
   await page.getByText('Connected', { exact: true }).waitFor();
   await page.locator('.header-centre', { hasText: 'Saved' }).waitFor();
+  await page.getByText('What was written until then is kept').waitFor();
   await say(page, 'How many?');
   await page.getByText('Twelve.').waitFor();
 });

@@ -1,10 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { citationEvidenceIndex, citationLocatorText } from '../../contracts/citation-compiler.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
+import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { failureText } from '../shared/failure-text.ts';
+import { useConversationRecord } from '../shared/kernel-hooks.ts';
 import { useCitationOpener } from '../shared/openers.ts';
 
 /** What the user types to cite something. */
@@ -40,6 +42,13 @@ export function useCitationInsert(
   const [envelope, setEnvelope] = useState<CitationEnvelope | null>();
   const listing = useRef(new AbortController());
   useEffect(() => () => listing.current.abort(), []);
+  const isLive = Boolean(useConversationRecord(sessionId)?.liveSessionId);
+  const openAgain = useEffectEvent(() => {
+    if (isOpen && envelope === undefined) void open();
+  });
+  useEffect(() => {
+    if (isLive) openAgain();
+  }, [isLive]);
 
   async function open() {
     listing.current.abort();
@@ -48,6 +57,7 @@ export function useCitationInsert(
     setOpen(true);
     setEnvelope(undefined);
     setError('');
+    if (!isLive) return;
     try {
       const page = await browserKernel.commands.citation.list(sessionId, { offset: 0, signal });
       if (!signal.aborted) setEnvelope(page);
@@ -95,6 +105,7 @@ export function CitationPicker({
 }) {
   const { t } = useTranslation();
   const openCitation = useCitationOpener();
+  const isLive = Boolean(useConversationRecord(sessionId)?.liveSessionId);
   return (
     <div className="citation-picker" role="listbox" aria-label={t('conversation.chooseCitation')}>
       <header>
@@ -102,7 +113,8 @@ export function CitationPicker({
         <IconButton icon="close" label={t('conversation.closeCitationPicker')} onClick={onClose} />
       </header>
       {candidates.length === PAGE_SIZE && <p className="note">{t('citation.firstPage')}</p>}
-      {candidates.length === 0 && (
+      {!isLive && <ConversationNeeded conversationId={sessionId} text={t('citation.waits')} />}
+      {isLive && candidates.length === 0 && (
         <p className="note" role="status">
           {t(isLoading ? 'conversation.loadingCitations' : 'conversation.noInsertableCitation')}
         </p>

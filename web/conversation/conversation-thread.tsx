@@ -3,7 +3,7 @@ import { messageOutcome } from '../../contracts/run-feedback.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
+import { type TranscriptMessage, visibleMessageText, wasInterrupted } from '../runtime/transcript.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { Button } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
@@ -110,7 +110,9 @@ export function ConversationThread({
   const retry = useCallback(
     (message: TranscriptMessage) => {
       const draft =
-        message.stopReason === 'length' ? t('conversation.continueDraft') : promptBefore(sessionId, message);
+        message.stopReason === 'length' || wasInterrupted(message)
+          ? t('conversation.continueDraft')
+          : promptBefore(sessionId, message);
       if (draft !== undefined) setRetryDraft({ message: draft });
     },
     [sessionId, t],
@@ -164,7 +166,7 @@ export function ConversationThread({
             }}
           />
           {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
-          {unanswered && <InterruptedNote isQuestion={unanswered.role === 'user'} onGoOn={goOn} />}
+          {unanswered && <InterruptedNote after={unanswered} onGoOn={goOn} />}
           <RunEnd isActive={isActive} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
           {isBareWorking && !live.retry && !live.outcome && (
             <ExecutionGroup
@@ -258,12 +260,14 @@ function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
 }
 
 /** Nobody knows any more what ended the run; without a word it would pass for finished. */
-function InterruptedNote({ isQuestion, onGoOn }: { isQuestion: boolean; onGoOn: () => void }) {
+function InterruptedNote({ after, onGoOn }: { after: TranscriptMessage; onGoOn: () => void }) {
   const { t } = useTranslation();
+  const isQuestion = after.role === 'user';
+  const wasWriting = isQuestion || after.isUnfinished;
   return (
     <div className="outcome" data-status="interrupted" role="status">
       <strong>{t('conversation.interrupted')}</strong>
-      <p>{t('conversation.interruptedText')}</p>
+      <p>{t(wasWriting ? 'conversation.interruptedText' : 'conversation.interruptedWork')}</p>
       <Button variant="outline" onClick={onGoOn}>
         {t(isQuestion ? 'conversation.prepareRetry' : 'conversation.prepareContinue')}
       </Button>

@@ -1,7 +1,7 @@
 import { type MouseEvent, memo } from 'react';
 import { messageOutcome, type RunOutcome } from '../../contracts/run-feedback.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { type TranscriptMessage, visibleMessageText } from '../runtime/transcript.ts';
+import { type TranscriptMessage, visibleMessageText, wasInterrupted } from '../runtime/transcript.ts';
 import { Button } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
@@ -100,6 +100,7 @@ export const AssistantMessage = memo(function AssistantMessage({
       {outcome && (
         <OutcomeFeedback
           outcome={outcome}
+          isInterrupted={wasInterrupted(message)}
           words={message.errorMessage}
           unconfirmedTool={unconfirmedTool}
           wasRetried={wasRetried}
@@ -115,6 +116,7 @@ export const AssistantMessage = memo(function AssistantMessage({
 
 function OutcomeFeedback({
   outcome,
+  isInterrupted,
   words,
   unconfirmedTool,
   wasRetried,
@@ -122,6 +124,7 @@ function OutcomeFeedback({
   onRetry,
 }: {
   outcome: RunOutcome;
+  isInterrupted: boolean;
   /** What the provider said. */
   words: unknown;
   unconfirmedTool: boolean;
@@ -133,6 +136,19 @@ function OutcomeFeedback({
   const reason = outcome.status === 'failed' ? outcome.reason : undefined;
   // A failure of no known kind explains itself better than a guess at its cause does.
   const hasOwnWords = reason === 'provider' && typeof words === 'string' && words.trim() !== '';
+  if (isInterrupted) {
+    return (
+      <div className="outcome" data-status="interrupted" role="status">
+        <strong>{t('conversation.interrupted')}</strong>
+        <p>{t('conversation.interruptedKept')}</p>
+        {onRetry && (
+          <Button variant="outline" onClick={onRetry}>
+            {t('conversation.prepareContinue')}
+          </Button>
+        )}
+      </div>
+    );
+  }
   return (
     <div className="outcome" data-status={wasRetried ? 'retried' : outcome.status} role={reason ? 'alert' : 'status'}>
       <strong>{t(`conversation.${outcome.status}`)}</strong>

@@ -13,9 +13,9 @@ import { toolCardOpenState } from './tool-card-state.ts';
 import {
   baseName,
   displayJson,
+  failureState,
   formatCount,
   imagePathsInOutput,
-  isEndedByUser,
   isReadTool,
   omitBinaryText,
   readToolPath,
@@ -54,8 +54,7 @@ const KIND_ICONS: Record<ToolKind, IconName> = {
 
 /** A call without a result is under way only as long as its run is. */
 export function toolState({ result, isError, status }: ToolCallView, isRunning = true): ToolState {
-  const failure = isError && (isEndedByUser(result) ? 'cancelled' : 'error');
-  const state = uncertainToolOutcome(result) ?? (failure || status);
+  const state = isError ? failureState(result) : (uncertainToolOutcome(result) ?? status);
   return !isRunning && (state === 'running' || state === 'preparing') ? 'interrupted' : state;
 }
 

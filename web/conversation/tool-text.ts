@@ -98,11 +98,17 @@ export function uncertainToolOutcome(result: unknown): 'unknown' | 'cancelled' |
 
 /** What the agent writes into the results of calls that the user has ended, or kept from beginning. */
 const ENDED_BY_USER = ['[Stopped by the user]', 'Cancelled by the user', 'Skipped: a new message arrived'];
+/** And of those that ended with the agent itself. */
+const INTERRUPTED = 'Interrupted, the result is unknown';
 
-export function isEndedByUser(result: unknown): boolean {
+/** Whether a call without success has failed, or only didn't come to its end. */
+export function failureState(result: unknown): 'error' | 'unknown' | 'cancelled' {
+  const uncertain = uncertainToolOutcome(result);
+  if (uncertain) return uncertain;
   const content = asRecord(result)?.content;
-  const text = Array.isArray(content) ? asRecord(content.at(-1))?.text : undefined;
-  return typeof text === 'string' && ENDED_BY_USER.some((words) => text.endsWith(words));
+  const text = String((Array.isArray(content) && asRecord(content.at(-1))?.text) || '');
+  if (text.startsWith(INTERRUPTED)) return 'unknown';
+  return ENDED_BY_USER.some((words) => text.endsWith(words)) ? 'cancelled' : 'error';
 }
 
 /** What the call is about, in a few words of its arguments. */

@@ -85,7 +85,7 @@ export function MapMount({
     <div className="map-frame">
       <div ref={container} className="map-canvas" />
       {children}
-      {isLoading && (
+      {isLoading && !isWaiting && (
         <p className="map-loading" role="status">
           {t('geo.dataLoading')}
         </p>

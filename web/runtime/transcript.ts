@@ -59,6 +59,11 @@ export function visibleMessageText(message: Message): string {
   return messageText(message?.content);
 }
 
+/** The agent ended in the middle of it: by itself, or with the application. What the user stops has no error. */
+export function wasInterrupted({ stopReason, errorMessage }: TranscriptMessage): boolean {
+  return stopReason === 'aborted' && Boolean(errorMessage);
+}
+
 export function reasoningText(message: Message): string {
   return thoughts(message).filter(Boolean).join('\n');
 }

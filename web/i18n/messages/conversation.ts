@@ -21,6 +21,11 @@ export const conversationMessages = {
     '这次回答没有完成，写到一半的文字没有保存。',
     'The answer was broken off. Its unfinished text isn’t saved.',
   ],
+  'conversation.interruptedWork': ['处理在得出回答之前中断了。', 'The work was broken off before there was an answer.'],
+  'conversation.interruptedKept': [
+    '这次回答没有完成，已写的部分保留在此。',
+    'The answer was broken off. What was written until then is kept.',
+  ],
   'conversation.answered': ['回答已完成', 'The answer is complete'],
   'conversation.speaker.user': ['你', 'You'],
   'conversation.speaker.assistant': ['Agent', 'Agent'],
