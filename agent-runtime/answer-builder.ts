@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../contracts/common.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import type { AssistantMessage, ToolCallPart } from './messages.ts';
 import { parsePartialObject } from './partial-json.ts';
 import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';

@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ImagePart } from '../contracts/extension.ts';
 import { parseThinkingLevel } from '../contracts/model-spec.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import type { Conversation } from './conversation.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { Extensions } from './extension-loader.ts';

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { JsonRecord } from '../contracts/common.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import { parseCommandLine, type StartOptions } from './command-line.ts';
 import { Commands } from './commands.ts';
 import { Conversation } from './conversation.ts';

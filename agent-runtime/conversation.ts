@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import type { JsonRecord } from '../contracts/common.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import { AnswerSource } from './answer-source.ts';
 import type { History } from './history.ts';
 import { type AcceptedMessage, ClosedError, MessageLog } from './message-log.ts';

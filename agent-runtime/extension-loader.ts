@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { ActivateExtension, CommandDefinition, ExtensionHost } from '../contracts/extension.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { History } from './history.ts';
 import type { ModelSelection } from './model-selection.ts';

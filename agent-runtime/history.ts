@@ -14,7 +14,7 @@ import {
 import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import type { HistoryEntry } from '../contracts/extension.ts';
 import { selectCurrentSessionBranch } from '../contracts/session.ts';
-import { failureCode } from '../host/util/failure.ts';
+import { failureCode } from '../node/failure.ts';
 import { entryMessage } from './messages.ts';
 
 /**

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { asPositiveInteger, asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ModelRecord, ProviderAuthStatus, ThinkingLevel } from '../contracts/model-library.ts';
 import { present } from '../contracts/parser-kit.ts';
-import { readJsonObject } from '../host/util/json-storage.ts';
+import { readJsonObject } from '../node/json-storage.ts';
 import { BUILTIN_PROVIDERS, type BuiltinProvider } from './builtin-providers.ts';
 import type { WireProtocol } from './wire/protocol.ts';
 import { wireProtocol } from './wire/wire-protocols.ts';

@@ -9,8 +9,8 @@ import type {
   ProviderAuthStatus,
 } from '../contracts/model-library.ts';
 import { present } from '../contracts/parser-kit.ts';
-import { messageOf } from '../host/util/failure.ts';
-import { readJsonObject, replaceFileAtomic } from '../host/util/json-storage.ts';
+import { messageOf } from '../node/failure.ts';
+import { readJsonObject, replaceFileAtomic } from '../node/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
 import { wireProtocol } from './wire/wire-protocols.ts';
 

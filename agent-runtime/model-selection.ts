@@ -1,6 +1,6 @@
 import { type ModelRecord, THINKING_LEVELS, type ThinkingLevel } from '../contracts/model-library.ts';
 import { parseThinkingLevel } from '../contracts/model-spec.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import type { History } from './history.ts';
 import { type ModelCatalogue, thinkingLevelsOf, type UsableModel } from './model-catalogue.ts';
 import type { ModelChoice } from './model-choice.ts';

@@ -1,5 +1,5 @@
 import type { ImagePart, TextPart } from '../contracts/extension.ts';
-import { oversizeOf, pictureType } from '../host/util/picture.ts';
+import { oversizeOf, pictureType } from '../node/picture.ts';
 import type { Message } from './messages.ts';
 import type { ContextRow } from './model-context.ts';
 

@@ -1,7 +1,7 @@
 import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
 import type { JsonRecord } from '../contracts/common.ts';
 import type { ToolCall, ToolDefinition, ToolOutput, ToolState } from '../contracts/extension.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { messageOf } from '../node/failure.ts';
 import type { ToolCallPart } from './messages.ts';
 
 /** Every tool of the conversation. A call never throws: whatever goes wrong is a result that the model can read. */

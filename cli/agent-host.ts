@@ -10,8 +10,8 @@ import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import { AGENT_HOST_PROTOCOL_VERSION, compatibleHostHealth, HOST_PROTOCOL_HEADER } from '../contracts/host-protocol.ts';
 import type { RpcCommand, RpcResponse } from '../contracts/rpc.ts';
 import type { MigrationStatus } from '../contracts/workspace-migration.ts';
-import { resolveAppPaths } from '../host/util/app-paths.ts';
-import { messageOf } from '../host/util/failure.ts';
+import { resolveAppPaths } from '../node/app-paths.ts';
+import { messageOf } from '../node/failure.ts';
 import { CliError, EXIT } from './cli-error.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '../host/util/failure.ts';
-import { ignoreOutputFailures } from '../host/util/output-failures.ts';
+import { messageOf } from '../node/failure.ts';
+import { ignoreOutputFailures } from '../node/output-failures.ts';
 import { APPLICATION_ROOT, type CliHost, openSocket, rpc, startHost, stopHost } from './agent-host.ts';
 import { CliError, EXIT, usageError } from './cli-error.ts';
 import { type CliOptions, helpText, parseCliArgs } from './cli-options.ts';

@@ -4,16 +4,16 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ModuleTrustRequest } from '../contracts/module-trust.ts';
-import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
-import { Failure, messageOf } from '../host/util/failure.ts';
-import { hostPlatform } from '../host/util/host-platform.ts';
-import { signalProcessTree } from '../host/util/process-tree.ts';
+import { createDiagnosticLogger, type DiagnosticLogger } from '../node/diagnostic-log.ts';
+import { Failure, messageOf } from '../node/failure.ts';
+import { hostPlatform } from '../node/host-platform.ts';
+import { signalProcessTree } from '../node/process-tree.ts';
 import {
   resolveFfmpegExecutables,
   resolvePythonExecutable,
   SHIPPED_PI_ENTRY,
   validateRuntimeManifest,
-} from '../host/util/runtime-resolver.ts';
+} from '../node/runtime-resolver.ts';
 import { checkHealth, readyAddress } from './host-health.ts';
 import { recordOutput } from './host-output.ts';
 import type { DesktopPaths } from './paths.ts';

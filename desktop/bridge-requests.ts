@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { toPosixPath } from '../host/util/path.ts';
+import { toPosixPath } from '../node/path.ts';
 import type { PageRequest, PlatformWindow } from './platform/platform.ts';
 import type { UpdateService } from './updates/update-service.ts';
 

@@ -2,8 +2,8 @@ import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { failureCode, messageOf } from '../host/util/failure.ts';
-import { renameWhenFree } from '../host/util/rename-when-free.ts';
+import { failureCode, messageOf } from '../node/failure.ts';
+import { renameWhenFree } from '../node/rename-when-free.ts';
 
 /** A download may take as long as it likes while something arrives. */
 const SILENCE_TIMEOUT_MS = 30_000;

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
-import { readJsonObject } from '../host/util/json-storage.ts';
+import { readJsonObject } from '../node/json-storage.ts';
 import type { Login } from './platform/platform.ts';
 
 /**

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import type { DiagnosticLogger, LogLevel } from '../host/util/diagnostic-log.ts';
+import type { DiagnosticLogger, LogLevel } from '../node/diagnostic-log.ts';
 
 const MAXIMUM_LINE_BYTES = 32 * 1024;
 

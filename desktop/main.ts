@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createDiagnosticLogger, type DiagnosticLogger } from '../host/util/diagnostic-log.ts';
-import { messageOf } from '../host/util/failure.ts';
-import { onHangUp } from '../host/util/hang-up.ts';
-import { hostPlatform } from '../host/util/host-platform.ts';
-import { ignoreOutputFailures } from '../host/util/output-failures.ts';
+import { createDiagnosticLogger, type DiagnosticLogger } from '../node/diagnostic-log.ts';
+import { messageOf } from '../node/failure.ts';
+import { onHangUp } from '../node/hang-up.ts';
+import { hostPlatform } from '../node/host-platform.ts';
+import { ignoreOutputFailures } from '../node/output-failures.ts';
 import { AgentHostSupervisor } from './agent-host-supervisor.ts';
 import { bridgeRequests } from './bridge-requests.ts';
 import { downloadToFile } from './downloads.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { resolveAppPaths } from '../host/util/app-paths.ts';
+import { resolveAppPaths } from '../node/app-paths.ts';
 
 export interface DesktopPaths {
   appRoot: string;

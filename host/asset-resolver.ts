@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import type { ModuleAsset, ModuleManifest } from '../contracts/module.ts';
-import { verifyChecksumFile } from './util/asset-integrity.ts';
-import { isWithin } from './util/path.ts';
+import { verifyChecksumFile } from '../node/asset-integrity.ts';
+import { isWithin } from '../node/path.ts';
 
 /**
  * Gives the enabled modules' data assets as verified directories. Nothing is cached: every answer is checked afresh, while

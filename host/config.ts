@@ -1,6 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { asRecord } from '../contracts/common.ts';
+import { ensureWritableAppPaths, resolveAppPaths } from '../node/app-paths.ts';
+import {
+  type FfmpegExecutables,
+  resolveFfmpegExecutables,
+  resolvePiExecutable,
+  resolvePythonExecutable,
+} from '../node/runtime-resolver.ts';
 import {
   type BrelkSettings,
   expandHomeIn,
@@ -9,13 +16,6 @@ import {
   userHome,
   writeBrelkSetting,
 } from './settings.ts';
-import { ensureWritableAppPaths, resolveAppPaths } from './util/app-paths.ts';
-import {
-  type FfmpegExecutables,
-  resolveFfmpegExecutables,
-  resolvePiExecutable,
-  resolvePythonExecutable,
-} from './util/runtime-resolver.ts';
 
 /**
  * The configuration of this process, read once while it loads. Only `server-main` and the module platform's own

@@ -1,10 +1,10 @@
+import { logHostError } from '../node/diagnostic-log.ts';
+import { Failure, failureCode } from '../node/failure.ts';
 import type { DesktopMessageChannel } from './desktop-messages.ts';
 import type { HostLifecycle } from './host-lifecycle.ts';
 import type { LiveSessionManager } from './sessions/live-session-manager.ts';
 import type { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import type { UpdatePreparation } from './update-preparation.ts';
-import { logHostError } from './util/diagnostic-log.ts';
-import { Failure, failureCode } from './util/failure.ts';
 import { agentState } from './workspaces/conversation-runtime.ts';
 
 /**

@@ -1,14 +1,14 @@
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
+import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
+import { failureCode } from '../node/failure.ts';
+import { onHangUp } from '../node/hang-up.ts';
+import { acquireWriteLease, type WriteLease } from '../node/json-storage.ts';
+import { processExited } from '../node/process-existence.ts';
 import type { HostAddresses } from './host-addresses.ts';
 import type { WebSocketEndpoint } from './http/websocket.ts';
 import type { UpdatePreparation } from './update-preparation.ts';
-import { logHostError, logHostEvent } from './util/diagnostic-log.ts';
-import { failureCode } from './util/failure.ts';
-import { onHangUp } from './util/hang-up.ts';
-import { acquireWriteLease, type WriteLease } from './util/json-storage.ts';
-import { processExited } from './util/process-existence.ts';
 
 const PORT_ATTEMPTS = 10;
 /** Windows keeps as many in a row for its virtual machines, other ones after each start. */

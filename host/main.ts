@@ -1,6 +1,6 @@
-import { resolveAppPaths } from './util/app-paths.ts';
-import { initializeHostLogging } from './util/diagnostic-log.ts';
-import { ignoreOutputFailures } from './util/output-failures.ts';
+import { resolveAppPaths } from '../node/app-paths.ts';
+import { initializeHostLogging } from '../node/diagnostic-log.ts';
+import { ignoreOutputFailures } from '../node/output-failures.ts';
 
 ignoreOutputFailures();
 // The desktop shell records the output of its host itself.

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
-import { assertHostWriter, readJsonObject, writeJsonAtomic } from './util/json-storage.ts';
+import { assertHostWriter, readJsonObject, writeJsonAtomic } from '../node/json-storage.ts';
 
 /**
  * What a person can set: flags before environment variables before the member "brelk" of the agent directory's

@@ -1,4 +1,4 @@
-import { Failure } from './util/failure.ts';
+import { Failure } from '../node/failure.ts';
 
 /**
  * Counts the operations that may change something, and holds new ones off while an update is prepared: the host stops

@@ -10,7 +10,7 @@ export async function buildHost() {
     input: {
       main: join(ROOT, 'host', 'main.ts'),
       // A program of its own, which the host starts from the folder that it lies in itself.
-      'browser-printer': join(ROOT, 'host', 'util', 'browser-printer.ts'),
+      'browser-printer': join(ROOT, 'node', 'browser-printer.ts'),
     },
     platform: 'node',
     // Loaded when they are needed, which may be after an update has replaced these files.
@@ -18,5 +18,5 @@ export async function buildHost() {
     output: { dir: output, format: 'esm', chunkFileNames: '[name].js', sourcemap: true },
     logLevel: 'warn',
   });
-  copyFileSync(join(ROOT, 'host', 'util', 'host-platform.json'), join(output, 'host-platform.json'));
+  copyFileSync(join(ROOT, 'node', 'host-platform.json'), join(output, 'host-platform.json'));
 }

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { ROOT, runTool, setup } from './setup.mjs';
 
 /** What the compiler writes with each change of what the host consists of. `bin/brelk` looks at them too. */
-export const HOST_RECORDS = ['contracts', 'host-util', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
+export const HOST_RECORDS = ['contracts', 'node', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
 
 /** Builds into `dist/` what is older than its sources. */
 export async function build() {

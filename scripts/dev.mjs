@@ -19,7 +19,7 @@ const SETTLING_MS = 200;
 await setup(['python'], ['bash', 'browser', 'font']);
 await compile();
 const { default: getExePath } = await import('../node_modules/typescript/lib/getExePath.js');
-const { resolveAppPaths } = await import('../dist/host/util/app-paths.js');
+const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const data = `${resolveAppPaths().userDataDir}-dev`;
 const env = { ...process.env, BRELK_USER_DATA_DIR: data, PI_CODING_AGENT_DIR: data };
 // The page's server sends its requests on to the host, so every host must have the same port.

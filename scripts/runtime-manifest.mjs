@@ -11,9 +11,9 @@ import { join } from 'node:path';
  */
 
 const { AGENT_HOST_PROTOCOL_VERSION } = await import('../dist/contracts/host-protocol.js');
-const { sha256File } = await import('../dist/host/util/asset-integrity.js');
+const { sha256File } = await import('../dist/node/asset-integrity.js');
 const { PRODUCT_NAME, RUNTIME_MANIFEST_VERSION, validateRuntimeManifest } = await import(
-  '../dist/host/util/runtime-resolver.js'
+  '../dist/node/runtime-resolver.js'
 );
 
 const [resources, ...entries] = process.argv.slice(2);

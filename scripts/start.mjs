@@ -7,7 +7,7 @@ await setup(['python'], ['bash', 'browser', 'font']);
 await build();
 
 // The workbench, the command-line client and the desktop application find the same models and conversations.
-const { resolveAppPaths } = await import('../dist/host/util/app-paths.js');
+const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const env = { ...process.env, PI_CODING_AGENT_DIR: resolveAppPaths().piAgentDir };
 
 const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), '--open', ...process.argv.slice(2)], {

@@ -13,8 +13,8 @@ import {
 } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
-import { failureCode } from '../../host/util/failure.ts';
-import { renameWhenFreeSync } from '../../host/util/rename-when-free.ts';
+import { failureCode } from '../../node/failure.ts';
+import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 
 /** The files of the user, as the tools meet them. */
 

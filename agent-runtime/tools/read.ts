@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
 import { encodingOf, type TextEncoding } from '../../contracts/text-encoding.ts';
-import { LARGEST_PICTURE, oversizeOf, pictureType } from '../../host/util/picture.ts';
+import { LARGEST_PICTURE, oversizeOf, pictureType } from '../../node/picture.ts';
 import { failedOutput, textOutput } from '../toolbox.ts';
 import { resolvePath } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';

@@ -1,7 +1,7 @@
 import { request as httpRequest, type IncomingMessage, STATUS_CODES } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
-import { failureCode } from '../../host/util/failure.ts';
+import { failureCode } from '../../node/failure.ts';
 import { ModelFailure } from './model-failure.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { text } from 'node:stream/consumers';
-import { childEnvironment } from '../../host/util/child-environment.ts';
-import { Failure, failureCode } from '../../host/util/failure.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
 import type { Question } from './platform.ts';
 
 /**

@@ -2,9 +2,9 @@ import { rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { failureCode } from '../../host/util/failure.ts';
-import { acquireWriteLease } from '../../host/util/json-storage.ts';
-import { sha256 } from '../../host/util/sha256.ts';
+import { failureCode } from '../../node/failure.ts';
+import { acquireWriteLease } from '../../node/json-storage.ts';
+import { sha256 } from '../../node/sha256.ts';
 
 const KNOCK_ATTEMPTS = 20;
 const KNOCK_PAUSE_MS = 100;

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { replaceFileAtomic } from '../../host/util/json-storage.ts';
+import { replaceFileAtomic } from '../../node/json-storage.ts';
 
 /** Drafts change with every key that is pressed. */
 const SAVE_DELAY_MS = 500;

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { asPositiveInteger, parseJsonRecord } from '../../contracts/common.ts';
-import { hashFile } from '../../host/util/asset-integrity.ts';
-import { renameWhenFree } from '../../host/util/rename-when-free.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { installerPath, installerVersion, type ReleaseSource } from './release-page.ts';
 import { compareReleaseVersions } from './release-version.ts';
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { childEnvironment } from '../../host/util/child-environment.ts';
-import { openNativeTarget } from '../../host/util/host-platform.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
+import { openNativeTarget } from '../../node/host-platform.ts';
 
 /** It replaces this program's own files, so another one has to wait for its end and start the application again. */
 const RUN_AND_RESTART = `try { Start-Process -FilePath $env:ORBANQUEL_INSTALLER -Wait }

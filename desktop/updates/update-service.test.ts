@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { hostOperations } from '../../host/util/host-platform.ts';
+import { hostOperations } from '../../node/host-platform.ts';
 import type { Release } from './application-updater.ts';
 import { type ReleaseSource, releaseSource, websiteReleaseVersion } from './release-page.ts';
 import { UpdateService } from './update-service.ts';

@@ -1,5 +1,5 @@
 import type { UpdateErrorCode, UpdatePhase, UpdateState } from '../../contracts/desktop-bridge.ts';
-import { failureCode } from '../../host/util/failure.ts';
+import { failureCode } from '../../node/failure.ts';
 import type { ApplicationUpdater, Release } from './application-updater.ts';
 import { compareReleaseVersions } from './release-version.ts';
 

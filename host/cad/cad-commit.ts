@@ -17,9 +17,9 @@ import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { renameWhenFree, renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFree, renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { type CadDrawingStore, revisionOf, revisionPath } from './cad-drawing-store.ts';
 import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
 

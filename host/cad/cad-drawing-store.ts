@@ -11,10 +11,10 @@ import {
 } from '../../contracts/cad.ts';
 import { accepted, diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from '../../contracts/version.ts';
+import { writeJsonAtomic } from '../../node/json-storage.ts';
+import { relativePosixPath } from '../../node/path.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { FileDigests } from '../util/file-digests.ts';
-import { writeJsonAtomic } from '../util/json-storage.ts';
-import { relativePosixPath } from '../util/path.ts';
-import { renameWhenFree } from '../util/rename-when-free.ts';
 import { type CadWorkspace, entryAt, safePath, serviceError, workspaceRoot } from './cad-files.ts';
 
 /**

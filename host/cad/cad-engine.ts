@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import { CAD_ENGINE_PROTOCOL, CAD_ENGINE_VERSION } from '../../contracts/version.ts';
+import { messageOf } from '../../node/failure.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import type { CadHealth } from '../health.ts';
 import { preparePythonInterpreter } from '../processes/python-interpreter.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
-import { messageOf } from '../util/failure.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { type CadWorkspace, serviceError, workspaceRoot } from './cad-files.ts';
 
 /** The Python program that reads and writes drawings: one process a run, told by a file what to do. */

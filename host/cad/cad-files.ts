@@ -1,8 +1,8 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { CAD_MAX_INPUT_BYTES } from '../../contracts/cad.ts';
-import { Failure } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 
 /**
  * The files that drawings are read from and written to: always inside the workspace, never through a link, and named by

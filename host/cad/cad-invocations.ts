@@ -1,7 +1,10 @@
 import type { CadDrawResult } from '../../contracts/cad.ts';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
+import { KeyedQueue } from '../../node/keyed-queue.ts';
+import { sha256 } from '../../node/sha256.ts';
 import type { ExecutionContext } from '../util/execution-owner.ts';
 import {
   type ExecutionError,
@@ -13,9 +16,6 @@ import {
   type RecordRefusal,
   withMarks,
 } from '../util/execution-records.ts';
-import { Failure, failureCode } from '../util/failure.ts';
-import { KeyedQueue } from '../util/keyed-queue.ts';
-import { sha256 } from '../util/sha256.ts';
 import type { CadSession } from './cad-requests.ts';
 import { CANCELLED, type CadService } from './cad-service.ts';
 

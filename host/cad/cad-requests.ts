@@ -6,8 +6,8 @@ import { CAD_CANVAS_ADAPTER_ID, parseCadCanvasSelection } from '../../contracts/
 import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from '../../contracts/version.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { withMarks } from '../util/execution-records.ts';
-import { sha256 } from '../util/sha256.ts';
 import { isNewRevision } from './cad-commit.ts';
 import type { CadDrawingStore } from './cad-drawing-store.ts';
 import { type CadWorkspace, safePath, serviceError } from './cad-files.ts';

@@ -1,8 +1,8 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { type CadDrawingManifest, parseCadDrawingManifestStructured } from '../../contracts/cad.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
-import { hashFile } from '../util/asset-integrity.ts';
 import { sourceFileId } from './cad-requests.ts';
 
 /** The drawings that come along when a conversation moves. */

@@ -1,6 +1,6 @@
 import { type CanvasContext, parseCanvasContext } from '../../contracts/canvas.ts';
-import { conflict, Failure } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { conflict, Failure } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /**

@@ -37,11 +37,11 @@ import {
   CANVAS_PRESENTATION_PROTOCOL,
   CANVAS_PRESENTATION_VERSION,
 } from '../../contracts/version.ts';
+import { Failure } from '../../node/failure.ts';
+import { relativePosixPath } from '../../node/path.ts';
+import { sha256 } from '../../node/sha256.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
-import { relativePosixPath } from '../util/path.ts';
-import { sha256 } from '../util/sha256.ts';
 import { addCanvasContext, resolveCanvasContexts } from './canvas-contexts.ts';
 
 /**

@@ -8,9 +8,9 @@ import {
   type SourceVersion,
 } from '../../contracts/citation.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
-import { Failure, failureCode } from '../util/failure.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
+import { isWithin, relativePosixPath } from '../../node/path.ts';
 import { FileDigests } from '../util/file-digests.ts';
-import { isWithin, relativePosixPath } from '../util/path.ts';
 
 /**
  * The files that a conversation may cite: those of its workspace and of its data and knowledge assets, and none that the

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { sha256 } from '../../node/sha256.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { sha256 } from '../util/sha256.ts';
 import { verifyCitationFile } from './citation-files.ts';
 import { planCitationMigration } from './citation-migration.ts';
 

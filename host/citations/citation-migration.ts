@@ -12,7 +12,7 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { accepted } from '../../contracts/diagnostic.ts';
 import { jsonBytes, oneOf, present } from '../../contracts/parser-kit.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
-import { Failure, failureCode } from '../util/failure.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
 import {
   type CitationFileReference,
   type CitationScope,

@@ -12,7 +12,7 @@ import {
 import { asFiniteNumber, asRecord } from '../../contracts/common.ts';
 import { parseDelimited } from '../../contracts/delimited-text.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 /** What the workbench shows of a cited place without opening the file, and what an excerpt is checked against. */
 

@@ -15,11 +15,11 @@ import {
 } from '../../contracts/citation.ts';
 import { accepted, type ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
+import { Failure } from '../../node/failure.ts';
+import { KeyedQueue } from '../../node/keyed-queue.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { jsonBlocks } from '../http/long-answer.ts';
-import { Failure } from '../util/failure.ts';
 import { fileVersion } from '../util/file-version.ts';
-import { KeyedQueue } from '../util/keyed-queue.ts';
-import { sha256 } from '../util/sha256.ts';
 import { replaceFile } from './replace-file.ts';
 
 /**

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { type CitationLocator, parseCitationRegistry } from '../../contracts/citation.ts';
 import type { SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { sha256File } from '../../node/asset-integrity.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { sha256File } from '../util/asset-integrity.ts';
 import { CitationService, type CitationSession } from './citation-service.ts';
 
 let cwd: string;

@@ -18,8 +18,8 @@ import {
 import { asRecord, asString, type JsonRecord } from '../../contracts/common.ts';
 import { oneOf } from '../../contracts/parser-kit.ts';
 import type { SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { Failure, messageOf } from '../../node/failure.ts';
 import { orCancelled } from '../util/cancellation.ts';
-import { Failure, messageOf } from '../util/failure.ts';
 import {
   type CitationFileReference,
   type CitationScope,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { open, rm, writeFile } from 'node:fs/promises';
-import { renameWhenFree } from '../util/rename-when-free.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 
 /**
  * Puts a file in place whole and on the disk, or leaves what was there, without holding anybody up. The folder must exist;

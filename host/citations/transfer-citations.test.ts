@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { SourceVersion } from '../../contracts/citation.ts';
+import { sha256File } from '../../node/asset-integrity.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { sha256File } from '../util/asset-integrity.ts';
 import { CitationRegistryStore, citationEnvelope } from './citation-registry-store.ts';
 import { transferCitations } from './transfer-citations.ts';
 

@@ -2,7 +2,7 @@ import { createReadStream, lstatSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { CitationRegistry, SourceVersion } from '../../contracts/citation.ts';
-import { conflict, failureCode } from '../util/failure.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { hashCitationFile, isPrivateMetadata } from './citation-files.ts';
 import { CitationRegistryStore } from './citation-registry-store.ts';

@@ -1,6 +1,6 @@
 import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
+import { conflict, Failure } from '../../node/failure.ts';
 import type { GeoSession } from '../sessions/session-geo.ts';
-import { conflict, Failure } from '../util/failure.ts';
 
 /** What the operations on maps check first, and how they refuse. */
 

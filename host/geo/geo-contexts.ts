@@ -6,8 +6,8 @@ import {
   type GeoClientContext,
   parseGeoClientContextStructured,
 } from '../../contracts/geo-interaction.ts';
+import { conflict, Failure } from '../../node/failure.ts';
 import type { GeoSession } from '../sessions/session-geo.ts';
-import { conflict, Failure } from '../util/failure.ts';
 import { malformed, refusal, requireGeo } from './geo-checks.ts';
 import {
   featureId,

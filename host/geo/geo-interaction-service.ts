@@ -12,9 +12,9 @@ import {
   parseGeoInteractionResponseStructured,
 } from '../../contracts/geo-interaction.ts';
 import type { SessionGeoInteraction } from '../../contracts/session.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict, Failure, failureCode } from '../../node/failure.ts';
 import type { GeoSession, SessionGeo } from '../sessions/session-geo.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { conflict, Failure, failureCode } from '../util/failure.ts';
 import { hasGeo, malformed, refusal, requireGeo } from './geo-checks.ts';
 import { createContext, getContext, inspect, validateMessageContexts } from './geo-contexts.ts';
 import { layerAndSource, namedVisualization, requireVisualization, stableFeatures } from './geo-layers.ts';

@@ -1,8 +1,8 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { type GeoSource, getVisualizationFromToolResult, type VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
+import { conflict, Failure } from '../../node/failure.ts';
 import type { GeoSession } from '../sessions/session-geo.ts';
-import { conflict, Failure } from '../util/failure.ts';
 import { readFeatures } from '../util/feature-reader.ts';
 import type { GeoContextProvenance } from './geo-records.ts';
 import { type GeoResourceManifest, readVerifiedGeoResource } from './geo-resources.ts';

@@ -10,10 +10,10 @@ import {
 } from '../../contracts/geo-interaction.ts';
 import { messageText } from '../../contracts/message-text.ts';
 import { matching } from '../../contracts/parser-kit.ts';
+import { Failure } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { MessageRefs, withMessageIds } from '../sessions/message-refs.ts';
 import type { GeoMessageRef, GeoSession } from '../sessions/session-geo.ts';
-import { Failure } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /**

@@ -6,13 +6,13 @@ import { pipeline } from 'node:stream/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { RESOURCE_ID_RE } from '../../contracts/geo.ts';
 import { digest, integer, matching, members } from '../../contracts/parser-kit.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 import { writeJson } from '../http/answers.ts';
 import { type ResourceRoute, requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
 import type { GeoSession } from '../sessions/session-geo.ts';
-import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
-import { isWithin } from '../util/path.ts';
 import { hasGeo } from './geo-checks.ts';
 
 /**

@@ -1,10 +1,10 @@
 import type { JsonRecord } from '../../contracts/common.ts';
+import { failureCode } from '../../node/failure.ts';
 import type { RouteHandler, ServerRouter } from '../http/router.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
 import { resolveLiveSessionParam } from '../sessions/conversation-access.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { commitByStatus, registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
-import { failureCode } from '../util/failure.ts';
 import type { GeoInteractionService } from './geo-interaction-service.ts';
 
 /** The map's side of the API: what the user's page tells, and what the agent's tools ask. */

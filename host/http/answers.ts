@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
-import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
-import { failureCode, messageOf } from '../util/failure.ts';
+import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
+import { failureCode, messageOf } from '../../node/failure.ts';
 
 /** How the host answers over HTTP: JSON bodies, and failures with the status and code that they carry. */
 

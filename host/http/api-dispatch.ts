@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { AGENT_HOST_PROTOCOL_VERSION, HOST_PROTOCOL_HEADER } from '../../contracts/host-protocol.ts';
+import { failureCode, messageOf } from '../../node/failure.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
-import { failureCode, messageOf } from '../util/failure.ts';
 import { errorStatus, writeFailure, writeJson } from './answers.ts';
 import type { ResourceRoute } from './conversation-resource.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './origin.ts';

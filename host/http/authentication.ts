@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { sha256 } from '../../node/sha256.ts';
 import { equalSecrets } from '../util/equal-secrets.ts';
-import { sha256 } from '../util/sha256.ts';
 import { parseCookies } from './cookies.ts';
 import { PasswordChecks } from './password-checks.ts';
 

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { Failure, failureCode } from '../util/failure.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
 import { errorMessage, errorStatus, writeJson } from './answers.ts';
 
 /** What the routes have in common that serve the maps' and the player's files by themselves, one resource a request. */

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { logHostEvent } from '../util/diagnostic-log.ts';
+import { logHostEvent } from '../../node/diagnostic-log.ts';
 
 const FREE_FAILURES = 5;
 const PAUSE_MS = 1_000;

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { requestUrl } from './request-url.ts';
 
 const MEBIBYTE = 1024 * 1024;

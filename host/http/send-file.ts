@@ -2,7 +2,7 @@ import { constants, fstatSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 const BLOCK_BYTES = 64 * 1024;
 /** Opening a pipe would otherwise wait for somebody to write into it. Windows has no such files. */

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, posix } from 'node:path';
-import { isWithin } from '../util/path.ts';
+import { isWithin } from '../../node/path.ts';
 import { sendFile } from './send-file.ts';
 
 export const MIME_TYPES = new Map([

@@ -1,12 +1,12 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
+import { toPosixPath } from '../../node/path.ts';
+import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
-import { conflict } from '../util/failure.ts';
 import { historyHeader } from '../util/history-files.ts';
-import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
-import { toPosixPath } from '../util/path.ts';
-import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type MigrationContext, migrationItem, recordFailure } from './migration-context.ts';
 import { digestOf, type FileVersion } from './migration-files.ts';

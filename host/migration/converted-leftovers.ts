@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { readJsonObject, replaceFileAtomic } from '../util/json-storage.ts';
+import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, statSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
 import { type FileVersion, isSameVersion } from './migration-files.ts';
 
 /** A row ends with any of the three line ends, and never holds one. The empty one between a pair of them is passed over. */

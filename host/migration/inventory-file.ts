@@ -9,10 +9,10 @@ import {
   type MigrationScope,
   parseWorkspaceMigrationStructured,
 } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isWithin, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { isWithin, toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**

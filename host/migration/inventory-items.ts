@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { InventoriedHistory, MigrationItem } from '../../contracts/workspace-migration.ts';
-import { failureCode, messageOf } from '../util/failure.ts';
+import { failureCode, messageOf } from '../../node/failure.ts';
 import type { HistoryHeader } from '../util/history-files.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 

@@ -8,7 +8,9 @@ import {
   type MigrationItem,
   type MigrationScope,
 } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
+import { writeJsonAtomic } from '../../node/json-storage.ts';
+import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import {
   type HistoryHeader,
   type HistorySource,
@@ -16,9 +18,7 @@ import {
   historySources,
   protectedPathsOf,
 } from '../util/history-files.ts';
-import { writeJsonAtomic } from '../util/json-storage.ts';
 import { location, locationOrPath } from '../util/location.ts';
-import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';

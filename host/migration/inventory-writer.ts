@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
-import { conflict, failureCode } from '../util/failure.ts';
-import { acquireWriteLease, assertHostWriter, type WriteLease } from '../util/json-storage.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
+import { acquireWriteLease, assertHostWriter, type WriteLease } from '../../node/json-storage.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type InventoryFile, migrationPhase } from './inventory-file.ts';
 

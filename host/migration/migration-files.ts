@@ -1,8 +1,8 @@
 import { type Dirent, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
-import { hashFile } from '../util/asset-integrity.ts';
-import { conflict } from '../util/failure.ts';
-import type { JsonForm } from '../util/json-storage.ts';
-import { sha256 } from '../util/sha256.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
+import { conflict } from '../../node/failure.ts';
+import type { JsonForm } from '../../node/json-storage.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**

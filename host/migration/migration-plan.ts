@@ -17,11 +17,11 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import type { InventoriedHistory, MigrationItem } from '../../contracts/workspace-migration.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { deriveSessionName } from '../util/conversation-title.ts';
-import { conflict, failureCode } from '../util/failure.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
-import { isSamePath, toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { readHistoryRows } from './history-rows.ts';
 import { MessageEvidence } from './message-evidence.ts';

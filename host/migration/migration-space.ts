@@ -1,8 +1,8 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { conflict, Failure } from '../util/failure.ts';
-import { toPosixPath } from '../util/path.ts';
+import { conflict, Failure } from '../../node/failure.ts';
+import { toPosixPath } from '../../node/path.ts';
 
 /**
  * Whether the disks can take a conversion: its backups, its new files and the copies that replacing a file needs for a

@@ -23,7 +23,7 @@ import {
   text,
 } from '../../contracts/parser-kit.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import type { MessageEvidence } from './message-evidence.ts';
 import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_FOLDER, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';

@@ -1,10 +1,10 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { protectedPathsOf } from '../util/history-files.ts';
-import { readJsonObject } from '../util/json-storage.ts';
-import { toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, singleHistoryProven } from './migration-context.ts';

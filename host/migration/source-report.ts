@@ -1,9 +1,9 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
-import { failureCode } from '../util/failure.ts';
+import { failureCode } from '../../node/failure.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { protectedPathsOf } from '../util/history-files.ts';
-import { toPosixPath } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';

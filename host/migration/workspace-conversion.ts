@@ -3,10 +3,10 @@ import { dirname, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { isSettled, type MigrationItem } from '../../contracts/workspace-migration.ts';
+import { conflict } from '../../node/failure.ts';
+import { replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
-import { conflict } from '../util/failure.ts';
-import { replaceFileAtomic, writeJsonAtomic } from '../util/json-storage.ts';
-import { toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { restorePrepared } from './conversion-repair.ts';
 import {

@@ -12,11 +12,11 @@ import {
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { acquireWriteLease, readJsonObject, type WriteLease } from '../../node/json-storage.ts';
 import { asked, upload, writeFile, writeLegacyFolder } from '../../tests/support/legacy-folder.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { planCitationMigration } from '../citations/citation-migration.ts';
 import { CitationRegistryStore } from '../citations/citation-registry-store.ts';
-import { acquireWriteLease, readJsonObject, type WriteLease } from '../util/json-storage.ts';
 import { WorkspaceRuntimeGate } from '../workspaces/workspace-runtime.ts';
 import { forgetConverted } from './converted-leftovers.ts';
 import type { PreparedReport } from './prepared-report.ts';

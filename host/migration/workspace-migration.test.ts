@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
-import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
 import { WorkspaceMigration } from './workspace-migration.ts';
 
 let data: UserData;
@@ -189,7 +189,7 @@ test('a full disk blocks with its reason, keeps other hosts out, and costs nothi
   const host = startSourceProgram(
     `const { WorkspaceStore } = await load('host/workspaces/workspace-store.ts');
     const { WorkspaceMigration } = await load('host/migration/workspace-migration.ts');
-    const { acquireWriteLease } = await load('host/util/json-storage.ts');
+    const { acquireWriteLease } = await load('node/json-storage.ts');
     const [, root, userData, sessions] = process.argv;
     acquireWriteLease(root + '/agent/host');
     const migration = new WorkspaceMigration(new WorkspaceStore(userData, sessions), {

@@ -8,10 +8,10 @@ import {
   type MigrationScope,
   type MigrationStatus,
 } from '../../contracts/workspace-migration.ts';
-import { conflict, failureCode, messageOf } from '../util/failure.ts';
+import { conflict, failureCode, messageOf } from '../../node/failure.ts';
+import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import { historyHeader } from '../util/history-files.ts';
 import { location, locationOrPath } from '../util/location.ts';
-import { areNested, comparablePath, toPosixPath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';

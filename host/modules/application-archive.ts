@@ -1,6 +1,6 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 /**
  * The desktop build packs the application into one archive and lays files that other programs open beside it, in a

@@ -1,5 +1,5 @@
 import { type Entry, validateFileName } from 'yauzl';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { isLeftOut } from './module-folders.ts';
 
 /**

@@ -1,8 +1,8 @@
 import type { PlatformOverview, ToolDiagnostic } from '../../contracts/platform-overview.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import type { AppPaths } from '../../node/app-paths.ts';
+import { messageOf } from '../../node/failure.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
-import type { AppPaths } from '../util/app-paths.ts';
-import { messageOf } from '../util/failure.ts';
 import type { ModulePlatform } from './module-platform.ts';
 import { platformOverview } from './platform-overview.ts';
 import { CORE_TOOL_BINDINGS, type CoreToolBinding, readToolContract } from './tool-bindings.ts';

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileS
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { isDirectoryName } from '../../contracts/module.ts';
-import { Failure } from '../util/failure.ts';
-import { renameWhenFreeSync } from '../util/rename-when-free.ts';
+import { Failure } from '../../node/failure.ts';
+import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { directoriesIn } from './module-folders.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { accepted, diagnosticsMessage, type ParseResult } from '../../contracts/diagnostic.ts';
 import { type ModuleManifest, parseModuleManifestStructured } from '../../contracts/module.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 /** A file that can't be read, or holds no JSON, fails; what the manifest says wrongly is in the result. */
 export function parseManifestFile(file: string): ParseResult<ModuleManifest> {

@@ -8,10 +8,10 @@ import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { isDirectoryName, type ModuleManifest, parseModuleManifestStructured } from '../../contracts/module.ts';
 import type { ModuleArchiveCandidate, ModuleArchiveInspection } from '../../contracts/platform-overview.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
-import { Failure, messageOf } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { Failure, messageOf } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
+import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { ArchiveReview } from './archive-review.ts';
 import { acceptedManifest, readManifest } from './manifest-file.ts';
 import {

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts';
-import { hashFile } from '../util/asset-integrity.ts';
-import { Failure } from '../util/failure.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
+import { Failure } from '../../node/failure.ts';
 
 /** The rules of the folder of installed modules, for everyone who writes to it. */
 

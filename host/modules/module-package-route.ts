@@ -2,10 +2,10 @@ import { realpathSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import type { ModuleManifest } from '../../contracts/module.ts';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import { Failure } from '../../node/failure.ts';
+import { isSamePath, isWithin } from '../../node/path.ts';
 import type { ServerRouter } from '../http/router.ts';
 import { registerToolRoute, type ToolRouteServices } from '../sessions/tool-route.ts';
-import { Failure } from '../util/failure.ts';
-import { isSamePath, isWithin } from '../util/path.ts';
 import { readManifest } from './manifest-file.ts';
 import { validateModulePackage } from './package-validation.ts';
 

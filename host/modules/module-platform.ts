@@ -1,7 +1,7 @@
 import { parseSessionProfileStructured, type SessionProfileV1 } from '../../contracts/session-profile.ts';
+import { Failure } from '../../node/failure.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import { AssetResolver } from '../asset-resolver.ts';
-import { Failure } from '../util/failure.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { readManifest } from './manifest-file.ts';
 import { ModuleInstaller } from './module-installer.ts';
 import {

@@ -1,7 +1,7 @@
 import { dirname, resolve } from 'node:path';
 import { type ContractDiagnostic, diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import type { ModuleManifest } from '../../contracts/module.ts';
-import { Failure, messageOf } from '../util/failure.ts';
+import { Failure, messageOf } from '../../node/failure.ts';
 import { parseManifestFile } from './manifest-file.ts';
 
 /**

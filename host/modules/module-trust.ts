@@ -4,11 +4,11 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ModuleManifest } from '../../contracts/module.ts';
 import type { ModuleTrustRequest } from '../../contracts/module-trust.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import { Failure } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isWithin, toPosixPath } from '../../node/path.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { askDesktopShell, desktopMessageChannel } from '../desktop-messages.ts';
-import { Failure } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { isWithin, toPosixPath } from '../util/path.ts';
-import { sha256 } from '../util/sha256.ts';
 import { preferUnpackedPath } from './application-archive.ts';
 import { parseManifestFile } from './manifest-file.ts';
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { ModuleExecutable, ModuleNativeRuntime } from '../../contracts/module.ts';
-import { Failure } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 import { preferUnpackedPath } from './application-archive.ts';
 
 /** Where the files lie that a manifest names by their paths in the package. */

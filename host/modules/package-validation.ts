@@ -2,9 +2,9 @@ import { existsSync, statSync } from 'node:fs';
 import { chmod, readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import type { ModuleManifest } from '../../contracts/module.ts';
-import { hashFile, verifyChecksumFile } from '../util/asset-integrity.ts';
-import { Failure } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { hashFile, verifyChecksumFile } from '../../node/asset-integrity.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 import { missingRuntimeMessage, moduleRuntimeCompatible } from './module-registry.ts';
 
 /** What must be true of a package before it is installed. Nothing of it is run. */

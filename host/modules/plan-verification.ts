@@ -8,9 +8,9 @@ import type {
   ResolvedPlanModule,
   ResolvedSessionPlan,
 } from '../../contracts/session-plan.ts';
-import { hashFile, verifyChecksumFile } from '../util/asset-integrity.ts';
-import { Failure, messageOf } from '../util/failure.ts';
-import { isSamePath, isWithin } from '../util/path.ts';
+import { hashFile, verifyChecksumFile } from '../../node/asset-integrity.ts';
+import { Failure, messageOf } from '../../node/failure.ts';
+import { isSamePath, isWithin } from '../../node/path.ts';
 import { preferUnpackedPath, unpackedPath } from './application-archive.ts';
 import { readManifest } from './manifest-file.ts';
 import type { ModuleRegistry } from './module-registry.ts';

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import type { ModuleAsset } from '../../contracts/module.ts';
 import type { ModuleAssetStatus, OverviewModule, PlatformOverview } from '../../contracts/platform-overview.ts';
+import type { AppPaths } from '../../node/app-paths.ts';
+import { messageOf } from '../../node/failure.ts';
 import type { AssetResolver } from '../asset-resolver.ts';
-import type { AppPaths } from '../util/app-paths.ts';
-import { messageOf } from '../util/failure.ts';
 import type { ModuleRecord, ModuleRegistry } from './module-registry.ts';
 import { previewSkillFiles } from './skill-previews.ts';
 

@@ -4,9 +4,9 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { parseResolvedSessionPlanStructured } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { sha256File } from '../../node/asset-integrity.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { AssetResolver } from '../asset-resolver.ts';
-import { sha256File } from '../util/asset-integrity.ts';
 import { ModuleRegistry } from './module-registry.ts';
 import { SessionAssembler } from './session-assembly.ts';
 

@@ -10,10 +10,10 @@ import {
   type ResolvedSessionPlan,
 } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile, type SessionProfileV1 } from '../../contracts/session-profile.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
+import { Failure } from '../../node/failure.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import type { AssetResolver, ResolvedAsset } from '../asset-resolver.ts';
-import { hashFile } from '../util/asset-integrity.ts';
-import { Failure } from '../util/failure.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import {
   hostRuntimes,
   type ModuleRecord,

@@ -3,8 +3,8 @@ import { createRequire } from 'node:module';
 import { basename, resolve } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { SkillFilePreview } from '../../contracts/platform-overview.ts';
-import { Failure } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 
 /** The beginning of a module's skill files, for people who want to know what the agent will read. */
 

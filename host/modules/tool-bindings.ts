@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseToolInterfaceContract, type ToolInterfaceContract } from '../../contracts/tool-interface.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 /** Which tools the built-in modules offer to the agent, and where the contract of each one lies. */
 

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import type { Ajv, ErrorObject, ValidateFunction } from 'ajv';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
+import { Failure, type FailureDetails } from '../../node/failure.ts';
 import { toolInput } from '../sessions/tool-route.ts';
-import { Failure, type FailureDetails } from '../util/failure.ts';
 import { coreModulePath, readToolContract } from './tool-bindings.ts';
 
 /**

@@ -2,10 +2,10 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { hostOperations } from '../../node/host-platform.ts';
+import { processExited } from '../../node/process-existence.ts';
+import { terminateProcessTree } from '../../node/process-tree.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { hostOperations } from '../util/host-platform.ts';
-import { processExited } from '../util/process-existence.ts';
-import { terminateProcessTree } from '../util/process-tree.ts';
 import {
   assertWorkspaceProcessesStopped,
   inspectProcess,

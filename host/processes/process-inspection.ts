@@ -3,14 +3,14 @@ import { realpathSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { asInteger, asPositiveInteger, asRecord } from '../../contracts/common.ts';
-import { childEnvironment } from '../util/child-environment.ts';
-import { Failure, failureCode } from '../util/failure.ts';
-import { hostPlatform } from '../util/host-platform.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
+import { hostPlatform } from '../../node/host-platform.ts';
+import { isWithin, toPosixPath } from '../../node/path.ts';
+import { processExited, SYSTEM_ANSWER_MS } from '../../node/process-existence.ts';
+import { FORCE_AFTER_MS, signalProcessTree } from '../../node/process-tree.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { realPath } from '../util/location.ts';
-import { isWithin, toPosixPath } from '../util/path.ts';
-import { processExited, SYSTEM_ANSWER_MS } from '../util/process-existence.ts';
-import { FORCE_AFTER_MS, signalProcessTree } from '../util/process-tree.ts';
-import { sha256 } from '../util/sha256.ts';
 import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
 
 /**

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { processExited } from '../../node/process-existence.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import { processExited } from '../util/process-existence.ts';
 import { registerManagedRuntimeProcess } from './managed-process.ts';
 import { ProcessRunner, type RunOptions } from './process-runner.ts';
 import { PythonRunner } from './python-runner.ts';

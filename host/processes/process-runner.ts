@@ -1,10 +1,10 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { childEnvironment } from '../util/child-environment.ts';
-import { Failure, failureCode } from '../util/failure.ts';
-import { hostPlatform } from '../util/host-platform.ts';
-import { FORCE_AFTER_MS, STOP_LIMIT_MS, signalProcessTree } from '../util/process-tree.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
+import { hostPlatform } from '../../node/host-platform.ts';
+import { FORCE_AFTER_MS, STOP_LIMIT_MS, signalProcessTree } from '../../node/process-tree.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import { managedRuntimeProcess, type RuntimeProcessIntent } from './managed-process.ts';
 
 export interface RunOptions {

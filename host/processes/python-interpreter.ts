@@ -1,6 +1,6 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { promisify } from 'node:util';
-import { childEnvironment } from '../util/child-environment.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
 
 /**
  * Goes before the text of a script. Without it Python would import from the working directory first, which may be anybody's

@@ -1,4 +1,4 @@
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import { ProcessRunner, type RunOptions, type RunResult } from './process-runner.ts';
 import { pythonInterpreter } from './python-interpreter.ts';
 

@@ -1,5 +1,5 @@
+import { printInBrowser, printTimeoutMs } from '../../node/print-in-browser.ts';
 import { askDesktopShell, type DesktopMessageChannel, desktopMessageChannel } from '../desktop-messages.ts';
-import { printInBrowser, printTimeoutMs } from '../util/print-in-browser.ts';
 import { documentHtml } from './print-document.ts';
 
 /** Prints a report to an A4 PDF: in the desktop shell when it started this host, else in an installed browser. */

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
+import { Failure } from '../../node/failure.ts';
 import { encodedFilename } from '../http/encoded-filename.ts';
 import { REPORT_PDF_MAX_HTML_BYTES } from '../http/request-body.ts';
 import type { HttpServices, RouteHandler, ServerRouter } from '../http/router.ts';
-import { Failure } from '../util/failure.ts';
 
 const MEBIBYTE = 1024 * 1024;
 const MAXIMUM_RENDERS = 2;

@@ -6,10 +6,10 @@ import { asRecord } from '../../contracts/common.ts';
 import { buildGeoContextPrompt } from '../../contracts/geo-interaction.ts';
 import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
+import { pictureType } from '../../node/picture.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { PendingMessage } from '../sessions/session-events.ts';
-import { pictureType } from '../util/picture.ts';
 import type { RpcHandlerTable, RpcReply } from './rpc-command.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 interface Entry<Outcome> {
   fingerprint: string;

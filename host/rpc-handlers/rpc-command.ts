@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
+import { Failure } from '../../node/failure.ts';
 import { errorMessage } from '../http/answers.ts';
-import { Failure } from '../util/failure.ts';
 
 /** How a handler answers: each call builds the whole answer of its command. */
 export interface RpcReply {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RpcResponse } from '../../contracts/rpc.ts';
+import { conflict } from '../../node/failure.ts';
 import { UpdatePreparation } from '../update-preparation.ts';
-import { conflict } from '../util/failure.ts';
 import { parseRpcCommand, type RpcHandler } from './rpc-command.ts';
 import { RpcDispatch } from './rpc-dispatch.ts';
 

@@ -1,10 +1,10 @@
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
+import { logHostEvent } from '../../node/diagnostic-log.ts';
+import { failureCode, messageOf } from '../../node/failure.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { errorMessage } from '../http/answers.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
-import { logHostEvent } from '../util/diagnostic-log.ts';
-import { failureCode, messageOf } from '../util/failure.ts';
-import { sha256 } from '../util/sha256.ts';
 import { parseRpcCommand, type RpcHandler, type RpcHandlerTable, type RpcReply } from './rpc-command.ts';
 import { RpcCommandLedger } from './rpc-command-ledger.ts';
 

@@ -1,11 +1,11 @@
 import type { ChildProcess, spawn } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
+import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
+import { Failure } from '../../node/failure.ts';
+import { hostPlatform } from '../../node/host-platform.ts';
+import { STOP_LIMIT_MS, signalProcessTree, terminateProcessTree } from '../../node/process-tree.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
-import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
-import { Failure } from '../util/failure.ts';
-import { hostPlatform } from '../util/host-platform.ts';
-import { STOP_LIMIT_MS, signalProcessTree, terminateProcessTree } from '../util/process-tree.ts';
 import { LineBuffer } from './line-buffer.ts';
 import type { PiLaunch } from './session-launch.ts';
 

@@ -1,4 +1,4 @@
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 export const MAXIMUM_API_KEY_LENGTH = 20_000;
 const HEADER_VALUE = /^[\t\x20-\x7e\x80-\xff]*$/;

@@ -2,10 +2,10 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
-import { sha256File } from '../util/asset-integrity.ts';
-import { Failure, failureCode } from '../util/failure.ts';
+import { sha256File } from '../../node/asset-integrity.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
+import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import {
   type AttachmentIndex,
   acquireAttachmentLease,

@@ -1,9 +1,9 @@
 import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
-import { conflict, Failure } from '../util/failure.ts';
-import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
-import { isSamePath, isWithin } from '../util/path.ts';
+import { conflict, Failure } from '../../node/failure.ts';
+import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isSamePath, isWithin } from '../../node/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** Which files users have uploaded into a workspace, and the proof that a recorded file is the one that lies there. */

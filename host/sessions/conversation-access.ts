@@ -1,9 +1,9 @@
 import type { ServerResponse } from 'node:http';
 import { asRecord } from '../../contracts/common.ts';
 import type { ConversationTarget } from '../../contracts/workspace.ts';
+import { failureCode } from '../../node/failure.ts';
 import type { HttpServices } from '../http/router.ts';
 import { equalSecrets } from '../util/equal-secrets.ts';
-import { failureCode } from '../util/failure.ts';
 import type { PiRpcSession } from './pi-rpc-session.ts';
 import { SERVICE_DEFINITIONS, type SessionService } from './session-services.ts';
 

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { failureCode } from '../util/failure.ts';
+import { failureCode } from '../../node/failure.ts';
 
 /** What is parsed in one go: some milliseconds, and ten times as long soon after the host's start. */
 const SLICE_BYTES = 512 * 1024;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync } from 'node:fs';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
 import type { HistoryFile } from './history-file.ts';
 
 const REPAIRED_VERSION = 3;

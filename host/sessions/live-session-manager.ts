@@ -9,7 +9,7 @@ import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { appError, protocolError } from '../../contracts/errors.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import type { PiRpcSession, SessionRegistry, SessionRuntimeDependencies } from './pi-rpc-session.ts';
 import { SessionJobs } from './session-jobs.ts';
 

@@ -1,5 +1,5 @@
 import { asRecord } from '../../contracts/common.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { assertApiKey } from './api-key.ts';
 
 /** Finds the models of a server that speaks the common chat-completions protocol, most often on the user's machine. */

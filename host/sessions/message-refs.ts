@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { anyText, listOf, members, type Reader } from '../../contracts/parser-kit.ts';
-import { conflict } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /** A message of the user with the ids of what they attached to it, under the name of their kind. */

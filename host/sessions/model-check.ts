@@ -1,5 +1,5 @@
 import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import type { PiModels } from './pi-models.ts';
 
 /** Fails unless the model that a conversation is to use is configured; its thinking level doesn't matter. */

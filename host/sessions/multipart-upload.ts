@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 /**
  * Receives the files of one form upload. However large they are, only a chunk of the network is in memory at a time, and

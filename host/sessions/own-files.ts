@@ -1,10 +1,10 @@
 import { constants, lstatSync } from 'node:fs';
 import { cp, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hashFile } from '../util/asset-integrity.ts';
-import { relativePosixPath } from '../util/path.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
+import { relativePosixPath } from '../../node/path.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFree } from '../util/rename-when-free.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 import { type ResultKind, resultFolders } from './result-copies.ts';
 

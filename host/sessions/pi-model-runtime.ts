@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ModelLibrary, ModelRuntime } from '../../contracts/model-library.ts';
-import { Failure } from '../util/failure.ts';
-import { readJsonObject } from '../util/json-storage.ts';
-import { sha256 } from '../util/sha256.ts';
+import { Failure } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { sha256 } from '../../node/sha256.ts';
 
 export interface PiModelRuntimeOptions {
   agentDirectory: string;

@@ -3,8 +3,8 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { AvailableModel, ProviderSummary, RefreshedModels } from '../../contracts/model.ts';
 import type { ModelProvider, ModelRuntime } from '../../contracts/model-library.ts';
 import { present } from '../../contracts/parser-kit.ts';
-import { Failure } from '../util/failure.ts';
-import { assertHostWriter, readJsonObject } from '../util/json-storage.ts';
+import { Failure } from '../../node/failure.ts';
+import { assertHostWriter, readJsonObject } from '../../node/json-storage.ts';
 import { assertApiKey, MAXIMUM_API_KEY_LENGTH } from './api-key.ts';
 import type { PiModelRuntime } from './pi-model-runtime.ts';
 

@@ -9,11 +9,11 @@ import type {
   SessionMetadata,
 } from '../../contracts/live-session.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict, Failure, messageOf } from '../../node/failure.ts';
+import { isSamePath } from '../../node/path.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { orCancelled } from '../util/cancellation.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { conflict, Failure, messageOf } from '../util/failure.ts';
-import { isSamePath } from '../util/path.ts';
 import { type AgentExit, AgentProcess } from './agent-process.ts';
 import { sessionFileReadyForNameAppend } from './history-reader.ts';
 import { type PiCommand, type PiResponse, PiRpcTransport, type SendOptions } from './pi-rpc-transport.ts';

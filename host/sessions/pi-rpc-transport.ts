@@ -1,7 +1,7 @@
 import type { Writable } from 'node:stream';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { RpcResponse } from '../../contracts/rpc.ts';
-import { Failure, failureCode, messageOf } from '../util/failure.ts';
+import { Failure, failureCode, messageOf } from '../../node/failure.ts';
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 const MAXIMUM_LATE_HANDLERS = 200;

@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
-import { childEnvironment } from '../util/child-environment.ts';
-import { Failure, messageOf } from '../util/failure.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
+import { Failure, messageOf } from '../../node/failure.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 
 /** The agent runtime pi is a program of its own: the host works only with versions that it is known to understand. */
 

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { sha256 } from '../../node/sha256.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { CAD_RESULTS } from '../cad/cad-results.ts';
-import { sha256 } from '../util/sha256.ts';
 import { VIDEO_RESULTS } from '../video/video-resources.ts';
 import { copyResults } from './result-copies.ts';
 

@@ -2,11 +2,11 @@ import { constants, createReadStream, existsSync, readdirSync } from 'node:fs';
 import { copyFile, mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
-import { hashFile } from '../util/asset-integrity.ts';
-import { failureCode } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
+import { failureCode } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFree } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 

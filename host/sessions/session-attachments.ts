@@ -3,11 +3,11 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, extname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { CONVERSATION_ID } from '../../contracts/workspace.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
+import { relativePosixPath } from '../../node/path.ts';
+import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { cutFileName } from '../util/file-name.ts';
-import { relativePosixPath } from '../util/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFreeSync } from '../util/rename-when-free.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import {
   ATTACHMENT_ID_RE,

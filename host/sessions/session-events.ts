@@ -8,7 +8,7 @@ import { getVisualizationFromToolResult } from '../../contracts/geo.ts';
 import { messageText } from '../../contracts/message-text.ts';
 import { modelSpecOf, normalizeModel } from '../../contracts/model-spec.ts';
 import { parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
-import { logHostError, logHostEvent } from '../util/diagnostic-log.ts';
+import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
 import { readAttachmentMessageRefs, recordAttachmentMessageRefs } from './attachment-message-refs.ts';
 import { contextUsageAfterCompaction, mergeContextUsage, withUsageTotals } from './context-usage.ts';
 import type { HistoryFile } from './history-file.ts';

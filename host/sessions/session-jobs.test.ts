@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { SessionJobs } from './session-jobs.ts';
 
 let jobs: SessionJobs;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { boundedDiagnostics } from '../../contracts/diagnostics.ts';
-import { Failure, failureCode } from '../util/failure.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
 
 const JOBS_PER_SESSION = 2;
 const JOBS_IN_ALL = 4;

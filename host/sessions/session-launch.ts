@@ -9,7 +9,7 @@ import {
   type ResolvedPlanModule,
   type ResolvedSessionPlan,
 } from '../../contracts/session-plan.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { assertPiResourceBoundary, piProcessEnv } from './pi-runtime.ts';
 import { loadProjectPrompt, loadSystemPrompt, type PromptSettings } from './session-prompts.ts';
 import { SERVICE_DEFINITIONS, SESSION_SERVICES, type SessionService } from './session-services.ts';

@@ -6,7 +6,7 @@ import {
   parseModelSyncReceipt,
   RELOAD_MODELS_COMMAND,
 } from '../../contracts/model.ts';
-import { Failure } from '../util/failure.ts';
+import { Failure } from '../../node/failure.ts';
 
 const COMMANDS_TIMEOUT_MS = 10_000;
 const RELOAD_TIMEOUT_MS = 15_000;

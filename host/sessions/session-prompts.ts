@@ -7,9 +7,9 @@ import {
   type ResolvedPlanAsset,
   type ResolvedSessionPlan,
 } from '../../contracts/session-plan.ts';
-import { Failure } from '../util/failure.ts';
-import { hostOperations } from '../util/host-platform.ts';
-import { toPosixPath } from '../util/path.ts';
+import { Failure } from '../../node/failure.ts';
+import { hostOperations } from '../../node/host-platform.ts';
+import { toPosixPath } from '../../node/path.ts';
 
 /** The two texts that an agent starts with: what it is on this system, and what its conversation has to work with. */
 

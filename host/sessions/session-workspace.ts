@@ -2,9 +2,9 @@ import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, writeFile
 import { readdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { Failure, failureCode, messageOf } from '../util/failure.ts';
+import { Failure, failureCode, messageOf } from '../../node/failure.ts';
+import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { cutFileName } from '../util/file-name.ts';
-import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { containedFile } from '../util/resource-path.ts';
 

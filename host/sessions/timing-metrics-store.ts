@@ -2,9 +2,9 @@ import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { conflict, Failure } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict, Failure } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { thinkingKey } from '../util/thinking-key.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { failureCode } from '../../node/failure.ts';
 import type { HttpServices, ServerRouter } from '../http/router.ts';
-import { failureCode } from '../util/failure.ts';
 import { type ConversationAccess, resolveServiceSession } from './conversation-access.ts';
 import type { LiveSessionManager } from './live-session-manager.ts';
 import type { PiRpcSession } from './pi-rpc-session.ts';

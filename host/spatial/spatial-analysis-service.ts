@@ -5,15 +5,15 @@ import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { hashFile, isFile } from '../../node/asset-integrity.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict, Failure, failureCode } from '../../node/failure.ts';
+import { writeJsonAtomic } from '../../node/json-storage.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
-import { hashFile, isFile } from '../util/asset-integrity.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
 import { withMarks } from '../util/execution-records.ts';
-import { conflict, Failure, failureCode } from '../util/failure.ts';
-import { writeJsonAtomic } from '../util/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import {
   MAXIMUM_FEATURES,

@@ -2,6 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { parseSpatialAnalysisResultStructured, type SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { KeyedQueue } from '../../node/keyed-queue.ts';
+import { sha256 } from '../../node/sha256.ts';
 import type { ExecutionContext } from '../util/execution-owner.ts';
 import {
   type ExecutionError,
@@ -12,11 +16,7 @@ import {
   type RecordRefusal,
   withMarks,
 } from '../util/execution-records.ts';
-import { Failure, failureCode } from '../util/failure.ts';
-import { readJsonObject } from '../util/json-storage.ts';
-import { KeyedQueue } from '../util/keyed-queue.ts';
 import { containedFile } from '../util/resource-path.ts';
-import { sha256 } from '../util/sha256.ts';
 import {
   analysisFiles,
   assertOutput,

@@ -5,10 +5,10 @@ import { isAbsolute, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { SPATIAL_OPERATIONS, type SpatialInput, type SpatialOperation } from '../../contracts/spatial.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin, relativePosixPath } from '../../node/path.ts';
 import { withMarks } from '../util/execution-records.ts';
-import { Failure } from '../util/failure.ts';
 import { readFeatures } from '../util/feature-reader.ts';
-import { isWithin, relativePosixPath } from '../util/path.ts';
 
 /** What an analysis is asked to do, with every input file read and fingerprinted. */
 

@@ -1,11 +1,11 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { SpatialAnalysisResult } from '../../contracts/spatial.ts';
+import { Failure, messageOf } from '../../node/failure.ts';
 import type { ServerRouter } from '../http/router.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import { dispatchExecution } from '../util/execution-records.ts';
-import { Failure, messageOf } from '../util/failure.ts';
 import type { SpatialAnalysisService } from './spatial-analysis-service.ts';
 import type { SpatialInvocations } from './spatial-invocations.ts';
 

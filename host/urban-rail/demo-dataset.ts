@@ -6,9 +6,9 @@ import {
   URBAN_RAIL_VITALITY_ASSET_ID,
   URBAN_RAIL_VITALITY_MODULE_ID,
 } from '../../contracts/urban-rail-vitality-demo.ts';
-import { isFile, verifyChecksumFile } from '../util/asset-integrity.ts';
-import { conflict, Failure } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
+import { isFile, verifyChecksumFile } from '../../node/asset-integrity.ts';
+import { conflict, Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 
 /** The data that the demo comes with: found in the conversation's plan, and read only when every file is as it should be. */
 

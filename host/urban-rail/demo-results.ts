@@ -2,8 +2,8 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { UrbanDemoRunEnvelope } from '../../contracts/urban-rail-vitality-demo.ts';
-import { hashFile, isFile } from '../util/asset-integrity.ts';
-import { sha256 } from '../util/sha256.ts';
+import { hashFile, isFile } from '../../node/asset-integrity.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type DemoDataset, invalid, readObject } from './demo-dataset.ts';
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isUrbanDemoRunEnvelope, type UrbanDemoRunEnvelope } from '../../contracts/urban-rail-vitality-demo.ts';
-import { Failure } from '../util/failure.ts';
-import { writeJsonAtomic } from '../util/json-storage.ts';
+import { Failure } from '../../node/failure.ts';
+import { writeJsonAtomic } from '../../node/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { invalid, readObject } from './demo-dataset.ts';
 

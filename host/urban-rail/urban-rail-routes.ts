@@ -1,10 +1,10 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { UrbanDemoCreateRunRequest, UrbanDemoRunEnvelope } from '../../contracts/urban-rail-vitality-demo.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { messageOf } from '../../node/failure.ts';
 import type { ServerRouter } from '../http/router.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { messageOf } from '../util/failure.ts';
 import { resultsPath } from './demo-results.ts';
 import type { UrbanRailVitalityDemoService } from './urban-rail-vitality-demo-service.ts';
 

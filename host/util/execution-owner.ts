@@ -2,12 +2,12 @@ import { lstatSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord } from '../../contracts/common.ts';
-import { Failure } from './failure.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin, relativePosixPath } from '../../node/path.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { readFirstLine } from './first-line.ts';
-import { isWithin, relativePosixPath } from './path.ts';
 import { removeWhenFree } from './remove-when-free.ts';
 import { containedFile } from './resource-path.ts';
-import { sha256 } from './sha256.ts';
 
 /** What the owner is derived from: a live session has this shape, and so has a conversation that is being deleted. */
 export interface ExecutionContext {

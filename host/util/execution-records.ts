@@ -3,12 +3,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { logHostError } from './diagnostic-log.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { Failure, failureCode, messageOf } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { type ExecutionContext, type ExecutionOwner, executionOwner, executionOwnerKey } from './execution-owner.ts';
-import { Failure, failureCode, messageOf } from './failure.ts';
-import { readJsonObject, writeJsonAtomic } from './json-storage.ts';
 import { containedFile } from './resource-path.ts';
-import { sha256 } from './sha256.ts';
 
 /**
  * The files of an execution ledger: one record an operation and one index file a tool call, in a folder of the conversation

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { hashFile } from './asset-integrity.ts';
+import { hashFile } from '../../node/asset-integrity.ts';
 import { fileVersion } from './file-version.ts';
 
 /** The coarsest step in which a disk tells the time of a change: within one, a second change may not show. */

@@ -1,11 +1,11 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { asRecord, asString, type JsonRecord } from '../../contracts/common.ts';
-import { conflict, failureCode, messageOf } from './failure.ts';
+import { conflict, failureCode, messageOf } from '../../node/failure.ts';
+import { toPosixPath } from '../../node/path.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { readFirstLine } from './first-line.ts';
 import { locationOrPath } from './location.ts';
-import { toPosixPath } from './path.ts';
-import { sha256 } from './sha256.ts';
 import { workspaceMetadataPath } from './workspace-metadata.ts';
 
 /** The agent's history files as a sessions directory holds them: at its top and one folder below. */

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { conflict } from './failure.ts';
-import { toPosixPath } from './path.ts';
+import { conflict } from '../../node/failure.ts';
+import { toPosixPath } from '../../node/path.ts';
 
 /** The real path with forward slashes; of a place that doesn't exist yet, its name below the real path of what does. */
 export function location(path: string): string {

@@ -1,7 +1,7 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { Failure } from './failure.ts';
-import { isWithin } from './path.ts';
+import { Failure } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
 
 /** The absolute path of `candidate`, once it is proved to be a regular file whose real place is inside `root`. */
 export function containedFile(root: string, candidate: string): string {

@@ -3,9 +3,9 @@ import { dirname, relative as relativePath, resolve } from 'node:path';
 import { canonicalToolSchema } from '../../contracts/canonical-json.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { CONVERSATION_ID } from '../../contracts/workspace.ts';
-import { conflict } from './failure.ts';
-import { isWithin, toPosixPath } from './path.ts';
-import { sha256 } from './sha256.ts';
+import { conflict } from '../../node/failure.ts';
+import { isWithin, toPosixPath } from '../../node/path.ts';
+import { sha256 } from '../../node/sha256.ts';
 
 /** Where a workspace keeps what belongs to the system, and how such records are compared. */
 

@@ -5,9 +5,9 @@ import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { parseVideoCatalogStructured, type VideoCatalogEntry } from '../../contracts/video-resources.ts';
 import { parseVideoTimestamp, recordingIntervalOverlaps } from '../../contracts/video-time.ts';
+import { isWithin } from '../../node/path.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { fileVersion } from '../util/file-version.ts';
-import { isWithin } from '../util/path.ts';
 import { optionalString } from './video-input.ts';
 
 /** Which recordings a conversation may use: those that the data assets of its plan list in their `videos.json`. */

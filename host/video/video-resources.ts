@@ -9,14 +9,14 @@ import {
   type VideoResourceManifest,
 } from '../../contracts/video-resources.ts';
 import { parseVideoTimestamp } from '../../contracts/video-time.ts';
+import { Failure } from '../../node/failure.ts';
+import { KeyedQueue } from '../../node/keyed-queue.ts';
+import { isWithin } from '../../node/path.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
+import { sha256 } from '../../node/sha256.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
-import { Failure } from '../util/failure.ts';
 import { FileDigests } from '../util/file-digests.ts';
-import { KeyedQueue } from '../util/keyed-queue.ts';
-import { isWithin } from '../util/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFree } from '../util/rename-when-free.ts';
-import { sha256 } from '../util/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { resolveSafeDataFile, type VideoRecord, type VideoSession, videoCatalog } from './video-catalog.ts';
 import type { VideoRunner } from './video-runner.ts';

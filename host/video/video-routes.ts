@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { parseVideoResourceManifestStructured } from '../../contracts/video-resources.ts';
+import { Failure } from '../../node/failure.ts';
 import { writeJson } from '../http/answers.ts';
 import { type ResourceRoute, requestedResource, writeResourceFailure } from '../http/conversation-resource.ts';
 import type { RouteContext, ServerRouter } from '../http/router.ts';
@@ -15,7 +16,6 @@ import {
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { toolInput } from '../sessions/tool-route.ts';
-import { Failure } from '../util/failure.ts';
 import { RESOURCE_ID_RE, resourcePaths } from './video-resources.ts';
 import type { VideoService } from './video-service.ts';
 

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
+import type { FfmpegExecutables } from '../../node/runtime-resolver.ts';
 import { ProcessRunner, type RunResult } from '../processes/process-runner.ts';
-import type { ResolvedExecutable } from '../util/resolved-executable.ts';
-import type { FfmpegExecutables } from '../util/runtime-resolver.ts';
 
 /**
  * The only place that starts ffmpeg and ffprobe: three fixed command lines, filled with paths and numbers that the video

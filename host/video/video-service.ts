@@ -9,7 +9,7 @@ import {
   type VideoTimestamp,
   videoOffsetSeconds,
 } from '../../contracts/video-time.ts';
-import type { FfmpegExecutables } from '../util/runtime-resolver.ts';
+import type { FfmpegExecutables } from '../../node/runtime-resolver.ts';
 import {
   findVideo,
   resolveSafeDataFile,

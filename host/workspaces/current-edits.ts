@@ -1,4 +1,4 @@
-import { failureCode } from '../util/failure.ts';
+import { failureCode } from '../../node/failure.ts';
 
 const MAXIMUM_ATTEMPTS = 8;
 

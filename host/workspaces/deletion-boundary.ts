@@ -3,9 +3,9 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
+import { areNested, comparablePath, isSamePath } from '../../node/path.ts';
 import { historyHeader, historySources, protectedPathsOf } from '../util/history-files.ts';
-import { areNested, comparablePath, isSamePath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 
 export interface DeletionSurroundings {

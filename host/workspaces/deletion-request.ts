@@ -1,7 +1,7 @@
 import { boolean, integer, members, oneOf, text } from '../../contracts/parser-kit.ts';
 import type { ConversationRecord, DeletionError } from '../../contracts/workspace.ts';
+import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
-import { conflict, failureCode, messageOf } from '../util/failure.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 

@@ -2,9 +2,9 @@ import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { CONVERSATION_ID, type ConversationRecord, conversationPlanPath } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
-import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { isSamePath, toPosixPath } from '../util/path.ts';
+import { conflict } from '../../node/failure.ts';
+import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**

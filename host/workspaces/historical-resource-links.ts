@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { relativePosixPath } from '../util/path.ts';
+import { relativePosixPath } from '../../node/path.ts';
 
 const LINK = /https?:\/\/[^\s<>"')\]]+|\/api\/file\/(?:raw|preview)\?[^\s<>"')\]]+/g;
 /** In every old link. Most texts have none, and looking for links takes ten times as long. */

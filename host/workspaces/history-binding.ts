@@ -3,11 +3,11 @@ import { open, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { parseJsonRecord } from '../../contracts/common.ts';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
-import { conflict, type Failure } from '../util/failure.ts';
+import { conflict, type Failure } from '../../node/failure.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
-import { isSamePath, toPosixPath } from '../util/path.ts';
-import { renameWhenFree } from '../util/rename-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type ConversationRecord, isWorkspaceHistoryKey } from '../../contracts/workspace.ts';
+import { conflict } from '../../node/failure.ts';
+import { isSamePath } from '../../node/path.ts';
 import type { HistorySummary } from '../sessions/history-summaries.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
-import { conflict } from '../util/failure.ts';
 import { realPath } from '../util/location.ts';
-import { isSamePath } from '../util/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 export interface ListedHistory {

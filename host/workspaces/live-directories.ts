@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
-import { comparablePath } from '../util/path.ts';
+import { comparablePath } from '../../node/path.ts';
 
 /**
  * The real directories of all workspaces that aren't deleted, as they were at one moment. Resolving them is what makes a

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { CONVERSATION_ID } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
+import { conflict } from '../../node/failure.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** The intents of moves that have not been completed; while there is one, no business data may be used. */

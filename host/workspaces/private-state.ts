@@ -2,11 +2,11 @@ import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdir, open, readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
-import { sha256File } from '../util/asset-integrity.ts';
-import { conflict } from '../util/failure.ts';
-import { readJsonObject } from '../util/json-storage.ts';
+import { sha256File } from '../../node/asset-integrity.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { renameWhenFree } from '../util/rename-when-free.ts';
 import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** The folder of one conversation's own files, as a move copies, compares and removes it. */

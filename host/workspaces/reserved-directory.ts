@@ -5,9 +5,9 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
-import { conflict, failureCode } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { isSamePath, toPosixPath } from '../util/path.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict } from '../../node/failure.ts';
+import { type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { observeProcess } from '../processes/process-inspection.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { conflict } from '../util/failure.ts';
-import { type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
 import {
   areStopped,
   type RuntimePhase,

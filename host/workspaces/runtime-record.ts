@@ -11,10 +11,10 @@ import {
   text,
 } from '../../contracts/parser-kit.ts';
 import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { sha256 } from '../../node/sha256.ts';
 import type { ProcessIdentity } from '../processes/process-inspection.ts';
-import { conflict } from '../util/failure.ts';
-import { readJsonObject } from '../util/json-storage.ts';
-import { sha256 } from '../util/sha256.ts';
 
 /**
  * What is known about the latest runtime of a directory. The record outlives its host: by it a later host decides whether

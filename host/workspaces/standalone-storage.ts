@@ -7,9 +7,9 @@ import {
   type WorkspaceEntry,
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { toPosixPath } from '../util/path.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 

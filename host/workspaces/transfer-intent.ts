@@ -9,8 +9,8 @@ import {
   parseWorkspaceManifestStructured,
   WORKSPACE_ID,
 } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
-import { readJsonObject } from '../util/json-storage.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import type { PrivateFiles } from './private-state.ts';

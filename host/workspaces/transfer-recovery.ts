@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { conflict } from '../util/failure.ts';
-import { toPosixPath } from '../util/path.ts';
+import { conflict } from '../../node/failure.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { whileHeld } from './held-directories.ts';
 import { discardMovedHistory, historyFile, historyHeaderCwd } from './history-binding.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { failureCode } from '../util/failure.ts';
-import { mutateJson, UNFINISHED_LOCK_MS } from '../util/json-storage.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { failureCode } from '../../node/failure.ts';
+import { mutateJson, UNFINISHED_LOCK_MS } from '../../node/json-storage.ts';
 import { editCurrent } from './current-edits.ts';
 import { reservedManifest, takeBackDirectory } from './reserved-directory.ts';
 import { creationLock, overlaps } from './workspace-places.ts';

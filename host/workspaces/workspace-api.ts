@@ -1,9 +1,9 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { Failure, failureCode } from '../../node/failure.ts';
 import { openNative, serveFileContent, serveFiles, servePreview, serveRawFile } from '../http/file-api-handler.ts';
 import { writeLongJson } from '../http/long-answer.ts';
 import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts';
 import { withRequestSignal } from '../processes/request-signal.ts';
-import { Failure, failureCode } from '../util/failure.ts';
 import type { WorkspaceHost } from './workspace-host.ts';
 
 /** The routes of workspaces, conversations and what the inventory found. Each answers its handler's result as JSON. */

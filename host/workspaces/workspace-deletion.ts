@@ -6,10 +6,10 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
+import { conflict } from '../../node/failure.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import type { ExecutionContext } from '../util/execution-owner.ts';
-import { conflict } from '../util/failure.ts';
-import { readJsonObject } from '../util/json-storage.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';

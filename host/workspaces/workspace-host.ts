@@ -19,11 +19,11 @@ import type {
   WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem, MigrationStatus } from '../../contracts/workspace-migration.ts';
+import { conflict, Failure, failureCode } from '../../node/failure.ts';
+import { isSamePath, isWithin } from '../../node/path.ts';
 import type { LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
-import { conflict, Failure, failureCode } from '../util/failure.ts';
-import { isSamePath, isWithin } from '../util/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { ConversationRuntime } from './conversation-runtime.ts';
 import { historicalResourceLinks } from './historical-resource-links.ts';

@@ -1,11 +1,11 @@
 import { statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { acquireWriteLease, type WriteLease } from '../../node/json-storage.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import { WorkspaceMigration } from '../migration/workspace-migration.ts';
 import { SessionHistories } from '../sessions/session-histories.ts';
-import { acquireWriteLease, type WriteLease } from '../util/json-storage.ts';
 import { WorkspaceIndexReader } from './workspace-index.ts';
 
 let data: UserData;

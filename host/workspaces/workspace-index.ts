@@ -9,9 +9,9 @@ import type {
   WorkspaceIndexEntry,
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
+import { conflict, type Failure, failureCode, messageOf } from '../../node/failure.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
-import { conflict, type Failure, failureCode, messageOf } from '../util/failure.ts';
 import { ListedHistories } from './listed-histories.ts';
 import type { LiveDirectories } from './live-directories.ts';
 import type { WorkspaceStore } from './workspace-store.ts';

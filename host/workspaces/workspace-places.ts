@@ -1,9 +1,9 @@
 import { accessSync, constants, existsSync, lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
-import { conflict } from '../util/failure.ts';
-import { isWithin } from '../util/path.ts';
-import { sha256 } from '../util/sha256.ts';
+import { conflict } from '../../node/failure.ts';
+import { isWithin } from '../../node/path.ts';
+import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** Where new workspaces may go: never into private data, never into or around another workspace. */

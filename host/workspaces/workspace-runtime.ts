@@ -3,6 +3,12 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync }
 import { userInfo } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
+import { conflict, Failure, failureCode, messageOf } from '../../node/failure.ts';
+import { platformDataRoot } from '../../node/host-platform.ts';
+import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { KeyedQueue } from '../../node/keyed-queue.ts';
+import { isWithin, toPosixPath } from '../../node/path.ts';
+import { processExited } from '../../node/process-existence.ts';
 import { registerManagedRuntimeProcess } from '../processes/managed-process.ts';
 import {
   currentBootId,
@@ -15,12 +21,6 @@ import {
   workspaceProcessInventory,
 } from '../processes/process-inspection.ts';
 import { preparePythonInterpreter, pythonInterpreter } from '../processes/python-interpreter.ts';
-import { conflict, Failure, failureCode, messageOf } from '../util/failure.ts';
-import { platformDataRoot } from '../util/host-platform.ts';
-import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../util/json-storage.ts';
-import { KeyedQueue } from '../util/keyed-queue.ts';
-import { isWithin, toPosixPath } from '../util/path.ts';
-import { processExited } from '../util/process-existence.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { activeLeases, finishOverdueLeases, managedRuntimeProcess, WorkspaceRuntimeLease } from './runtime-lease.ts';
 import { type RuntimeProcess, type RuntimeRecord, readRuntime, runtimeKey } from './runtime-record.ts';

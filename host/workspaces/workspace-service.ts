@@ -14,8 +14,8 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
-import { conflict, Failure } from '../util/failure.ts';
-import { mutateJson } from '../util/json-storage.ts';
+import { conflict, Failure } from '../../node/failure.ts';
+import { mutateJson } from '../../node/json-storage.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { openDirectory, reservedManifest } from './reserved-directory.ts';
 import { settleCreationsAround } from './unfinished-creations.ts';

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, w
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { ConversationTarget } from '../../contracts/workspace.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { createUserData, frozenPlan, type UserData, workspaceManifest } from '../../tests/support/workspaces.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 let data: UserData;

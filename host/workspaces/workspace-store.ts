@@ -18,10 +18,10 @@ import {
   type WorkspaceManifest,
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
-import { conflict, type Failure } from '../util/failure.ts';
+import { conflict, type Failure } from '../../node/failure.ts';
+import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
-import { mutateJson, readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
-import { isSamePath, isWithin, toPosixPath } from '../util/path.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';

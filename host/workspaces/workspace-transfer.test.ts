@@ -11,11 +11,11 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { transferCitations } from '../citations/transfer-citations.ts';
 import { bringOwnFiles } from '../sessions/own-files.ts';
-import { readJsonObject, writeJsonAtomic } from '../util/json-storage.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { removeLeftOvers } from './left-overs.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';

@@ -6,10 +6,10 @@ import {
   type WorkspaceEntry,
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
-import { logHostError } from '../util/diagnostic-log.ts';
-import { conflict } from '../util/failure.ts';
-import { writeJsonAtomic } from '../util/json-storage.ts';
-import { toPosixPath } from '../util/path.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict } from '../../node/failure.ts';
+import { writeJsonAtomic } from '../../node/json-storage.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import type { DirectoryRuntime } from './deletion-request.ts';

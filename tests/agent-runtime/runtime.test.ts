@@ -2,7 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { processExited } from '../../host/util/process-existence.ts';
+import { processExited } from '../../node/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { eventually } from '../support/host.ts';
 import { pngOf } from '../support/png.ts';

@@ -6,8 +6,8 @@ import { WorkspaceMigration } from '../../host/migration/workspace-migration.ts'
 import { WorkspaceMigrationRunner } from '../../host/migration/workspace-migration-runner.ts';
 import { assertWorkspaceProcessesStopped } from '../../host/processes/process-inspection.ts';
 import { preparePythonInterpreter } from '../../host/processes/python-interpreter.ts';
-import { acquireWriteLease } from '../../host/util/json-storage.ts';
 import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts';
+import { acquireWriteLease } from '../../node/json-storage.ts';
 import { writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 import { median } from '../support/median.ts';
 import { createUserData } from '../support/workspaces.ts';

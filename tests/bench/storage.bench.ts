@@ -11,9 +11,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createDiagnosticLogger } from '../../host/util/diagnostic-log.ts';
-import { acquireWriteLease, writeJsonAtomic } from '../../host/util/json-storage.ts';
-import { redactDiagnosticText } from '../../host/util/redaction.ts';
+import { createDiagnosticLogger } from '../../node/diagnostic-log.ts';
+import { acquireWriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { redactDiagnosticText } from '../../node/redaction.ts';
 import { median } from '../support/median.ts';
 
 const ROUNDS = 400;

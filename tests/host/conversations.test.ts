@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { processExited } from '../../host/util/process-existence.ts';
+import { processExited } from '../../node/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import {
   call,

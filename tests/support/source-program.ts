@@ -21,7 +21,7 @@ export interface SourceProgram {
 
 /**
  * Starts a Node program of its own, for what only a second process can show. Its script is the body of a module in which
- * `await load('host/util/json-storage.ts')` gives a source file and `say(value)` reaches `heard()`. `shell` runs before it.
+ * `await load('node/json-storage.ts')` gives a source file and `say(value)` reaches `heard()`. `shell` runs before it.
  */
 export function startSourceProgram(script: string, options: { args?: string[]; shell?: string } = {}): SourceProgram {
   const program = [process.execPath, '--input-type=module', '-e', PRELUDE + script, '--', ...(options.args ?? [])];

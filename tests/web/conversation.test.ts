@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CanvasPresentation } from '../../contracts/canvas.ts';
 import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../../contracts/version.ts';
 import { conversationHistoryKey } from '../../contracts/workspace.ts';
-import { processExited } from '../../host/util/process-existence.ts';
+import { processExited } from '../../node/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { newPage } from '../support/browser.ts';
 import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { readJsonObject, writeJsonAtomic } from '../../host/util/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
 import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
 import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
-import { readJsonObject } from '../../host/util/json-storage.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
 import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
 import { createFailingDisk, type DiskFailure, type FailingDisk } from '../support/failing-disk.ts';
 import { eventually, launchHost, startHost, type TestHost } from '../support/host.ts';

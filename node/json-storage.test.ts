@@ -3,11 +3,11 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileS
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { startSourceProgram } from '../../tests/support/source-program.ts';
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
+import { startSourceProgram } from '../tests/support/source-program.ts';
+import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { acquireWriteLease, assertHostWriter, mutateJson, readJsonObject, writeJsonAtomic } from './json-storage.ts';
 
-const STORAGE = `const storage = await load('host/util/json-storage.ts'); const [, path] = process.argv;`;
+const STORAGE = `const storage = await load('node/json-storage.ts'); const [, path] = process.argv;`;
 
 let folder: string;
 beforeEach(() => {

@@ -17,7 +17,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { asPositiveInteger, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asPositiveInteger, asRecord, type JsonRecord } from '../contracts/common.ts';
 import { Failure, failureCode } from './failure.ts';
 import { KeyedQueue } from './keyed-queue.ts';
 import { hasSuccessor, processExited, systemBootId } from './process-existence.ts';

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { asRecord } from '../../contracts/common.ts';
+import { asRecord } from '../contracts/common.ts';
 import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
 import { type HostProfile, hostPlatform } from './host-platform.ts';

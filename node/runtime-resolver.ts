@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { AGENT_HOST_PROTOCOL_VERSION } from '../../contracts/host-protocol.ts';
+import { asRecord, type JsonRecord } from '../contracts/common.ts';
+import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
 import { isFile, sha256File } from './asset-integrity.ts';
 import { messageOf } from './failure.ts';
 import { isWithin } from './path.ts';

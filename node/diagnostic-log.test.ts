@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { startSourceProgram } from '../../tests/support/source-program.ts';
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
+import { startSourceProgram } from '../tests/support/source-program.ts';
+import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { createDiagnosticLogger } from './diagnostic-log.ts';
 
 let folder: string;
@@ -30,7 +30,7 @@ test('a full log moves on, and the oldest of three earlier ones goes', () => {
 
 test('a program logs what it prints and what ends it, without its secrets', async () => {
   const program = startSourceProgram(
-    `const log = await load('host/util/diagnostic-log.ts');
+    `const log = await load('node/diagnostic-log.ts');
      log.logHostEvent('info', 'too_early');
      log.initializeHostLogging(process.argv[1], true);
      log.initializeHostLogging('/nowhere');
@@ -57,7 +57,7 @@ test('a program logs what it prints and what ends it, without its secrets', asyn
 test('a log that can not be written says so once and never fails', async () => {
   writeFileSync(join(folder, 'file'), '');
   const program = startSourceProgram(
-    `const { createDiagnosticLogger } = await load('host/util/diagnostic-log.ts');
+    `const { createDiagnosticLogger } = await load('node/diagnostic-log.ts');
      const log = createDiagnosticLogger(process.argv[1]);
      log('info', 'lost'); log('info', 'lost'); say('done');`,
     { args: [join(folder, 'file', 'x.log')], shell: `exec 2>'${join(folder, 'errors')}'` },
