@@ -1,7 +1,7 @@
 import { errorMessage } from '../http/answers.ts';
-import type { discoverLocalModels } from '../sessions/local-models.ts';
-import type { PiModelConfig } from '../sessions/pi-model-config.ts';
-import type { PiModels } from '../sessions/pi-models.ts';
+import type { discoverLocalModels } from '../models/local-models.ts';
+import type { PiModelConfig } from '../models/pi-model-config.ts';
+import type { PiModels } from '../models/pi-models.ts';
 import { answering, type RpcHandlerTable } from './rpc-command.ts';
 
 /** The commands for models, their providers and keys. Their failures are texts for the user. */
