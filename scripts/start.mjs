@@ -10,10 +10,10 @@ await build();
 const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const env = { ...process.env, PI_CODING_AGENT_DIR: resolveAppPaths().piAgentDir };
 
-const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), '--open', ...process.argv.slice(2)], {
-  stdio: 'inherit',
-  env,
-});
+// When npm is told to end, only the shell between it and this process does. The host would stay behind and keep the data.
+const parent = process.env.npm_lifecycle_event ? process.ppid : process.pid;
+const parameters = ['--open', '--parent-pid', String(parent), ...process.argv.slice(2)];
+const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), ...parameters], { stdio: 'inherit', env });
 // The terminal sends its signals to the whole group; this process only waits until the host has stopped in order. On Windows
 // a signal that is passed on would end the host at once, and so would the end of this process when the window is closed.
 const isWindows = process.platform === 'win32';
