@@ -132,6 +132,10 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
   expect(await messageField(page).inputValue()).toBe('早高峰延误');
   await messageField(page).press('Enter');
   await page.getByText('Eastwards.').waitFor();
+  // What only a screen reader has of it.
+  await page.getByRole('status').getByText('The answer is complete').waitFor({ state: 'attached' });
+  const speakers = page.locator('.thread-rows').getByRole('heading');
+  expect(await speakers.allTextContents()).toEqual(['You', 'Agent', 'You', 'Agent']);
   expect(await page.locator('.user-message .markdown').allTextContents()).toEqual(['你好', '早高峰延误']);
 });
 

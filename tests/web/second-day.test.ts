@@ -140,7 +140,7 @@ describe.skipIf(!hasPythonLibraries)('the second day', () => {
   });
 });
 
-test('a press on a citation starts its conversation, unless that would end another one', async () => {
+test('what needs a conversation starts it, and ends no other one unasked', async () => {
   const { host, server } = await startScriptedHost();
   const counting = await createConversation(host, { name: 'Counting' });
   const { revision: expectedRevision, defaultsRevision } = counting.manifest;
@@ -149,6 +149,7 @@ test('a press on a citation starts its conversation, unless that would end anoth
   const talk = await openConversation(host, counting);
   writeFileSync(join(talk.directory, 'counts.csv'), COUNTS);
   const id = await cite(server, talk);
+  writeFileSync(join(talk.directory, 'report.md'), `420[[cite:${id}]]`);
   server.play([{ text: `The peak is 420[[cite:${id}]].` }]);
   await talk.say('When is the peak?');
   await talk.settled(2);
@@ -163,13 +164,21 @@ test('a press on a citation starts its conversation, unless that would end anoth
   const dialog = page.getByRole('dialog');
   await marker.click();
   await dialog.getByText('Start the conversation').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Toggle files' }).click();
+  await page.locator('.file-dock').getByRole('button', { name: 'report.md' }).click();
+  await page.getByRole('button', { name: 'Export Markdown' }).click();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('The conversation wasn’t started.').waitFor();
   expect(await isRunning(host, other.id)).toBe(true);
+
+  await marker.first().click();
   await dialog.getByRole('button', { name: 'Start conversation' }).click();
   await dialog.getByRole('cell', { name: '420' }).waitFor();
   await page.keyboard.press('Escape');
 
   await succeed(host, 'POST', `/api/conversations/${talk.id}/close`, {});
   await page.getByText('Saved').waitFor();
-  await marker.click();
+  await marker.first().click();
   await dialog.getByRole('cell', { name: '420' }).waitFor();
 });

@@ -26,12 +26,12 @@ export function useReportActions({
   setNotice: (notice: string) => void;
 }) {
   const { t, language } = useTranslation();
-  const { startIfFree } = useConversationStarter();
+  const { startForUse } = useConversationStarter();
   const [busy, setBusy] = useState<Action>();
 
   async function withSources(report: MarkdownContent): Promise<MarkdownContent> {
     if (!lacksSources(report)) return report;
-    if (!(await startIfFree(view.sessionId))) throw new Error(t('conversation.startFirst'));
+    await startForUse(view.sessionId);
     return loadSources();
   }
 

@@ -7,6 +7,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
+import { useConversationStarter } from '../shared/conversation-starter.tsx';
 import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import { WorkspaceEmptyState } from '../shared/workspace-empty-state.tsx';
@@ -52,6 +53,7 @@ export function MapPanel({ envelope, session, ...props }: MapPanelProps) {
 
 function LiveMapPanel({ envelope, scene, session, active, onContextChange }: MapPanelProps & { scene: GeoScene }) {
   const { t } = useTranslation();
+  const { startForUse } = useConversationStarter();
   const [runtime, setRuntime] = useState<GeoMapRuntime>();
   const [mode, setMode] = useState<InteractionMode>('browse');
   const [draft, setDraft] = useState<GeoClientContext | null>(null);
@@ -98,6 +100,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
     if (!context) return;
     void perform(async () => {
       const { mode, summary } = context;
+      await startForUse(session.id);
       const { contextId } = await browserKernel.commands.geo.createContext(session.id, context);
       mapContextStore.attach(session.id, { contextId, mode, summary });
       runtime?.clearUserDraft();

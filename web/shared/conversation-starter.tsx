@@ -10,12 +10,15 @@ interface ConversationStarter {
   start(conversationId: string): Promise<void>;
   /** Starts it unless that would end another conversation of its workspace. Gives whether it runs now. */
   startIfFree(conversationId: string): Promise<boolean>;
+  /** Starts it for something that the user does, and asks them first where that would end another one. */
+  startForUse(conversationId: string): Promise<void>;
 }
 
 /** Outside of the workbench nobody starts anything, and nothing waits for it. */
 export const ConversationStarterContext = createContext<ConversationStarter>({
   start: async () => undefined,
   startIfFree: async () => true,
+  startForUse: async () => undefined,
 });
 
 export function useConversationStarter(): ConversationStarter {

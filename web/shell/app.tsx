@@ -74,7 +74,7 @@ export function App() {
   const isDataReady = health?.dataState === 'ready';
   const isSettingsShown = isSettingsOpen && setupFor !== 'settings';
 
-  const [desk] = useState(() => createCanvasDesk(browserKernel));
+  const [desk] = useState(() => createCanvasDesk(browserKernel, (id) => flow.activateForUse(id)));
   const canvas = useCanvas(desk, active);
   const { isSidebarOpen, setSidebarOpen, isDockOpen, setDockOpen, cover } = usePanes(canvas.state.open, canvas.close);
   const [{ flow, creation, deletion }] = useState(() => {
@@ -97,7 +97,11 @@ export function App() {
     });
     return { flow, creation, deletion: createDeletion(browserKernel) };
   });
-  const [starter] = useState({ start: flow.activate, startIfFree: flow.activateIfFree });
+  const [starter] = useState({
+    start: flow.activate,
+    startIfFree: flow.activateIfFree,
+    startForUse: flow.activateForUse,
+  });
   const isLoading = useStore(flow.isLoading);
   const form = useStore(creation.form);
   const deletionCount = useStore(deletion.count);
@@ -156,6 +160,7 @@ export function App() {
 
   async function shareContext(request: CanvasAttachRequest) {
     if (!active) return;
+    await flow.activateForUse(active.id);
     const context = await browserKernel.commands.canvas.createContext(active.id, request);
     const view = canvas.views.find(
       ({ id, canvas: presentation }) => id === request.viewId && presentation?.revision === request.revision,

@@ -19,7 +19,11 @@ export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
  * Keeps for every open conversation what its canvas shows and how far its documents were read, and puts documents there. Of
  * several that are opened in a row only the last comes up, and none for a conversation that was left.
  */
-export function createCanvasDesk({ stores, commands }: Pick<BrowserKernel, 'stores' | 'commands'>) {
+export function createCanvasDesk(
+  { stores, commands }: Pick<BrowserKernel, 'stores' | 'commands'>,
+  /** The host opens drawings only for a conversation that runs. */
+  start: (conversationId: string) => Promise<void>,
+) {
   const tabs = createStore<Readonly<Record<string, CanvasTabState>>>({});
   const positions = new Map<string, Map<string, DocumentPosition>>();
   let navigation = 0;
@@ -60,6 +64,7 @@ export function createCanvasDesk({ stores, commands }: Pick<BrowserKernel, 'stor
       const path = relativePath(request.path, cwd, root);
       const resource = { scope: 'session-file', path } as const;
       const drawing = { adapterId: CAD_CANVAS_ADAPTER_ID, resource, title: request.title };
+      await start(sessionId);
       const presentation = await commands.canvas.present(sessionId, drawing);
       if (!isWanted()) return;
       change(sessionId, (state) => applyCanvasPresentation(state, presentation));

@@ -148,16 +148,36 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
   }
 
+  /** The one that would be ended for it. */
+  function conversationInTheWay(id: string): string | null | undefined {
+    const workspace = stores.session.find(id)?.workspaceId;
+    const others = Object.values(stores.session.get().runtimes);
+    return others.find(({ workspaceId, conversationId }) => workspaceId === workspace && conversationId !== id)
+      ?.conversationId;
+  }
+
   /** For whoever only wants to see something: no other conversation of the workspace is ended for it, not even an idle one. */
   async function activateIfFree(id: string): Promise<boolean> {
     const session = stores.session.find(id);
     if (!session || session.liveSessionId) return Boolean(session);
-    const others = Object.values(stores.session.get().runtimes);
-    const isTaken = others.some(({ workspaceId }) => workspaceId === session.workspaceId);
     // What a conversation without a plan starts with is the user's to confirm.
-    if (isTaken || session.record?.plan === null) return false;
+    if (conversationInTheWay(id) || session.record?.plan === null) return false;
     await activate(id);
     return true;
+  }
+
+  /** For what the user does with a conversation besides speaking in it. */
+  async function activateForUse(id: string): Promise<void> {
+    const session = stores.session.find(id);
+    if (session?.liveSessionId) return;
+    const other = conversationInTheWay(id);
+    // About one that works the user is asked anyway.
+    if (session && other && !stores.session.isStreaming(other)) {
+      const consent = t('conversation.start');
+      const question = { title: sessionTitle(session), text: t('conversation.startInstead'), consent };
+      if (!(await ask(question))) throw new Error(t('conversation.notStarted'));
+    }
+    await activate(id);
   }
 
   async function close(id: string): Promise<void> {
@@ -206,6 +226,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     restore,
     activate,
     activateIfFree,
+    activateForUse,
     close,
   };
 }

@@ -12,10 +12,11 @@ export const conversationMessages = {
   'conversation.failed': ['模型请求失败', 'Model request failed'],
   'conversation.cancelled': ['已取消', 'Cancelled'],
   'conversation.start': ['启动会话', 'Start conversation'],
-  'conversation.startFirst': [
-    '导出需要先启动此会话：引用的来源要从中读取，而同一工作区的另一个会话正开着。',
-    'Start this conversation first: its sources are read there, and another conversation of the workspace is open.',
+  'conversation.startInstead': [
+    '此操作需要启动会话，而同一工作区的另一个会话正开着。启动此会话会关闭它，其记录会保留。',
+    'This needs the conversation to run, and another one of its workspace is open. Starting this one closes the other; its history stays.',
   ],
+  'conversation.notStarted': ['会话没有启动。', 'The conversation wasn’t started.'],
   'conversation.interrupted': ['已中断', 'Interrupted'],
   'conversation.interruptedText': [
     '这次回答没有完成，写到一半的文字没有保存。',
