@@ -211,7 +211,7 @@ test('a history that could not be fetched is not taken for an empty one', async 
   await page.getByText('Twelve.').waitFor();
 });
 
-test('of a long conversation the end comes first and stays in its place; its canvas waits for the rest', async () => {
+test('of a long conversation the end comes first, and the rest moves nothing; the canvas waits for it', async () => {
   const { id, directory } = await createConversation(host, { name: 'Counting' });
   const canvas: CanvasPresentation = {
     protocol: CANVAS_PRESENTATION_PROTOCOL,
@@ -253,15 +253,25 @@ test('of a long conversation the end comes first and stays in its place; its can
   });
   await page.goto(host.url);
   await choose(page, 'Counting');
-  const last = await page.getByText('Word 399.').elementHandle();
+  await page.getByText('Word 399.').waitFor();
+  const goUpTo = async (word: string) => {
+    const shown = page.getByText(word, { exact: true });
+    await page.locator('.thread-viewport').hover();
+    await eventually(word, async () => {
+      await page.mouse.wheel(0, -10_000);
+      return shown.isVisible();
+    });
+    return shown.elementHandle();
+  };
+  const read = await goUpTo('Word 298.');
   expect(await page.getByRole('tab', { name: 'Report' }).count()).toBe(0);
   release();
   await page.getByRole('tab', { name: 'Report' }).waitFor();
-  expect(await last?.evaluate((element) => element.isConnected)).toBe(true);
-  await eventually('the first word', async () => {
-    await page.locator('.thread-viewport').evaluate((viewport) => viewport.scrollTo({ top: 0 }));
-    return page.getByText('Word 0.', { exact: true }).isVisible();
-  });
+  await page.getByText('Word 296.', { exact: true }).waitFor();
+  const place = await read?.boundingBox();
+  expect(place?.y).toBeGreaterThan(0);
+  expect(place?.y).toBeLessThan(800);
+  await goUpTo('Word 0.');
 });
 
 test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {

@@ -13,7 +13,9 @@ export function LatestRows<Row>({
 }) {
   const [shown, setShown] = useState({ start: 0, end: 0 });
   const isOtherPart = rows.length <= shown.start || rows.length > shown.end + PAGE_ROWS;
-  const start = isOtherPart ? Math.max(0, rows.length - PAGE_ROWS) : shown.start;
+  // Of a long conversation the earlier rows come later: what is drawn by then stays.
+  const drawn = Math.max(PAGE_ROWS, shown.end - shown.start);
+  const start = isOtherPart ? Math.max(0, rows.length - drawn) : shown.start;
   if (start !== shown.start || rows.length !== shown.end) setShown({ start, end: rows.length });
   const showEarlier = () => setShown((former) => ({ ...former, start: Math.max(0, former.start - PAGE_ROWS) }));
   return (
