@@ -73,7 +73,9 @@ function WorkingLine({
   const { t } = useTranslation();
   const timing = executionTiming(activities, running, pending, startedAt);
   const elapsed = useElapsedMs(timing.active ? timing.startedAt : null, timing.durationMs);
-  const duration = elapsed === null ? '' : formatSeconds(elapsed);
+  // "0.0 s" says nothing.
+  const isMeasurable = elapsed !== null && (timing.active || elapsed >= 50);
+  const duration = isMeasurable ? formatSeconds(elapsed) : '';
   const words = timing.active
     ? [t('conversation.working'), duration && t('conversation.thinkingDuration', { count: duration })]
     : [
