@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { addEmptySlideFromLayout, addTextBox, asEmu, createPptx, writePptx } from '@pptx-glimpse/document';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
@@ -378,6 +379,57 @@ test('the pages of Word files are those of an office program, whoever wrote them
     ?.locator('td')
     .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell).backgroundColor));
   expect(shades?.map((shade) => shade === 'rgb(17, 34, 51)')).toEqual([true, true, false, false, false, false]);
+});
+
+test('slides show their diagrams, embedded objects and styles, or say what is missing', async () => {
+  const names = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
+  const diagram = 'http://schemas.openxmlformats.org/drawingml/2006/diagram';
+  const drawn = 'http://schemas.microsoft.com/office/drawing/2008/diagram';
+  const text = (words: string) => `<a:bodyPr/><a:p><a:r><a:t>${words}</a:t></a:r></a:p>`;
+  const place = (y: number, height: number) => `<a:off x="0" y="${y}"/><a:ext cx="4000000" cy="${height}"/>`;
+  const frame = (y: number, height: number, uri: string, content: string) =>
+    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${y}" name=""/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr><p:xfrm>${place(y, height)}</p:xfrm><a:graphic><a:graphicData uri="${uri}">${content}</a:graphicData></a:graphic></p:graphicFrame>`;
+  const diagramFrame = (y: number, id: string) =>
+    frame(y, 900_000, diagram, `<d:relIds xmlns:d="${diagram}" r:dm="${id}"/>`);
+  const white = '<p:style><a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></p:style>';
+  const shape = `<p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>${place(3_000_000, 500_000)}</a:xfrm><a:prstGeom prst="rect"/></p:spPr>${white}<p:txBody>${text('On colour')}</p:txBody></p:sp>`;
+  const row = (words: string) => `<a:tr h="300000"><a:tc><a:txBody>${text(words)}</a:txBody></a:tc></a:tr>`;
+  const table = `<a:tbl><a:tblPr firstRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr><a:tblGrid><a:gridCol w="4000000"/></a:tblGrid>${row('Head')}${row('Body')}</a:tbl>`;
+  const data = (content: string, more = '') =>
+    strToU8(`<d:dataModel xmlns:d="${diagram}" ${names}><d:ptLst>${content}</d:ptLst>${more}</d:dataModel>`);
+  const relation = (id: string, type: string, target: string) =>
+    `<Relationship Id="${id}" Type="http://schemas.microsoft.com/${type}" Target="../diagrams/${target}.xml"/>`;
+
+  const parts = unzipSync(slidesOf('Title'));
+  const change = (path: string, before: string, content: string) => {
+    parts[path] = strToU8(strFromU8(parts[path] ?? new Uint8Array()).replace(before, `${content}${before}`));
+  };
+  const frames = diagramFrame(1_000_000, 'd1') + diagramFrame(2_000_000, 'd2');
+  change('ppt/slides/slide1.xml', '</p:spTree>', frames + shape + frame(4_000_000, 600_000, 'table', table));
+  change(
+    'ppt/slides/_rels/slide1.xml.rels',
+    '</Relationships>',
+    relation('d1', 'diagramData', 'data1') +
+      relation('d2', 'diagramData', 'data2') +
+      relation('d3', 'diagramDrawing', 'd'),
+  );
+  parts['ppt/diagrams/data1.xml'] = data('', `<e:dataModelExt xmlns:e="${drawn}" relId="d3"/>`);
+  parts['ppt/diagrams/data2.xml'] = data(
+    `<d:pt modelId="1"><d:t>${text('Never drawn')}</d:t></d:pt>`,
+    `<e:dataModelExt xmlns:e="${drawn}" relId="none"/>`,
+  );
+  parts['ppt/diagrams/d.xml'] = strToU8(
+    `<e:drawing xmlns:e="${drawn}" ${names}><e:spTree><e:sp><e:spPr><a:xfrm>${place(0, 500_000)}</a:xfrm><a:prstGeom prst="rect"/></e:spPr><e:txBody>${text('Drawn')}</e:txBody></e:sp></e:spTree></e:drawing>`,
+  );
+  writeFileSync(join(talk.directory, 'diagrams.pptx'), zipSync(parts));
+
+  const { page } = await openPage();
+  const slide = (await openFile(page, 'diagrams.pptx')).frameLocator('iframe');
+  const colorOf = (words: string) => slide.getByText(words, { exact: true }).getAttribute('fill');
+  await slide.getByText('Drawn', { exact: true }).waitFor();
+  await slide.getByText('Never drawn').waitFor();
+  expect(await slide.getByText('can’t be shown').count()).toBe(1);
+  expect(await Promise.all(['On colour', 'Head', 'Body'].map(colorOf))).toEqual(['#ffffff', '#ffffff', '#000000']);
 });
 
 /** A presentation with a slide for each text. */

@@ -1,11 +1,12 @@
-import { readPptx } from '@pptx-glimpse/document';
+import { unzipSync } from 'fflate';
 import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import type { OfficeArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { createPaperFrame, PaperView, release } from './paper-view.ts';
 import { withCharts } from './slide-charts.ts';
+import { mendDrawing } from './slide-drawing.ts';
 import { notesOfSlide } from './slide-notes.ts';
-import { withRowHeights } from './slide-tables.ts';
+import { readSlides } from './slide-source.ts';
 
 const EMU_PER_PIXEL = 9_525;
 
@@ -15,7 +16,7 @@ export async function openPptx(
   archive: OfficeArchive,
   { onError, onPosition, onNotes }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
-  const { source, draw: drawCharts } = withCharts(withRowHeights(readPptx(bytes)));
+  const { source, draw: drawCharts } = withCharts(await readSlides(unzipSync(bytes)));
   const { width = 9_144_000, height = 6_858_000 } = source.presentation.slideSize ?? {};
   const { document, main } = await createPaperFrame(container);
   const pages = source.slides.map(() => {
@@ -39,6 +40,7 @@ export async function openPptx(
     if (!page) return;
     // The names of colours and clips are the same on every slide.
     page.innerHTML = drawCharts(slides[0]?.svg ?? '').replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
+    mendDrawing(page);
     for (const link of page.querySelectorAll('a')) release(link);
   }
 

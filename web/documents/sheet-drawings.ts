@@ -1,5 +1,5 @@
-import { createPptx, readPptx, writePptx } from '@pptx-glimpse/document';
-import { strToU8, unzipSync, zipSync } from 'fflate';
+import { createPptx, writePptx } from '@pptx-glimpse/document';
+import { strToU8, unzipSync } from 'fflate';
 import { renderPptxSourceModelToSvg } from 'pptx-glimpse';
 import { escapeHtml } from '../shared/escape-html.ts';
 import type { OfficeArchive } from './office-archive.ts';
@@ -7,6 +7,8 @@ import { childOf, parseXml, readXml, relationsOf } from './office-xml.ts';
 import type { SheetLines } from './sheet-lines.ts';
 import { type CellArea, columnOf } from './sheet-reader.ts';
 import { withCharts } from './slide-charts.ts';
+import { mendDrawing } from './slide-drawing.ts';
+import { readSlides } from './slide-source.ts';
 import type { Workbook } from './workbook.ts';
 
 /**
@@ -102,11 +104,14 @@ export async function drawSheetDrawings(
   );
   change('[Content_Types].xml', (xml) => xml.replace('</Types>', `${types.join('')}</Types>`));
 
-  const { source, draw } = withCharts(readPptx(zipSync(parts, { level: 0 })));
+  const { source, draw } = withCharts(await readSlides(parts));
   const { slides } = await renderPptxSourceModelToSvg(source, { textOutput: 'text' });
   // The slide's own ground would cover the cells.
   const svg = slides[0]?.svg.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
-  return svg ? { svg: draw(svg), ...all } : undefined;
+  if (!svg) return undefined;
+  const { documentElement } = parseXml(draw(svg));
+  mendDrawing(documentElement);
+  return { svg: new XMLSerializer().serializeToString(documentElement), ...all };
 }
 
 /** Where an anchor holds its shape, in pixels of the sheet. */

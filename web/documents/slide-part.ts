@@ -1,0 +1,65 @@
+import type { OfficeArchive } from './office-archive.ts';
+import { parseXml, readXml, relationsOf } from './office-xml.ts';
+
+/** A slide, or what slides are made after, while it is put into the words that the slide library knows. */
+
+export const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main';
+export const PRESENTATION = 'http://schemas.openxmlformats.org/presentationml/2006/main';
+export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006/relationships';
+
+export class SlidePart {
+  private constructor(
+    readonly archive: OfficeArchive,
+    readonly path: string,
+    readonly document: Document,
+    readonly relations: readonly (readonly [id: string, path: string, type: string])[],
+    private readonly links: Document,
+  ) {}
+
+  static async open(archive: OfficeArchive, path: string): Promise<SlidePart> {
+    return new SlidePart(
+      archive,
+      path,
+      await readXml(archive, path),
+      await relationsOf(archive, path),
+      await readXml(archive, linksOf(path)),
+    );
+  }
+
+  all(name: string): Element[] {
+    return [...this.document.getElementsByTagNameNS('*', name)];
+  }
+
+  /** An element for this slide, out of a text with the usual prefixes. */
+  element(xml: string): Element {
+    const names = `xmlns:a="${MAIN}" xmlns:p="${PRESENTATION}" xmlns:r="${RELATIONSHIPS}"`;
+    const [element] = parseXml(`<none ${names}>${xml}</none>`).documentElement.children;
+    if (!element) throw new Error('There is no element');
+    return this.document.importNode(element, true);
+  }
+
+  /** Makes a picture of another part one of this slide. Gives the id under which the slide knows it. */
+  link(path: string): string {
+    const relation = this.links.createElementNS(PACKAGE, 'Relationship');
+    const id = `taken${this.links.documentElement.children.length}`;
+    relation.setAttribute('Id', id);
+    relation.setAttribute('Type', `${RELATIONSHIPS}/image`);
+    relation.setAttribute('Target', `/${path}`);
+    this.links.documentElement.append(relation);
+    return id;
+  }
+
+  /** The parts of the package that this one consists of. */
+  written(): Record<string, string> {
+    const text = (document: Document) => new XMLSerializer().serializeToString(document);
+    return {
+      [this.path]: text(this.document),
+      ...(this.links.documentElement.localName === 'Relationships' && { [linksOf(this.path)]: text(this.links) }),
+    };
+  }
+}
+
+function linksOf(path: string): string {
+  return path.replace(/[^/]+$/, '_rels/$&.rels');
+}

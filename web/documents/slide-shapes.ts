@@ -1,0 +1,105 @@
+import { childOf } from './office-xml.ts';
+import { MAIN, PRESENTATION, type SlidePart } from './slide-part.ts';
+
+/** Of a line that says to be as thin as it can be. */
+const HAIRLINE = '6350';
+/** How bright a colour half-way to white is. */
+const MIDDLE_LIGHT = 0.214;
+
+/** What shapes say in ways that the slide library passes over. */
+export function mendShapes(slide: SlidePart): void {
+  for (const line of slide.all('ln')) if (line.getAttribute('w') === '0') line.setAttribute('w', HAIRLINE);
+  for (const mark of slide.all('buChar')) mark.setAttribute('char', [...(mark.getAttribute('char') ?? '')][0] ?? '');
+  for (const effect of slide.all('effectRef')) {
+    // The library counts the effects of the theme from 0, which stands for none.
+    const index = Number(effect.getAttribute('idx'));
+    if (index > 0) effect.setAttribute('idx', String(index - 1));
+    else effect.remove();
+  }
+  for (const shape of slide.all('sp')) {
+    const text = childOf(shape, 'txBody');
+    if (text) {
+      colorText(slide, shape, text);
+      centerText(slide, text);
+    }
+    if (!text?.textContent?.trim() && hasArrow(shape)) asConnector(shape);
+  }
+}
+
+/** Turns a share of the colour into the share of white that the library takes, which mixes them without their brightness. */
+export function mendTints(slide: SlidePart): void {
+  for (const tint of slide.all('tint')) {
+    const share = Number(tint.getAttribute('val')) / 100_000;
+    const light = MIDDLE_LIGHT * share + 1 - share;
+    const mixed = 1.055 * light ** (1 / 2.4) - 0.055;
+    tint.setAttribute('val', String(Math.round(((mixed - 0.5) / 0.5) * 100_000)));
+  }
+}
+
+/** Gives the runs that say no colour one of their own. */
+export function colorRuns(slide: SlidePart, text: Element, color: Element, isBold = false): void {
+  for (const run of text.querySelectorAll('r, fld')) {
+    let look = childOf(run, 'rPr');
+    if (!look) {
+      look = slide.document.createElementNS(MAIN, 'a:rPr');
+      run.prepend(look);
+    }
+    if (isBold && !look.hasAttribute('b')) look.setAttribute('b', '1');
+    const isColored = [...look.children].some(({ localName }) => /Fill$|^hlinkClick$/.test(localName));
+    if (isColored) continue;
+    const fill = slide.document.createElementNS(MAIN, 'a:solidFill');
+    fill.append(color.cloneNode(true));
+    look.prepend(fill);
+  }
+}
+
+/** The colour of a shape's text goes with its style: white on most coloured ones. */
+function colorText(slide: SlidePart, shape: Element, text: Element): void {
+  const color = childOf(childOf(shape, 'style'), 'fontRef')?.firstElementChild;
+  const isPlaceholder = shape.getElementsByTagNameNS(PRESENTATION, 'ph').length > 0;
+  const hasOwnStyle = (childOf(text, 'lstStyle')?.getElementsByTagNameNS(MAIN, 'solidFill').length ?? 0) > 0;
+  if (color && isReadable(shape) && !isPlaceholder && !hasOwnStyle) colorRuns(slide, text, color);
+}
+
+/** Diagrams name white for the text of shapes that they have made white. */
+export function isReadable(shape: Element): boolean {
+  const [ground] = childOf(childOf(shape, 'spPr'), 'solidFill')?.children ?? [];
+  const color = childOf(childOf(shape, 'style'), 'fontRef')?.firstElementChild;
+  return !color || ground?.getAttribute('val') !== color.getAttribute('val');
+}
+
+/** Some programs centre the text as a whole, not its paragraphs. */
+function centerText(slide: SlidePart, text: Element): void {
+  if (!/^(?:1|true)$/.test(childOf(text, 'bodyPr')?.getAttribute('anchorCtr') ?? '')) return;
+  for (const paragraph of text.getElementsByTagNameNS(MAIN, 'p')) {
+    let look = childOf(paragraph, 'pPr');
+    if (!look) {
+      look = slide.document.createElementNS(MAIN, 'a:pPr');
+      paragraph.prepend(look);
+    }
+    if (!look.hasAttribute('algn')) look.setAttribute('algn', 'ctr');
+  }
+}
+
+function hasArrow(shape: Element): boolean {
+  const line = childOf(childOf(shape, 'spPr'), 'ln');
+  return ['headEnd', 'tailEnd'].some((name) => (childOf(line, name)?.getAttribute('type') ?? 'none') !== 'none');
+}
+
+/** Only connectors are drawn with their arrowheads. */
+function asConnector(shape: Element): void {
+  const { ownerDocument: document } = shape;
+  const create = (name: string, children: readonly (Element | undefined)[]) => {
+    const element = document.createElementNS(PRESENTATION, `p:${name}`);
+    element.append(...children.filter((child) => child !== undefined));
+    return element;
+  };
+  const names = childOf(shape, 'nvSpPr');
+  shape.replaceWith(
+    create('cxnSp', [
+      create('nvCxnSpPr', [childOf(names, 'cNvPr'), create('cNvCxnSpPr', []), childOf(names, 'nvPr')]),
+      childOf(shape, 'spPr'),
+      childOf(shape, 'style'),
+    ]),
+  );
+}

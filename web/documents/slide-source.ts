@@ -1,0 +1,60 @@
+import { type PptxSourceModel, readPptx } from '@pptx-glimpse/document';
+import { strToU8, zipSync } from 'fflate';
+import type { OfficeArchive } from './office-archive.ts';
+import { readXml } from './office-xml.ts';
+import { replaceFrames } from './slide-frames.ts';
+import { SlidePart } from './slide-part.ts';
+import { withPlaceholderLooks } from './slide-placeholders.ts';
+import { mendShapes, mendTints } from './slide-shapes.ts';
+import { styleTables } from './slide-table-styles.ts';
+import { withRowHeights } from './slide-tables.ts';
+
+const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
+
+/** Reads the slides of a package, with what the slide library passes over put into words that it knows. */
+export async function readSlides(written: Readonly<Record<string, Uint8Array>>): Promise<PptxSourceModel> {
+  const parts = withUsualNames(written);
+  const archive = archiveOf(parts);
+  const styles = await readXml(archive, 'ppt/tableStyles.xml');
+  const mended: Record<string, Uint8Array> = { ...parts };
+  for (const path of Object.keys(parts)) {
+    if (!SLIDES.test(path)) continue;
+    const slide = await SlidePart.open(archive, path);
+    // A damaged one is the library's to judge.
+    if (slide.document.getElementsByTagName('parsererror').length > 0) continue;
+    await replaceFrames(slide);
+    mendShapes(slide);
+    styleTables(slide, styles);
+    mendTints(slide);
+    for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
+  }
+  return withPlaceholderLooks(withRowHeights(readPptx(zipSync(mended, { level: 0 }))));
+}
+
+/** The strict form of the format says the same under other names. */
+function withUsualNames(parts: Readonly<Record<string, Uint8Array>>): Readonly<Record<string, Uint8Array>> {
+  const decoder = new TextDecoder();
+  const isStrict = decoder.decode(parts['_rels/.rels']).includes('http://purl.oclc.org/ooxml/');
+  if (!isStrict) return parts;
+  return Object.fromEntries(
+    Object.entries(parts).map(([path, bytes]) => {
+      if (!/\.(?:xml|rels)$/i.test(path)) return [path, bytes];
+      const text = decoder
+        .decode(bytes)
+        .replace(/http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\/([\w/]+)/g, 'http://schemas.openxmlformats.org/$1/2006/$2');
+      return [path, strToU8(text)];
+    }),
+  );
+}
+
+function archiveOf(parts: Readonly<Record<string, Uint8Array>>): OfficeArchive {
+  const known = new Map(Object.entries(parts).map(([path, bytes]) => [path.toLowerCase(), bytes]));
+  const bytes = async (path: string) => known.get(path.toLowerCase()) as Uint8Array<ArrayBuffer> | undefined;
+  return {
+    bytes,
+    async text(path) {
+      const content = await bytes(path);
+      return content && new TextDecoder().decode(content);
+    },
+  };
+}
