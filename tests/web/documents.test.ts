@@ -324,6 +324,8 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const noted = (id: number) =>
     paragraph(`${run(`Text ${id}.`)}<w:r><w:footnoteReference w:id="${id}"/></w:r>`, spaced);
   const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
+  // A paragraph that is longer than a page.
+  const words = Array.from({ length: 2_000 }, (_, index) => `w${index}`);
   const gone = '<w:rPr><w:del w:id="1"/></w:rPr>';
   const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
   const row = `<w:tr>${cell('a')}${cell('b')}</w:tr>`;
@@ -341,6 +343,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
     paragraph(run('Three'), '<w:sectPr><w:type w:val="continuous"/></w:sectPr>'),
     paragraph(run('Wide') + group, section(16838, 11906)),
     numbers.map(noted).join(''),
+    paragraph(run(words.join(' '))),
     section(11906, 16838),
   ];
   const notes = numbers.map((id) => `<w:footnote w:id="${id}">${paragraph(run(`Note ${id}`), spaced)}</w:footnote>`);
@@ -372,6 +375,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const ids = (text = '', name: string) => [...text.matchAll(new RegExp(`${name} (\\d+)`, 'g'))].map(([, id]) => id);
   for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));
   expect(texts.slice(2).flatMap((text) => ids(text, 'Note'))).toEqual(numbers.map(String));
+  expect(texts.join(' ').match(/\bw\d+/g)).toEqual(words);
   // A page doesn't grow with what was not reckoned with.
   const boxes = await Promise.all(pages.slice(2).map((sheet) => sheet.boundingBox()));
   for (const box of boxes) expect((box?.height ?? 0) / (box?.width ?? 1)).toBeCloseTo(16838 / 11906, 3);

@@ -45,12 +45,16 @@ p[class*="docx-num-"]:not([style*="--hanging"])::before { margin-inline-end: 6pt
 section > ol { margin: 6pt 0 0; padding-left: 1.6em; font-size: 9pt; z-index: 1; }
 section > article:not(:has(~ article)) > :last-child { margin-bottom: 0 !important; }
 article.is-continued > :first-child { margin-top: 0 !important; }
+.is-parted { text-align-last: justify; }
+.is-rest { text-indent: 0 !important; counter-increment: none !important; counter-set: none !important; }
+.is-rest::before { content: none !important; }
 section > ol > li { display: flow-root list-item; }
 section > ol::before { content: ""; display: block; width: 144pt; margin: 0 0 4pt -1.6em; border-top: 0.75pt solid; }
 article > ol { margin: 12pt 0 0; list-style: lower-roman; }
 .is-floating { position: absolute !important; }
 .is-between { display: block !important; clear: both; margin: 0 auto; }
-.is-beside { margin: 0 9pt 4pt; }
+.is-beside { margin: 0 9pt 4pt 0; }
+.is-beside[style*="float: right"] { margin: 0 0 4pt 9pt; }
 .shape { position: absolute !important; }
 .unreadable-picture { display: inline-block; box-sizing: border-box; padding: 0 2pt; border: 0.5pt solid #9aa7b8; background: #f3f4f6; color: #4b5563; font: 7pt/1.4 sans-serif; overflow: hidden; }
 .shape-text { display: flex !important; flex-direction: column; box-sizing: border-box; padding: 3.6pt 7.2pt; }

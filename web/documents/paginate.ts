@@ -2,7 +2,7 @@ import type { Stretch } from './word-sections.ts';
 
 /** Decides what stands on which page. Heights are in pixels. */
 
-/** A paragraph, a row of a table or a note: it stays whole. */
+/** Some lines of a paragraph, a row of a table or a note: they stay together. */
 export interface Line {
   readonly top: number;
   readonly bottom: number;

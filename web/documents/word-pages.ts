@@ -1,4 +1,5 @@
 import { type Flow, type Line, type Page, paginate } from './paginate.ts';
+import { type LineStart, offsetOf, partParagraph, partsOf } from './paragraph-parts.ts';
 import { ENDNOTE, FOOTNOTE, HEADER_ROW, KEPT_WITH_NEXT, SECTION_END } from './word-model.ts';
 import type { Layout, Stretch } from './word-sections.ts';
 
@@ -14,7 +15,9 @@ interface Place {
 interface Text extends Flow, Place {
   readonly article: HTMLElement;
   /** What the lines are measured of. */
-  readonly elements: readonly Element[];
+  readonly elements: Element[];
+  /** Of the lines within a paragraph. */
+  readonly starts: readonly (LineStart | undefined)[];
 }
 
 interface Paper extends Place {
@@ -47,6 +50,7 @@ export function assemblePages(sections: readonly HTMLElement[], { paperCount, st
     texts,
     papers.map(({ height }) => height),
   );
+  partParagraphs(plan, texts);
   // From the end, each part takes what is left of its text from its first line on.
   const pages = plan.toReversed().flatMap((page) => assemble(page, papers, texts, notes));
   sections[0]?.before(...pages.toReversed());
@@ -98,17 +102,49 @@ function roman(number: number): string {
   return sign && value ? sign + roman(number - value) : '';
 }
 
-function linesOf(article: HTMLElement, notes: Notes): { lines: Line[]; elements: Element[] } {
+/** Where a page begins within a paragraph, what follows becomes a paragraph of its own. */
+function partParagraphs(plan: readonly Page[], texts: readonly Text[]): void {
+  const cuts = plan.flatMap(({ parts }) =>
+    parts.flatMap(({ flow, first }) => {
+      const { elements, starts } = texts[flow] ?? {};
+      const [paragraph, start] = [elements?.[first], starts?.[first]];
+      return elements && paragraph && start
+        ? [{ elements, first, paragraph, text: start.text, offset: offsetOf(start) }]
+        : [];
+    }),
+  );
+  // From the end, as a paragraph may be longer than a page.
+  for (const { elements, first, paragraph, text, offset } of cuts.toReversed()) {
+    elements[first] = partParagraph(paragraph, text, offset);
+  }
+}
+
+function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elements' | 'starts'> {
   const heightOf = (elements: readonly Element[]) =>
     elements.reduce((sum, element) => sum + element.getBoundingClientRect().height, 0);
   const lines: Line[] = [];
   const elements: Element[] = [];
+  const starts: (LineStart | undefined)[] = [];
   function add(element: Element, header = 0): void {
-    const { top, bottom } = element.getBoundingClientRect();
-    const noted = notes.size > 0 ? notesIn([element], notes) : [];
-    const isKeptWithNext = element.matches(`.${KEPT_WITH_NEXT}`);
-    lines.push({ top, bottom, notes: heightOf(noted), header, isKeptWithNext });
-    elements.push(element);
+    const marks = notes.size > 0 ? [...element.querySelectorAll(`.${FOOTNOTE}`)] : [];
+    const noted = marks.flatMap((mark) => {
+      const note = notes.get(mark);
+      return note ? [{ at: mark.getBoundingClientRect().bottom, height: heightOf([note]) }] : [];
+    });
+    const parts = partsOf(element);
+    for (const [index, { top, bottom, start }] of parts.entries()) {
+      const isLast = index === parts.length - 1;
+      const own = noted.filter(({ at }) => (index === 0 || at > top) && (isLast || at <= bottom));
+      lines.push({
+        top,
+        bottom,
+        notes: own.reduce((sum, { height }) => sum + height, 0),
+        header,
+        isKeptWithNext: isLast && element.matches(`.${KEPT_WITH_NEXT}`),
+      });
+      elements.push(element);
+      starts.push(start);
+    }
   }
   for (const child of article.children) {
     if (child.tagName === 'TABLE') {
@@ -121,7 +157,7 @@ function linesOf(article: HTMLElement, notes: Notes): { lines: Line[]; elements:
   // The space above the first line is part of the page, unlike that above a line behind a break.
   const [first] = lines;
   if (first) lines[0] = { ...first, top: Math.min(first.top, article.getBoundingClientRect().top) };
-  return { lines, elements };
+  return { lines, elements, starts };
 }
 
 function notesIn(elements: readonly Element[], notes: Notes): Element[] {
