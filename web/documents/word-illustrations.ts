@@ -65,6 +65,7 @@ export class WordIllustrations {
         signs.push(sign);
       }
       element.replaceWith(...signs);
+      if (found.some(({ anchor }) => anchor?.wrap === 'beside')) putBeforeText(signs);
     }
     part.parseXml(root);
     for (const piece of [part.body, part.rootElement, ...(part.notes ?? [])]) if (piece) this.fill(part, piece);
@@ -175,6 +176,17 @@ export class WordIllustrations {
     }
     return pieces;
   }
+}
+
+/** Text runs past a drawing from the top of their paragraph on, wherever in it the drawing is written. */
+function putBeforeText(signs: readonly Element[]): void {
+  const run = signs[0]?.parentElement;
+  const text = [...(run?.closest('p')?.children ?? [])].find(
+    ({ localName, textContent }) => localName !== 'pPr' && textContent,
+  );
+  const own = run?.cloneNode(false) as Element | undefined;
+  own?.append(...signs);
+  (text ?? run)?.before(own ?? '');
 }
 
 /** In points. */

@@ -236,7 +236,7 @@ export function repairWordPages(main: HTMLElement): void {
     style.textContent = style.textContent
       .replace(LINES, (_, lines) => `line-height: ${Number(lines) * factor}`)
       .replace(AT_LEAST, 'max(1.17em, $1)')
-      .replace(/null (\w+) null/g, '0.5pt $1 black')
+      .replace(/(null|[\d.]+pt) (\w+) null/g, (_, width, line) => `${width.replace('null', '0.5pt')} ${line} black`)
       .replace(/\{[^}]*[\uf020-\uf0ff][^}]*\}/g, (rule) => readable(rule, rule));
   }
   for (const element of main.querySelectorAll<HTMLElement>('[style*="line-height"]')) {
@@ -244,6 +244,8 @@ export function repairWordPages(main: HTMLElement): void {
     element.style.lineHeight = lineHeight.replace(AT_LEAST, 'max(1.17em, $1)');
     if (/^[\d.]+$/.test(lineHeight)) element.style.lineHeight = String(Number(lineHeight) * factor);
   }
+  // The library measures them by one sign and then writes a narrower one.
+  for (const tabulator of main.querySelectorAll('.docx-tab-stop')) tabulator.textContent = '\u00a0';
   for (const formula of main.querySelectorAll('p > span > math')) formula.setAttribute('display', 'block');
   // Elements for a single sign don't hold several side by side.
   for (const sign of main.querySelectorAll('math :is(mn, mo, ms):has(> *)')) {

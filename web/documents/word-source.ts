@@ -48,6 +48,9 @@ function within(element: Element, ...path: readonly string[]): Element | undefin
 /** Drawings have elements of the same names, such as the moves of a pen. */
 const VOCABULARY = /wordprocessingml\/|markup-compatibility/;
 
+const BORDERS = /^(?:pBdr|tblBorders|tcBorders)$/;
+const USUAL_LINE = Object.entries({ sz: '4', color: 'auto' });
+
 function repairElement(element: Element): void {
   const { localName: name, namespaceURI } = element;
   if (!VOCABULARY.test(namespaceURI ?? '')) return;
@@ -56,6 +59,11 @@ function repairElement(element: Element): void {
     const choices = [...element.children];
     const chosen = choices.find((choice) => /^wp[sgc]$/.test(choice.getAttribute('Requires') ?? '')) ?? choices.at(-1);
     for (const choice of choices) if (choice !== chosen) choice.remove();
+  }
+  // The library draws no line whose width or colour isn't written.
+  if (BORDERS.test(element.parentElement?.localName ?? '')) {
+    const written = [...element.attributes].map(({ localName }) => localName);
+    for (const [name, usual] of USUAL_LINE) if (!written.includes(name)) element.setAttribute(name, usual);
   }
   if (HIDDEN.has(name)) element.remove();
   else if (WRAPPINGS.has(name)) element.replaceWith(...element.childNodes);
