@@ -3,7 +3,13 @@ import { messageOutcome } from '../../contracts/run-feedback.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { type TranscriptMessage, visibleMessageText, wasInterrupted } from '../runtime/transcript.ts';
+import {
+  conversationEntryKey,
+  type TranscriptEntry,
+  type TranscriptMessage,
+  visibleMessageText,
+  wasInterrupted,
+} from '../runtime/transcript.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { Button } from '../shared/button.tsx';
 import { failureText } from '../shared/failure-text.ts';
@@ -167,7 +173,7 @@ export function ConversationThread({
           />
           {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
           {unanswered && <InterruptedNote after={unanswered} onGoOn={goOn} />}
-          <RunEnd isActive={isActive} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
+          <AnswerEnd entries={entries} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
           {isBareWorking && !live.retry && !live.outcome && (
             <ExecutionGroup
               activities={[]}
@@ -276,13 +282,15 @@ function InterruptedNote({ after, onGoOn }: { after: TranscriptMessage; onGoOn: 
 }
 
 /** Tells who can't see it that an answer has ended. What went wrong with one is told where it stands. */
-function RunEnd({ isActive, isAnswered }: { isActive: boolean; isAnswered: boolean }) {
+function AnswerEnd({ entries, isAnswered }: { entries: readonly TranscriptEntry[]; isAnswered: boolean }) {
   const { t } = useTranslation();
-  const [hasRun, setHasRun] = useState(false);
-  if (isActive && !hasRun) setHasRun(true);
+  const last = entries.findLast(({ message }) => message);
+  const key = last && conversationEntryKey(last);
+  // Those that were there when the conversation was opened are no news.
+  const [known] = useState(key);
   return (
     <p className="visually-hidden" role="status">
-      {hasRun && isAnswered && t('conversation.answered')}
+      {isAnswered && key !== known && <span key={key}>{t('conversation.answered')}</span>}
     </p>
   );
 }
