@@ -38,3 +38,24 @@ test('an agent can be spoken to before its conversation has been loaded again', 
   await flow.activate('c');
   expect(kernel.stores.session.liveSessionId('c')).toBe('live');
 });
+
+test('the end of a long conversation does not pass for all of it when the rest fails to come', async () => {
+  const said = (content: string) => ({ message: { role: 'user', content } });
+  let failures = 1;
+  const kernel = createBrowserKernel({
+    transport: { subscribe: () => () => {} },
+    async http(path) {
+      const isEnd = path.endsWith('part=end');
+      if (!isEnd && failures-- > 0) return Response.json({ error: 'The disk is busy' }, { status: 500 });
+      const snapshot = isEnd ? { entries: [said('two')], earlierEntries: 1 } : { entries: [said('one'), said('two')] };
+      return Response.json({ workspace: { id: 'ws' }, conversation: { id: 'c' }, runtime: null, snapshot });
+    },
+  });
+  const notices: string[] = [];
+  const notify = (notice: string, isOver = false) => notices.push(`${notice}${isOver ? ' is over' : ''}`);
+  const flow = createConversationFlow({ kernel, notify, ask: async () => false });
+  kernel.dispatch({ type: 'session/created', session: { id: 'c', liveSessionId: null } });
+  await flow.select('c');
+  expect(kernel.stores.conversation.find('c')?.snapshotEntries).toEqual([said('one'), said('two')]);
+  expect(notices.slice(-2)).toEqual(['The disk is busy', 'The disk is busy is over']);
+});

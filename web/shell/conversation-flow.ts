@@ -4,6 +4,8 @@ import { i18n } from '../i18n/i18n.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { indexedConversation, mostRecentConversationId } from '../runtime/conversation-view.ts';
 import { createStore } from '../runtime/create-store.ts';
+import { isAppError } from '../runtime/host-request.ts';
+import { retryDelay } from '../runtime/retry-delay.ts';
 import type { ActivationInput } from '../runtime/session-commands.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
 import { failureCode, failureText } from '../shared/failure-text.ts';
@@ -76,7 +78,20 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
     if ((await load(loaded.has(id) ? undefined : 'end')) || !isWanted()) return;
     isLoading.set(!stores.conversation.find(id));
-    await load();
+    // The end must not pass for all of it, so the rest is asked for until it comes.
+    let notice = '';
+    for (let failures = 1; isWanted() && !stores.conversation.find(id)?.isWhole; failures += 1) {
+      try {
+        await load();
+        break;
+      } catch (cause) {
+        if (!isAppError(cause) || !cause.retryable) throw cause;
+        notice ||= failureText(cause, t('app.error.loadSnapshot'));
+        if (failures === 1) notify(notice);
+        await new Promise((resolve) => setTimeout(resolve, retryDelay(failures)));
+      }
+    }
+    notify(notice, true);
   }
 
   function forgetOldHistories(): void {
