@@ -10,7 +10,8 @@ import { ROOT, setup } from './setup.mjs';
 
 /**
  * For work on this code, `npm run dev`: an edit in `web/` shows in the open page at once, which keeps its state, and an
- * edit in `host/` or `contracts/` starts the host again. Models and conversations lie in a data folder of their own.
+ * edit in `host/`, `node/` or `contracts/` starts the host again. Models and conversations lie in a data folder of
+ * their own.
  */
 
 /** The compiler writes several records one after the other. */
