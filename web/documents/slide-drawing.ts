@@ -1,3 +1,5 @@
+import { i18n } from '../i18n/i18n.ts';
+
 /** Arrowheads grow with their line; on thin ones they are as large as on this one, in pixels. */
 const THINNEST_ARROW_LINE = 2;
 /** What the library draws of medium size is so many pixels long, and three times as long as its line is thick in Office. */
@@ -28,6 +30,13 @@ export function mendDrawing(drawing: ParentNode): void {
 }
 
 function mendText(drawing: ParentNode): void {
+  for (const place of drawing.querySelectorAll('text')) {
+    // Stands where a picture can't be drawn.
+    if (!/^\[(?:EMF|WMF)\]$/.test(place.textContent ?? '')) continue;
+    const note = document.createElementNS('http://www.w3.org/2000/svg', 'title');
+    note.textContent = i18n.t('office.notDrawn');
+    place.parentElement?.prepend(note);
+  }
   for (const mark of drawing.querySelectorAll('tspan:not([font-size])')) {
     // The mark of a list is as large as its text, and of the same colour.
     const text = mark.nextElementSibling;

@@ -1,5 +1,6 @@
 import { type PptxSourceModel, readPptx } from '@pptx-glimpse/document';
 import { strToU8, zipSync } from 'fflate';
+import { metafileToSvg } from './metafile.ts';
 import type { OfficeArchive } from './office-archive.ts';
 import { readXml } from './office-xml.ts';
 import { replaceFrames } from './slide-frames.ts';
@@ -9,6 +10,7 @@ import { mendShapes, mendTints } from './slide-shapes.ts';
 import { styleTables } from './slide-table-styles.ts';
 import { withRowHeights } from './slide-tables.ts';
 
+const CONTENT_TYPES = '[Content_Types].xml';
 const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
 
 /** Reads the slides of a package, with what the slide library passes over put into words that it knows. */
@@ -28,7 +30,21 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
     mendTints(slide);
     for (const [name, text] of Object.entries(slide.written())) mended[name] = strToU8(text);
   }
+  drawMetafiles(mended);
   return withPlaceholderLooks(withRowHeights(readPptx(zipSync(mended, { level: 0 }))));
+}
+
+/** The library draws few of the pictures in which Windows programs show what they embed. */
+function drawMetafiles(parts: Record<string, Uint8Array>): void {
+  const types: string[] = [];
+  for (const [path, bytes] of Object.entries(parts)) {
+    const svg = /\.emf$/i.test(path) ? metafileToSvg(bytes) : undefined;
+    if (!svg) continue;
+    parts[path] = strToU8(svg);
+    types.push(`<Override PartName="/${path}" ContentType="image/svg+xml"/>`);
+  }
+  const known = new TextDecoder().decode(parts[CONTENT_TYPES]);
+  if (types.length > 0) parts[CONTENT_TYPES] = strToU8(known.replace(/<\/(?:\w+:)?Types>/, `${types.join('')}$&`));
 }
 
 /** The strict form of the format says the same under other names. */
