@@ -97,6 +97,7 @@ describe.skipIf(!hasPythonLibraries)('the second day', () => {
     await page.getByText('Guidance', { exact: true }).waitFor();
     server.hurry();
     await page.getByText('Only the morning, then.').waitFor();
+    await talk.settled(3);
     const id = await cite(server, talk);
     writeFileSync(
       join(talk.directory, 'report.md'),
