@@ -128,6 +128,44 @@ export function ConversationThread({
     setRetryDraft({ message: isQuestion ? visibleMessageText(unanswered) : t('conversation.continueDraft') });
   };
 
+  const resourceLinks = session?.resourceLinks;
+  const drawRow = useCallback(
+    (row: Row, isLast: boolean) => {
+      if (row.kind === 'execution') {
+        return (
+          <ExecutionGroup
+            key={row.id}
+            activities={row.activities}
+            sessionId={sessionId}
+            running={isActive && isLast}
+            pending={isPending && isLast}
+            startedAt={row.startedAt}
+            showThinking={showThinking}
+            expandThinking={expandThinking}
+          />
+        );
+      }
+      const { message, entry, index, streaming, unconfirmedTool, wasRetried } = row;
+      const projection = entry
+        ? citations.byEntry.get(entry)
+        : citationProjectionForText(visibleMessageText(message), citations.available);
+      const shared = { message, sessionId, projection, resourceLinks };
+      if (message.role === 'user') return <UserMessage key={index} {...shared} attachments={attachments} />;
+      return (
+        <AssistantMessage
+          key={index}
+          {...shared}
+          streaming={streaming}
+          unconfirmedTool={unconfirmedTool}
+          wasRetried={wasRetried}
+          // The others needn't be drawn anew when a run begins or ends.
+          onRetry={!isActive && !unconfirmedTool && messageOutcome(message) ? retry : undefined}
+        />
+      );
+    },
+    [sessionId, isActive, isPending, showThinking, expandThinking, citations, resourceLinks, attachments, retry],
+  );
+
   return (
     <div className="conversation-thread">
       <div ref={viewport} className="thread-viewport">
@@ -135,45 +173,9 @@ export function ConversationThread({
           {rows.length === 0 &&
             entries.length === 0 &&
             (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
-          <LatestRows
-            rows={rows}
-            draw={(row, isLast) => {
-              if (row.kind === 'execution') {
-                return (
-                  <ExecutionGroup
-                    key={row.id}
-                    activities={row.activities}
-                    sessionId={sessionId}
-                    running={isActive && isLast}
-                    pending={isPending && isLast}
-                    startedAt={row.startedAt}
-                    showThinking={showThinking}
-                    expandThinking={expandThinking}
-                  />
-                );
-              }
-              const { message, entry, index, streaming, unconfirmedTool, wasRetried } = row;
-              const projection = entry
-                ? citations.byEntry.get(entry)
-                : citationProjectionForText(visibleMessageText(message), citations.available);
-              const shared = { message, sessionId, projection, resourceLinks: session?.resourceLinks };
-              if (message.role === 'user') return <UserMessage key={index} {...shared} attachments={attachments} />;
-              return (
-                <AssistantMessage
-                  key={index}
-                  {...shared}
-                  streaming={streaming}
-                  unconfirmedTool={unconfirmedTool}
-                  wasRetried={wasRetried}
-                  // The others needn't be drawn anew when a run begins or ends.
-                  onRetry={!isActive && !unconfirmedTool && messageOutcome(message) ? retry : undefined}
-                />
-              );
-            }}
-          />
+          <LatestRows rows={rows} draw={drawRow} />
           {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
           {unanswered && <InterruptedNote after={unanswered} onGoOn={goOn} />}
-          <AnswerEnd entries={entries} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
           {isBareWorking && !live.retry && !live.outcome && (
             <ExecutionGroup
               activities={[]}
@@ -193,6 +195,7 @@ export function ConversationThread({
           )}
         </div>
       </div>
+      <AnswerEnd entries={entries} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
       <Composer
         onActivate={onActivate}
         onSend={goToEnd}

@@ -48,9 +48,14 @@ export function drawMarkdown(
   return settled;
 }
 
-/** A row stands in its table from its first letter on, not below it until its last bar is there. */
+/** A row stands in its table from its first letter on, with all its cells, not below it until its last bar is there. */
 function withWholeRow(text: string): string {
-  return text.replace(/\n\|\s*$/, '').replace(/\n\|[^\n]*[^\n|\s][^\n|]*$/, '$&|');
+  const lines = text.split('\n');
+  const row = lines.pop()?.trimEnd() ?? '';
+  if (!row.startsWith('|')) return text;
+  if (row === '|') return lines.join('\n');
+  const missingBars = (lines[0]?.split('|').length ?? 0) - row.split('|').length;
+  return `${text}${'|'.repeat(Math.max(missingBars, row.endsWith('|') ? 0 : 1))}`;
 }
 
 /** All before the last paragraph, item or row: nothing that follows changes it. */

@@ -1,16 +1,22 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react';
 
 /** How many rows of a long conversation are drawn at first, and with every look further up. */
 const PAGE_ROWS = 60;
 
+interface PlacedRow {
+  /** In the transcript. */
+  readonly index: number;
+}
+
+interface PartProps<Row> {
+  readonly rows: readonly Row[];
+  /** The same function as long as it draws the same. */
+  readonly draw: (row: Row, isLast: boolean) => ReactNode;
+  readonly isLast: boolean;
+}
+
 /** The latest rows; the earlier ones are drawn as the user comes near them. Those that are drawn stay, whatever follows. */
-export function LatestRows<Row>({
-  rows,
-  draw,
-}: {
-  rows: readonly Row[];
-  draw: (row: Row, isLast: boolean) => ReactNode;
-}) {
+export function LatestRows<Row extends PlacedRow>({ rows, draw }: Omit<PartProps<Row>, 'isLast'>) {
   const [shown, setShown] = useState({ start: 0, end: 0 });
   const isOtherPart = rows.length <= shown.start || rows.length > shown.end + PAGE_ROWS;
   // Of a long conversation the earlier rows come later: what is drawn by then stays.
@@ -18,11 +24,56 @@ export function LatestRows<Row>({
   const start = isOtherPart ? Math.max(0, rows.length - drawn) : shown.start;
   if (start !== shown.start || rows.length !== shown.end) setShown({ start, end: rows.length });
   const showEarlier = () => setShown((former) => ({ ...former, start: Math.max(0, former.start - PAGE_ROWS) }));
+  // By their places in the transcript, which stay when what came before them is fetched.
+  const parts = new Map<number, Row[]>();
+  for (const row of rows.slice(start)) {
+    const part = Math.floor(row.index / PAGE_ROWS);
+    const others = parts.get(part);
+    if (others) others.push(row);
+    else parts.set(part, [row]);
+  }
   return (
     <>
       {start > 0 && <EarlierRows key={start} onSeen={showEarlier} />}
-      {rows.slice(start).map((row, index) => draw(row, start + index === rows.length - 1))}
+      {[...parts].map(([part, rowsOfPart]) => (
+        <Part key={part} rows={rowsOfPart} draw={draw} isLast={rowsOfPart.at(-1) === rows.at(-1)} />
+      ))}
     </>
+  );
+}
+
+/** Rows that cost nothing while they are far from view: neither when others change nor when the page is laid out. */
+const Part = memo(PartOfRows, isSamePart) as typeof PartOfRows;
+
+function PartOfRows<Row>({ rows, draw, isLast }: PartProps<Row>) {
+  const element = useRef<HTMLDivElement>(null);
+  const [height, setHeight] = useState<number>();
+  useEffect(() => {
+    // With a guessed height the text would jump when it comes into view.
+    const observer = new ResizeObserver(([entry]) => {
+      setHeight(entry?.contentRect.height);
+      observer.disconnect();
+    });
+    if (element.current) observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  const isSkipped = height !== undefined && !isLast;
+  const style = isSkipped
+    ? { contentVisibility: 'auto' as const, containIntrinsicBlockSize: `auto ${height}px` }
+    : undefined;
+  return (
+    <div ref={element} className="thread-part" style={style}>
+      {rows.map((row, index) => draw(row, isLast && index === rows.length - 1))}
+    </div>
+  );
+}
+
+function isSamePart<Row>(before: PartProps<Row>, after: PartProps<Row>): boolean {
+  return (
+    before.draw === after.draw &&
+    before.isLast === after.isLast &&
+    before.rows.length === after.rows.length &&
+    before.rows.every((row, index) => row === after.rows[index])
   );
 }
 

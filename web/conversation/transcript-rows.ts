@@ -37,6 +37,8 @@ interface ActivityRow {
 interface ExecutionRow {
   readonly kind: 'execution';
   readonly id: string;
+  /** The place in the transcript of the message that may follow it. */
+  readonly index: number;
   readonly activities: readonly ThreadActivity[];
   readonly startedAt: number | null;
 }
@@ -180,7 +182,7 @@ export function groupTranscriptRows(rows: readonly TranscriptRow[], before: Grou
       const group = last?.kind === 'execution' ? last : undefined;
       if (group) grouped.pop();
       activities = [...(group?.activities ?? [])];
-      const opened = { kind: 'execution', id: `execution-${nextPlace}`, startedAt: askedAt } as const;
+      const opened = { kind: 'execution', id: `execution-${nextPlace}`, index: nextPlace, startedAt: askedAt } as const;
       grouped.push({ ...(group ?? opened), activities });
     }
     activities.push(row.activity);
@@ -193,5 +195,5 @@ export function withPendingGroup(grouped: GroupedRows, runStartedAt: number | nu
   const { rows, nextPlace, askedAt, isAnswerDue } = grouped;
   if (rows.at(-1)?.kind === 'execution') return rows;
   const startedAt = askedAt ?? (isAnswerDue ? runStartedAt : null);
-  return [...rows, { kind: 'execution', id: `execution-${nextPlace}`, activities: [], startedAt }];
+  return [...rows, { kind: 'execution', id: `execution-${nextPlace}`, index: nextPlace, activities: [], startedAt }];
 }
