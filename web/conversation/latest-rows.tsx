@@ -3,6 +3,8 @@ import { memo, type ReactNode, useEffect, useRef, useState } from 'react';
 /** How many rows of a long conversation are drawn at first, and with every look further up. */
 const PAGE_ROWS = 60;
 
+const NO_CUTS: readonly number[] = [];
+
 interface PlacedRow {
   /** In the transcript. */
   readonly index: number;
@@ -17,29 +19,41 @@ interface PartProps<Row> {
 
 /** The latest rows; the earlier ones are drawn as the user comes near them. Those that are drawn stay, whatever follows. */
 export function LatestRows<Row extends PlacedRow>({ rows, draw }: Omit<PartProps<Row>, 'isLast'>) {
-  const [shown, setShown] = useState({ start: 0, end: 0 });
+  const [shown, setShown] = useState({ start: 0, end: 0, cuts: NO_CUTS });
   const isOtherPart = rows.length <= shown.start || rows.length > shown.end + PAGE_ROWS;
   // Of a long conversation the earlier rows come later: what is drawn by then stays.
   const drawn = Math.max(PAGE_ROWS, shown.end - shown.start);
   const start = isOtherPart ? Math.max(0, rows.length - drawn) : shown.start;
-  if (start !== shown.start || rows.length !== shown.end) setShown({ start, end: rows.length });
+  const cuts = withCuts(shown.cuts, rows[start]?.index ?? 0, rows.at(-1)?.index ?? 0);
+  if (start !== shown.start || rows.length !== shown.end || cuts.join() !== shown.cuts.join()) {
+    setShown({ start, end: rows.length, cuts });
+  }
   const showEarlier = () => setShown((former) => ({ ...former, start: Math.max(0, former.start - PAGE_ROWS) }));
-  // By their places in the transcript, which stay when what came before them is fetched.
   const parts = new Map<number, Row[]>();
   for (const row of rows.slice(start)) {
-    const part = Math.floor(row.index / PAGE_ROWS);
-    const others = parts.get(part);
+    const cut = cuts.findLast((place) => place <= row.index) ?? 0;
+    const others = parts.get(cut);
     if (others) others.push(row);
-    else parts.set(part, [row]);
+    else parts.set(cut, [row]);
   }
   return (
     <>
       {start > 0 && <EarlierRows key={start} onSeen={showEarlier} />}
-      {[...parts].map(([part, rowsOfPart]) => (
-        <Part key={part} rows={rowsOfPart} draw={draw} isLast={rowsOfPart.at(-1) === rows.at(-1)} />
+      {[...parts].map(([cut, rowsOfPart]) => (
+        <Part key={cut} rows={rowsOfPart} draw={draw} isLast={rowsOfPart.at(-1) === rows.at(-1)} />
       ))}
     </>
   );
+}
+
+/**
+ * Where the parts begin in the transcript. Earlier rows get parts of their own: browsers hold a part that is in view in its
+ * place, not what is in it.
+ */
+function withCuts(cuts: readonly number[], first: number, last: number): readonly number[] {
+  const next = [first, ...cuts.filter((place) => place > first)];
+  for (let end = Math.max(...next) + PAGE_ROWS; end <= last; end += PAGE_ROWS) next.push(end);
+  return next;
 }
 
 /** Rows that cost nothing while they are far from view: neither when others change nor when the page is laid out. */
