@@ -1,18 +1,18 @@
 import type { RpcResponse } from '../contracts/rpc.ts';
-import { type CadRouteServices, registerCadRoutes } from './cad/cad-routes.ts';
-import { type CanvasRouteServices, registerCanvasRoutes } from './canvas/canvas-routes.ts';
-import { type CitationRouteServices, registerCitationRoutes } from './citations/citation-routes.ts';
-import { type GeoRouteServices, registerGeoRoutes } from './geo/geo-routes.ts';
+import { registerCadRoutes } from './cad/cad-routes.ts';
+import { registerCanvasRoutes } from './canvas/canvas-routes.ts';
+import { registerCitationRoutes } from './citations/citation-routes.ts';
+import { registerGeoRoutes } from './geo/geo-routes.ts';
 import { type HttpServices, ServerRouter } from './http/router.ts';
-import { type ModulePackageRouteServices, registerModulePackageRoute } from './modules/module-package-route.ts';
-import { type ReportRouteServices, registerReportRoutes } from './reports/report-routes.ts';
+import { registerModulePackageRoute } from './modules/module-package-route.ts';
+import { registerReportRoutes } from './reports/report-routes.ts';
 import { registerAttachmentRoutes } from './sessions/attachment-routes.ts';
 import { type ConversationAccess, resolveLiveSessionParam } from './sessions/conversation-access.ts';
 import { sessionResources } from './sessions/session-resources.ts';
-import { registerSpatialRoutes, type SpatialRouteServices } from './spatial/spatial-routes.ts';
-import { registerUrbanRailRoutes, type UrbanRailRouteServices } from './urban-rail/urban-rail-routes.ts';
-import { registerVideoRoutes, type VideoRouteServices } from './video/video-routes.ts';
-import { registerWorkspaceApi, type WorkspaceRouteServices } from './workspaces/workspace-api.ts';
+import { registerSpatialRoutes } from './spatial/spatial-routes.ts';
+import { registerUrbanRailRoutes } from './urban-rail/urban-rail-routes.ts';
+import { registerVideoRoutes } from './video/video-routes.ts';
+import { registerWorkspaceApi } from './workspaces/workspace-api.ts';
 
 interface HostRouteServices extends ConversationAccess {
   health(): object;
@@ -23,35 +23,34 @@ interface HostRouteServices extends ConversationAccess {
   handleRpc(body: unknown): Promise<RpcResponse>;
 }
 
-/** What the routes need together; `server-main` builds each of them once. */
-export type ApiRouteServices = HttpServices &
-  HostRouteServices &
-  WorkspaceRouteServices &
-  ReportRouteServices &
-  ModulePackageRouteServices &
-  CitationRouteServices &
-  SpatialRouteServices &
-  UrbanRailRouteServices &
-  GeoRouteServices &
-  CanvasRouteServices &
-  CadRouteServices &
-  VideoRouteServices;
+/** Every route of the API, in the order in which they are tried: one function a capability. */
+const ROUTES = [
+  registerWorkspaceApi,
+  registerHostRoutes,
+  registerAttachmentRoutes,
+  registerReportRoutes,
+  registerModulePackageRoute,
+  registerCitationRoutes,
+  registerSpatialRoutes,
+  registerUrbanRailRoutes,
+  registerGeoRoutes,
+  registerCanvasRoutes,
+  registerCadRoutes,
+  registerVideoRoutes,
+];
 
-/** Every route of the API, in the order in which they are tried: one register function a capability. */
+/** What the routes need together, as each of them names it; `server-main` builds every service once. */
+type ApiRouteServices = HttpServices &
+  (NeedOf<(typeof ROUTES)[number]> extends (services: infer Services) => void ? Services : never);
+
+/** As a parameter, so that the needs of several routes add up. */
+type NeedOf<Register> = Register extends (router: ServerRouter<infer Services>) => void
+  ? (services: Services) => void
+  : never;
+
 export function createApiRouter(services: ApiRouteServices): ServerRouter {
   const router = new ServerRouter<ApiRouteServices>(services);
-  registerWorkspaceApi(router);
-  registerHostRoutes(router);
-  registerAttachmentRoutes(router);
-  registerReportRoutes(router);
-  registerModulePackageRoute(router);
-  registerCitationRoutes(router);
-  registerSpatialRoutes(router);
-  registerUrbanRailRoutes(router);
-  registerGeoRoutes(router);
-  registerCanvasRoutes(router);
-  registerCadRoutes(router);
-  registerVideoRoutes(router);
+  for (const register of ROUTES) register(router);
   return router;
 }
 

@@ -84,7 +84,7 @@ import { copyResults } from './sessions/result-copies.ts';
 import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
 import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
-import { forEachService, INTERNAL_SERVICE_PATHS, SESSION_SERVICES } from './sessions/session-services.ts';
+import { forEachService, SESSION_SERVICES } from './sessions/session-services.ts';
 import {
   removeSessionWorkingDirectory,
   resolveSessionWorkspaceForDeletion,
@@ -435,7 +435,7 @@ const server = createServer(
   createRequestEntry({
     webDirectory: WEB_CLIENT_DIR,
     authentication,
-    servicePaths: INTERNAL_SERVICE_PATHS,
+    servicePaths: router.agentPaths,
     isForAccount,
     isFromAgent: (req) => isFromAgent(req, addresses.endpoint),
     handleApiRoute: createApiDispatch({

@@ -51,6 +51,8 @@ interface Route {
 export class ServerRouter<Services = unknown> {
   private readonly services: HttpServices & Services;
   private readonly routes: Route[] = [];
+  /** The paths that agents' extensions call, which have no login. */
+  readonly agentPaths = new Set<string>();
 
   constructor(services: HttpServices & Services) {
     this.services = services;
@@ -71,6 +73,12 @@ export class ServerRouter<Services = unknown> {
 
   post(pattern: string | RegExp, handle: RouteHandler<Services>): this {
     return this.add('POST', pattern, handle);
+  }
+
+  /** Opens the path without a login, to agents of this host alone: the handler must ask for the session's service token. */
+  postFromAgent(path: string, handle: RouteHandler<Services>): this {
+    this.agentPaths.add(path);
+    return this.post(path, handle);
   }
 
   patch(pattern: string | RegExp, handle: RouteHandler<Services>): this {

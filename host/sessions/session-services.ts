@@ -9,8 +9,6 @@ interface SessionServiceDefinition {
   label: string;
   /** Begins the names of the environment variables that tell an extension endpoint, session and token. */
   environmentPrefix: string;
-  /** Below `/api/internal/`. */
-  routes: readonly string[];
 }
 
 const DEFINITIONS = {
@@ -18,49 +16,41 @@ const DEFINITIONS = {
     moduleId: 'com.orbanquel.citation',
     label: 'Citation',
     environmentPrefix: 'BRELK_CITATION',
-    routes: ['citations/resolve'],
   },
   spatial: {
     moduleId: 'com.orbanquel.spatial-analysis',
     label: 'Spatial Analysis',
     environmentPrefix: 'BRELK_SPATIAL',
-    routes: ['spatial/analyze', 'spatial/prepare', 'spatial/execution'],
   },
   video: {
     moduleId: 'com.orbanquel.video',
     label: 'Video',
     environmentPrefix: 'BRELK_VIDEO',
-    routes: ['video/search', 'video/present', 'video/snapshot', 'video/clip', 'video/sample-frames'],
   },
   geo: {
     moduleId: 'com.orbanquel.geo',
     label: 'Geo',
     environmentPrefix: 'BRELK_GEO',
-    routes: ['geo/inspect', 'geo/request', 'geo/screenshot'],
   },
   canvas: {
     moduleId: 'com.orbanquel.canvas',
     label: 'Canvas',
     environmentPrefix: 'BRELK_CANVAS',
-    routes: ['canvas/present', 'canvas/inspect'],
   },
   moduleAuthoring: {
     moduleId: 'com.orbanquel.module-authoring',
     label: 'Module Authoring',
     environmentPrefix: 'BRELK_MODULE',
-    routes: ['modules/package'],
   },
   cad: {
     moduleId: 'com.orbanquel.cad',
     label: 'CAD',
     environmentPrefix: 'BRELK_CAD',
-    routes: ['cad/execution', 'cad/inspect', 'cad/draw', 'cad/verify'],
   },
   urbanRailVitality: {
     moduleId: 'com.orbanquel.urban-rail-vitality',
     label: 'Urban Rail Vitality',
     environmentPrefix: 'BRELK_URBAN_RAIL_VITALITY',
-    routes: ['urban-rail-vitality/datasets', 'urban-rail-vitality/prepare', 'urban-rail-vitality/query'],
   },
 } as const satisfies Record<string, SessionServiceDefinition>;
 
@@ -69,11 +59,6 @@ export type SessionService = keyof typeof DEFINITIONS;
 export const SESSION_SERVICES = Object.keys(DEFINITIONS) as readonly SessionService[];
 
 export const SERVICE_DEFINITIONS: Readonly<Record<SessionService, SessionServiceDefinition>> = DEFINITIONS;
-
-/** The paths that are open without a login: exactly the routes above. */
-export const INTERNAL_SERVICE_PATHS: ReadonlySet<string> = new Set(
-  SESSION_SERVICES.flatMap((service) => DEFINITIONS[service].routes.map((route) => `/api/internal/${route}`)),
-);
 
 /** One text a service: tokens, endpoints. */
 export function forEachService(text: () => string): Record<SessionService, string> {

@@ -85,7 +85,7 @@ export function registerToolRoute<Services extends ToolRouteServices>(
   route: ToolRoute<Services>,
 ): void {
   const { service, toolId, precheck, run, failure, failureDetails, status = 200 } = route;
-  router.post(`/api/internal/${path}`, async ({ req, res, deps }) => {
+  router.postFromAgent(`/api/internal/${path}`, async ({ req, res, deps }) => {
     let body: JsonRecord = {};
     try {
       body = asRecord(await deps.readBody(req)) ?? {};

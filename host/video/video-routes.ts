@@ -63,7 +63,7 @@ function registerJob(router: ServerRouter<VideoRouteServices>, name: string, run
 
 /** These tools have no contract of the application's own: an installed module brings them. */
 function registerTool(router: ServerRouter<VideoRouteServices>, name: string, run: RunTool): void {
-  router.post(`/api/internal/video/${name}`, async (context) => {
+  router.postFromAgent(`/api/internal/video/${name}`, async (context) => {
     const { req, res, deps } = context;
     try {
       const body = await deps.readBody(req);
