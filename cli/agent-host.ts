@@ -15,18 +15,18 @@ import { messageOf } from '../node/failure.ts';
 import { CliError, EXIT } from './cli-error.ts';
 
 /**
- * The private Agent Host of one run: only this client knows its password, and it ends with the client, however that ends.
- * Its answers have the types of the contracts, because it belongs to the same installation.
+ * The private Agent Host of one run. Only this client knows its password, and the host ends with the client, however
+ * the client ends. Its answers have the types of the contracts, because both belong to the same installation.
  */
 
 const USER_NAME = 'orbanquel-cli';
 const START_TIMEOUT_MS = 15_000;
 const HEALTH_TIMEOUT_MS = 15_000;
 const READINESS_POLL_MS = 100;
-/** Of the host's standard error, for the message when it does not start. */
+/** How much of the host's standard error is kept for the message that says why it didn't start. */
 const KEPT_ERROR_OUTPUT = 20_000;
 
-/** Above the build's folder, which holds the client's own. */
+/** This file runs from `dist/cli`, two levels below the application's root. */
 export const APPLICATION_ROOT = dirname(dirname(import.meta.dirname));
 
 type HostProcess = ChildProcessByStdio<null, Readable, Readable>;
@@ -35,7 +35,7 @@ export interface CliHost {
   process: HostProcess;
   baseUrl: string;
   authorization: string;
-  /** Aborted by an interrupt: from then on nothing is asked of the host any more. */
+  /** Aborted by an interrupt. From then on the host gets no more requests. */
   cancelled: AbortController;
   conversationId: string | undefined;
   socket: WebSocket | undefined;
@@ -57,8 +57,8 @@ export async function startHost(): Promise<CliHost> {
       BRELK_PASS: password,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
-    // Ctrl-C reaches the whole process group of the terminal, and Windows ends all other children together with their parent:
-    // the host must live on to stop its agent in order.
+    // Ctrl-C reaches the whole process group of the terminal, and Windows ends all other children together with their
+    // parent. The host must outlive both to stop its agent in order.
     detached: true,
     windowsHide: true,
   });
@@ -77,7 +77,10 @@ export async function startHost(): Promise<CliHost> {
   }
 }
 
-/** The port of the host's ready line. What else the host prints is read on and dropped, so that it never waits for us. */
+/**
+ * Reads the port from the host's ready line. Whatever else the host prints is read and dropped, so that the host never
+ * blocks on a full pipe.
+ */
 function readPort(child: HostProcess): Promise<number> {
   return new Promise((resolve, reject) => {
     let errorOutput = '';
@@ -98,7 +101,7 @@ function readPort(child: HostProcess): Promise<number> {
   });
 }
 
-/** Sends JSON as soon as the host's data may be used, and gives the answer's body. */
+/** Sends JSON as soon as the host's data is ready for use, and returns the body of the answer. */
 export async function jsonRequest<Answer>(
   host: CliHost,
   path: string,
@@ -120,20 +123,20 @@ export async function jsonRequest<Answer>(
   throw new CliError(lines.filter(Boolean).join('\n'), status === 401 ? EXIT.host : EXIT.failed);
 }
 
-/** Gives the data of a command's answer. */
+/** Returns the data of a command's answer. */
 export async function rpc<Data>(host: CliHost, command: RpcCommand): Promise<Data> {
   const { success, error, data } = await jsonRequest<RpcResponse>(host, '/api/rpc', { method: 'POST', body: command });
   if (!success) throw new CliError(error || `Command failed: ${command.type}`);
   return (data ?? {}) as Data;
 }
 
-/** The connection on which every event arrives from now on. One that was lost since the last prompt is replaced. */
+/** The connection on which all events arrive. If it was lost since the last prompt, a new one is opened. */
 export async function openSocket(host: CliHost): Promise<WebSocket> {
   if (host.socket?.readyState === WebSocket.OPEN) return host.socket;
   const headers = { Authorization: host.authorization };
   const socket = new WebSocket(`${host.baseUrl.replace('http', 'ws')}/ws`, { headers });
   await once(socket, 'open');
-  // Between two prompts nobody listens; the next one finds the connection closed.
+  // Nobody listens between two prompts. The next prompt finds out that the connection is closed.
   socket.on('error', () => {});
   socket.send(JSON.stringify({ type: 'hello', protocolVersion: AGENT_HOST_PROTOCOL_VERSION }));
   await once(socket, 'message');
@@ -145,7 +148,7 @@ export async function stopHost(host: CliHost): Promise<void> {
   host.socket?.close();
   if (host.conversationId) {
     const path = `/api/conversations/${host.conversationId}/close`;
-    // The host's own end stops the agent too.
+    // If this request fails, the agent still stops together with the host.
     await jsonRequest(host, path, { method: 'POST', body: { stopCurrent: true } }).catch(() => {});
   }
   endProcess(host.process);
@@ -194,7 +197,7 @@ async function send(
     return { ok: response.ok, status: response.status, answer: parseJsonRecord(await response.text()) ?? {} };
   } catch (error) {
     if (cancelled.aborted) throw cancellation();
-    // Only the cause of a failed request says what is wrong.
+    // `fetch` only says that it failed; the reason is in the cause.
     throw new CliError(`Agent Host connection failed: ${messageOf((error as Error).cause ?? error)}`);
   }
 }
@@ -207,14 +210,15 @@ function hasEnded({ exitCode, signalCode }: HostProcess): boolean {
   return exitCode !== null || signalCode !== null;
 }
 
-/** This process lives on until the host has stopped, so that the next run finds the data free. */
+/** The client waits for the host to stop, so that the next run finds the data free. */
 function endProcess(child: HostProcess): void {
   if (hasEnded(child)) return;
   if (process.platform !== 'win32') {
     child.kill('SIGTERM');
     return;
   }
-  // There a signal ends a process at once, with its agents left behind. The host stops in order when it misses its parent.
+  // On Windows a signal ends a process at once and leaves its agents behind. Instead, the host stops in order when it
+  // notices that its parent has gone.
   child.stdout.destroy();
   child.stderr.destroy();
   child.unref();

@@ -1,7 +1,7 @@
-/** What a script can tell apart by the exit status. */
+/** Exit codes, by which a script can tell the outcomes apart. */
 export const EXIT = { failed: 1, usage: 2, host: 3, interrupted: 130 } as const;
 
-/** A failure with words for the user; it ends the client with its exit code. */
+/** A failure to be shown to the user. It ends the client with its exit code. */
 export class CliError extends Error {
   readonly exitCode: number;
 

@@ -4,18 +4,18 @@ import { usageError } from './cli-error.ts';
 export interface CliOptions {
   command: 'chat' | 'modules' | 'help' | 'version';
   prompt: string;
-  /** Ends after the prompt of the command line. */
+  /** Whether the client ends after the prompt from the command line. */
   print: boolean;
   json: boolean;
   jsonl: boolean;
   verbose: boolean;
   noModules: boolean;
-  /** As asked for: an id, or an id and a version joined by "@". */
+  /** As the user wrote them: an id, or an id and a version joined by "@". */
   modules: string[];
-  /** Empty for the first one that is configured. */
+  /** Empty for the first configured model. */
   model: string;
   name: string;
-  /** Where the new task directory comes to lie. */
+  /** The folder in which the new task directory is created. */
   cwd: string;
   /** Absolute, or empty. */
   appendSystemPromptFile: string;

@@ -12,7 +12,7 @@ const CLI_DOMAIN_ID = 'com.orbanquel.cli';
 const DEFAULT_NAME = 'Orbanquel CLI';
 
 export interface CliConversation {
-  /** Of the live session. */
+  /** The id of the live session. */
   sessionId: string;
   /** The new task directory. */
   directory: string;
@@ -20,7 +20,7 @@ export interface CliConversation {
   modules: SelectedModule[];
 }
 
-/** A new conversation in a task directory of its own, ready for the first message. */
+/** Creates a conversation in a task directory of its own, ready for the first message. */
 export async function openConversation(
   host: CliHost,
   options: CliOptions,
@@ -28,7 +28,7 @@ export async function openConversation(
 ): Promise<CliConversation> {
   const modules = await resolveModules(host, options);
   const model = await chooseModel(host, options);
-  // Before anything is created that a failure would leave behind.
+  // Connect first: a failure here must not leave a new conversation behind.
   await openSocket(host);
   const name = options.name || DEFAULT_NAME;
   const input: CreateConversationInput = {

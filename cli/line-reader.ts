@@ -4,8 +4,8 @@ import { inputPrompt } from './terminal-language.ts';
 const PROMPT = inputPrompt(process.stdout);
 
 /**
- * The lines that a person types or a script sends. Only while one is awaited the terminal is edited in: in between it is
- * an ordinary one, where Ctrl-C and Ctrl-Z do what they do for any program.
+ * Reads the lines that a person types or a script sends. The terminal is in editing mode only while a line is awaited.
+ * In between it behaves as for any program, and Ctrl-C and Ctrl-Z do what they usually do.
  */
 export class LineReader {
   private readonly reader: Interface;
@@ -20,17 +20,17 @@ export class LineReader {
       terminal: this.isTerminal,
       prompt: PROMPT,
     });
-    // Lines that come before they are asked for are kept.
+    // The iterator keeps lines that arrive before anybody asks for them.
     this.lines = this.reader[Symbol.asyncIterator]();
     this.reader.on('SIGINT', onInterrupt);
-    // Back from the background, where Ctrl-Z had sent it.
+    // Ctrl-Z had sent the client to the background, and the prompt is no longer on the screen.
     this.reader.on('SIGCONT', () => this.reader.prompt(true));
     this.reader.on('close', () => {
       this.isClosed = true;
     });
   }
 
-  /** The next line, or nothing at the end of the input and when the reader was closed. */
+  /** Returns the next line, or nothing once the input has ended or the reader was closed. */
   async next(): Promise<string | undefined> {
     if (this.isClosed) process.stdout.write(PROMPT);
     else this.prompt();

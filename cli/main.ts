@@ -13,8 +13,8 @@ import { inTerminalLanguage } from './terminal-language.ts';
 import { terminalText } from './terminal-text.ts';
 
 /**
- * The command-line client: one conversation from a terminal, on an Agent Host of its own. It keeps nothing between runs;
- * the conversation stays with the user's others. What came of it shows in the exit code.
+ * The command-line client: one conversation in a terminal, on an Agent Host of its own. The client itself keeps nothing
+ * between runs; the conversation is stored with the user's others. The exit code tells how the run went.
  */
 export async function runCli(argv: readonly string[] = process.argv.slice(2)): Promise<void> {
   ignoreOutputFailures();
@@ -36,7 +36,7 @@ async function runOnHost(options: CliOptions): Promise<void> {
   const terminal = new TerminalSession(host, options);
   const interrupt = () => terminal.interrupt();
   process.on('SIGINT', interrupt);
-  // Whoever read the answers has gone.
+  // The program that read the answers has gone.
   process.stdout.on('error', interrupt);
   try {
     if (options.command === 'modules') console.log(moduleList(await moduleCatalog(host), options.json));
@@ -50,7 +50,7 @@ async function runOnHost(options: CliOptions): Promise<void> {
 class TerminalSession {
   private readonly host: CliHost;
   private readonly options: CliOptions;
-  /** Of the prompt that runs. */
+  /** Aborts the prompt that is running. */
   private running: AbortController | undefined;
   private reader: LineReader | undefined;
 
@@ -59,7 +59,7 @@ class TerminalSession {
     this.options = options;
   }
 
-  /** Ends the agent's run when there is one, and everything otherwise. */
+  /** Stops the agent's run if there is one, otherwise the whole client. */
   interrupt(): void {
     if (this.running) {
       this.running.abort();

@@ -9,17 +9,17 @@ import { type CliHost, jsonRequest, rpc } from './agent-host.ts';
 import { usageError } from './cli-error.ts';
 import type { CliOptions } from './cli-options.ts';
 
-/** Selected when the command line names none. */
+/** The modules of a conversation when the command line names none. */
 export const DEFAULT_MODULES: readonly string[] = [];
 
-/** A version of a module. The host tells of each one by one of its two lists or by both. */
+/** One version of a module. The host lists each version in one or both of its two lists. */
 export type CatalogEntry = Pick<SessionOptionModule, 'id' | 'name' | 'version' | 'type' | 'origin' | 'dependencies'> & {
   enabled?: boolean;
   enabledForNewSessions?: boolean;
   assets: Pick<SessionOptionAsset, 'id' | 'kind'>[];
 };
 
-/** Everything that the host offers, in the order of ids and versions. */
+/** Returns every module version that the host offers, sorted by id and version. */
 export async function moduleCatalog(host: CliHost): Promise<CatalogEntry[]> {
   const [overview, options] = await Promise.all([
     rpc<PlatformOverview>(host, { type: 'get_platform_overview' }),
@@ -59,12 +59,11 @@ export function selectModules(catalog: readonly CatalogEntry[], requested: reado
   return selected;
 }
 
-/** "<id>@<version>" */
 export function selectionLabel({ id, version }: SelectedModule): string {
   return `${id}@${version}`;
 }
 
-/** Without a version, the newest one that new conversations may use. */
+/** Without a version, this is the newest one that new conversations may use. */
 function selectModule(catalog: readonly CatalogEntry[], wanted: string): SelectedModule {
   const [, id = wanted, version] = /^(.+)@(.*)$/s.exec(wanted) ?? [];
   const candidates = catalog.filter((entry) => entry.id === id && (version === undefined || entry.version === version));

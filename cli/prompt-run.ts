@@ -16,13 +16,14 @@ import { terminalText } from './terminal-text.ts';
 
 const DEFAULT_RESPONSE_SECONDS = 1_000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
-/** How long a run that was broken off may take to end; the agent promises to need less. */
+/** How long an aborted run may take to end. The agent promises to need less. */
 const SETTLE_TIMEOUT_MS = 10_000;
 const WORKBENCH_FRAMES = ['geo_interaction_updated', 'geo_screenshot_updated'];
 
 /**
- * Sends one message and prints the answer while it comes. When this returns or fails, the agent's run has ended: nothing
- * of it can be taken for the next one. An interrupt breaks the run off without making it a failure.
+ * Sends one message and prints the answer as it arrives. The agent's run has ended when this returns or fails, so none
+ * of its events can be mistaken for those of the next run. An interrupt aborts the run, which doesn't count as a
+ * failure.
  */
 export async function runPrompt(
   host: CliHost,
@@ -44,7 +45,7 @@ export async function runPrompt(
       failure ??= new CliError('Agent response timed out');
       listening.abort();
     }, SETTLE_TIMEOUT_MS);
-    // An agent that has not begun yet would have nothing to abort.
+    // Wait until the message is sent: before that, the agent has nothing to abort.
     sent.then(() => rpc(host, { type: 'abort', sessionId })).catch(() => {});
   };
   const settle = async () => {
@@ -79,7 +80,7 @@ export async function runPrompt(
   }
 }
 
-/** What the host tells of one live session, as long as the connection lasts. */
+/** Yields what the host reports about one live session, for as long as the connection lasts. */
 async function* sessionFrames(socket: WebSocket, sessionId: string, signal: AbortSignal): AsyncGenerator<JsonRecord> {
   try {
     for await (const [data] of on(socket, 'message', { signal, close: ['close'] })) {
@@ -97,7 +98,7 @@ function responseTimeoutMs(): number {
   return Math.min((seconds > 0 ? seconds : DEFAULT_RESPONSE_SECONDS) * 1_000, LONGEST_TIMER_MS);
 }
 
-/** The last text of the run that has just ended. Only what follows the user's last message belongs to it. */
+/** The last text of the run that has just ended. Only messages after the user's last one belong to that run. */
 async function finalAnswer(host: CliHost): Promise<string> {
   const path = `/api/conversations/${host.conversationId}/snapshot`;
   const { snapshot } = await jsonRequest<ConversationSnapshot>(host, path);
@@ -115,11 +116,11 @@ async function finalAnswer(host: CliHost): Promise<string> {
 
 function failureText(reason: string, errorMessage: unknown): string {
   if (reason === 'output_limit') return 'The response reached the output limit and is incomplete.';
-  // Model servers repeat the credentials that they refuse.
+  // Model servers quote the credentials they refuse.
   return redactDiagnosticText(String(errorMessage || `The model's provider failed (${reason}).`));
 }
 
-/** Answers go to standard output, everything about them to standard error. */
+/** Answers go to standard output; everything else goes to standard error. */
 class RunOutput {
   private readonly options: CliOptions;
   private hasText = false;
@@ -143,7 +144,7 @@ class RunOutput {
     }
   }
 
-  /** What was shown while it came is not shown again. */
+  /** An answer that was already shown while it arrived isn't printed again. */
   finish(sessionId: string, answer: string): void {
     if (this.options.json || this.options.jsonl) {
       console.log(JSON.stringify({ type: 'result', sessionId, answer }));
@@ -152,7 +153,7 @@ class RunOutput {
     }
   }
 
-  /** Whatever comes next begins in a line of its own. */
+  /** Makes sure that the next output starts on a new line. */
   endLine(): void {
     if (this.isInLine) this.write('\n');
   }

@@ -1,8 +1,8 @@
 import { FAILURE_TEXTS, type TextLanguage, type TextPair, textTranslator } from '../contracts/failure-texts.ts';
 
 /**
- * What the client says itself, in the language of the person at the terminal. Files and programs always get the same
- * words: scripts look for them.
+ * The client's own messages, in the language of the person at the terminal. Files and programs always get the same
+ * language, because scripts search for these texts.
  */
 
 type Output = { isTTY?: boolean };

@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { build } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
-/** Measures what must be fast, each beside its baseline in the same run: `npm run bench`, or `-- <name>` for some. */
+/**
+ * Measures everything that has to be fast, each beside a baseline in the same run: `npm run bench` for all, or `npm run
+ * bench -- <name>` for some.
+ */
 
 await setup(['python', 'browser']);
 await build();
@@ -15,7 +18,7 @@ const names = readdirSync(join(ROOT, 'tests', 'bench'))
   .filter((name) => wanted.length === 0 || wanted.some((part) => name.includes(part)));
 for (const name of names) {
   console.log(`\n${name.replace('.bench.ts', '')}`);
-  // Each in a process of its own: what one leaves in memory would slow down the next.
+  // Each measurement gets its own process, because what one leaves in memory would slow down the next.
   const { status } = spawnSync(process.execPath, [join(ROOT, 'scripts', 'measure.mjs'), name], { stdio: 'inherit' });
   if (status !== 0) process.exitCode = 1;
 }

@@ -3,17 +3,17 @@ import { join } from 'node:path';
 import { build } from 'rolldown';
 import { ROOT } from './setup.mjs';
 
-/** Joins the Agent Host's modules, and the libraries that it starts with, into a few files in `dist/agent-host`. */
+/** Bundles the Agent Host and the libraries it needs at its start into a few files in `dist/agent-host`. */
 export async function buildHost() {
   const output = join(ROOT, 'dist', 'agent-host');
   await build({
     input: {
       main: join(ROOT, 'host', 'main.ts'),
-      // A program of its own, which the host starts from the folder that it lies in itself.
+      // A separate program. The host starts it from its own folder.
       'browser-printer': join(ROOT, 'node', 'browser-printer.ts'),
     },
     platform: 'node',
-    // Loaded when they are needed, which may be after an update has replaced these files.
+    // These are loaded only when needed, and by then an update may have replaced the bundled files.
     external: ['ajv', 'playwright-core'],
     output: { dir: output, format: 'esm', chunkFileNames: '[name].js', sourcemap: true },
     logLevel: 'warn',

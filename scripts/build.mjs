@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { ROOT, runTool, setup } from './setup.mjs';
 
-/** What the compiler writes with each change of what the host consists of. `bin/brelk` looks at them too. */
+/** The compiler writes these files whenever a part of the host changes. `bin/brelk` checks them too. */
 export const HOST_RECORDS = ['contracts', 'node', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
 
-/** Builds into `dist/` what is older than its sources. */
+/** Builds whatever in `dist/` is older than its sources. */
 export async function build() {
   await compile();
   await whenStale('host', [...HOST_RECORDS, 'package-lock.json', 'scripts/build-host.mjs'], async () => {
@@ -19,7 +19,7 @@ export async function build() {
   });
 }
 
-/** What the programs need to run file by file. */
+/** Builds what the programs need to run unbundled. */
 export async function compile() {
   runTool('typescript/bin/tsc', '-b');
   await whenStale('modules', ['modules', 'contracts', 'scripts/build-modules.mjs'], async () => {
@@ -36,11 +36,11 @@ async function whenStale(name, sources, make) {
   await make();
   mkdirSync(join(ROOT, 'dist', '.types'), { recursive: true });
   writeFileSync(stamp, '');
-  // What was changed while it was built may not be in it yet.
+  // Files changed during the build may not be part of it, so the stamp carries the time at which the build began.
   utimesSync(stamp, startedAt, startedAt);
 }
 
-/** The latest change below a path, bundled output aside. */
+/** The time of the latest change below a path. Bundled output doesn't count. */
 function newest(path) {
   const status = statSync(path);
   if (!status.isDirectory()) return status.mtimeMs;

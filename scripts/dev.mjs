@@ -9,12 +9,11 @@ import { compile, HOST_RECORDS } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
 /**
- * For work on this code, `npm run dev`: an edit in `web/` shows in the open page at once, which keeps its state, and an
- * edit in `host/`, `node/` or `contracts/` starts the host again. Models and conversations lie in a data folder of
- * their own.
+ * The development mode, `npm run dev`. An edit in `web/` shows at once in the open page, which keeps its state. An edit
+ * in `host/`, `node/` or `contracts/` restarts the host. Models and conversations have a data folder of their own.
  */
 
-/** The compiler writes several records one after the other. */
+/** The compiler writes several records in a row; wait for the last. */
 const SETTLING_MS = 200;
 
 await setup(['python'], ['bash', 'browser', 'font']);
@@ -23,10 +22,10 @@ const { default: getExePath } = await import('../node_modules/typescript/lib/get
 const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const data = `${resolveAppPaths().userDataDir}-dev`;
 const env = { ...process.env, BRELK_USER_DATA_DIR: data, PI_CODING_AGENT_DIR: data };
-// The page's server sends its requests on to the host, so every host must have the same port.
+// The development server forwards requests to this port, so it must stay the same when the host restarts.
 const port = String(await freePort());
 
-// Without the launcher, which would leave the compiler behind when it is ended.
+// The compiler is started directly. Its launcher, when killed, would leave it running.
 const compiler = spawn(getExePath({ fs, module, path, url }), ['-b', '--watch', '--preserveWatchOutput'], {
   cwd: ROOT,
   stdio: ['ignore', 'inherit', 'inherit'],
@@ -46,7 +45,8 @@ const target = `http://127.0.0.1:${port}`;
 const pages = await createPageServer({
   configFile: join(ROOT, 'web', 'vite.config.ts'),
   server: {
-    // The only name by which the host knows itself. It compares a request's origin with its `Host`: both pass unchanged.
+    // The host knows itself by this name only. It compares a request's origin with its `Host` header, so both are
+    // passed on unchanged.
     host: '127.0.0.1',
     open: true,
     proxy: { '/api': { target, changeOrigin: false }, '/ws': { target, changeOrigin: false, ws: true } },
@@ -61,7 +61,10 @@ function startHost() {
   return { child, ended: once(child, 'exit') };
 }
 
-/** Also after one that a mistake ended. What was compiled meanwhile is in the next one too. */
+/**
+ * This also starts a host again that a mistake in the code had ended. Whatever is compiled during the restart is part
+ * of the new host.
+ */
 async function restartHost() {
   const former = host;
   former.child.kill();

@@ -2,12 +2,15 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ROOT } from './setup.mjs';
 
-/** What the PDF library fetches while it reads: character maps, fonts, decoders and colour profiles. */
+/**
+ * The folders from which the PDF library loads character maps, colour profiles, fonts and decoders while it reads a
+ * file.
+ */
 const FOLDERS = ['cmaps', 'iccs', 'standard_fonts', 'wasm'];
 const ADDRESS = /^\/pdf\/(\w+)\/([\w.-]+)$/;
 const folderOf = (name) => join(ROOT, 'node_modules', 'pdfjs-dist', name);
 
-/** Puts those files under `/pdf/` of the workbench, for builds and for pages served from the sources. */
+/** Serves those files under `/pdf/`, both in the built workbench and in pages served from the sources. */
 export function pdfResources() {
   return {
     name: 'pdf-resources',

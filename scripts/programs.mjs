@@ -4,11 +4,12 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 
 /**
- * The system programs that features and tests need beside Node.js. Each is looked for in its variable, on the path and
- * in the usual places; root on a Debian system gets what is missing, everybody else the exact command to install it.
+ * The system programs that features and tests need beside Node.js. Each is looked for in its environment variable, on
+ * the search path and in the usual places. On a Debian system root gets the missing ones installed; everybody else is
+ * shown the command that installs them.
  */
 
-/** The first Python that all libraries in `modules/requirements.txt` support. */
+/** The oldest Python that all libraries in `modules/requirements.txt` support. */
 const LOWEST_PYTHON = '3.11';
 export const IS_RECENT_PYTHON = `sys.version_info >= (${LOWEST_PYTHON.replace('.', ', ')})`;
 const PYTHON_NAMES = ['python3', 'python', 'py', 'python3.14', 'python3.13', 'python3.12', 'python3.11'];
@@ -17,7 +18,7 @@ const PROGRAMS = {
   python: {
     need: `Python ${LOWEST_PYTHON} or later with its module venv: runs the agent scripts and identifies processes`,
     find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? PYTHON_NAMES.map((name) => onPath(name)).find(isUsablePython),
-    // Where the system's own is too old, the lowest that will do stands beside it under its full name.
+    // If the system's own Python is too old, the oldest supported version is installed beside it under its full name.
     get debian() {
       const name = isOldPython(onPath('python3')) ? `python${LOWEST_PYTHON}` : 'python3';
       return [name, `${name}-venv`];
@@ -74,7 +75,7 @@ const PROGRAMS = {
 };
 
 /**
- * Ends the process where one of `needed` is missing. Without one of `helpful` it only says what won't work.
+ * Ends the process if one of `needed` is missing. For missing `helpful` programs it only says what won't work.
  * @param {(keyof typeof PROGRAMS)[]} needed
  * @param {(keyof typeof PROGRAMS)[]} helpful
  */
@@ -107,13 +108,16 @@ function installPackages(names) {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   };
-  // Without a network this fails, and what is missing is named.
+  // This fails without a network. The programs that are still missing are reported afterwards.
   if (spawnSync('apt-get', ['update'], options).status === 0) {
     spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', ...names], options);
   }
 }
 
-/** The program's file, for who runs it himself. @param {keyof typeof PROGRAMS} name */
+/**
+ * Returns the path of a program, for callers that run it themselves.
+ * @param {keyof typeof PROGRAMS} name
+ */
 export function programFile(name) {
   return PROGRAMS[name].find();
 }
@@ -133,19 +137,19 @@ function onPath(...commands) {
   return undefined;
 }
 
-/** Git for Windows brings programs along that it keeps off the path. */
+/** Git for Windows comes with programs that it doesn't put on the search path. */
 function besideGit(path) {
   const file = join(dirname(onPath('git') ?? ''), '..', path);
   return existsSync(file) ? file : undefined;
 }
 
-/** The one that the host is told to take, by its command or its path. */
+/** The browser that the host's setting names, by its command or its path. */
 function wantedBrowser() {
   const wanted = fromVariable('BRELK_BROWSER_CHANNEL');
   return wanted && (onPath(wanted) ?? wanted);
 }
 
-/** In the places where the host looks for one too. */
+/** These are the places in which the host looks for a browser too. */
 function installedBrowser() {
   const { ProgramFiles, 'ProgramFiles(x86)': olderPrograms, LOCALAPPDATA } = process.env;
   const [folders, names] =
@@ -166,8 +170,8 @@ function installedBrowser() {
 }
 
 /**
- * Windows and macOS have programs of these names that only offer to install Python, and Debian keeps what makes an
- * environment in a package of its own.
+ * Windows and macOS have programs of this name that only offer to install Python, and Debian keeps the tools for
+ * virtual environments in a separate package.
  */
 function isUsablePython(file) {
   return isPythonThat(file, `import ensurepip, venv, sys; print(${IS_RECENT_PYTHON})`, 'True');

@@ -7,15 +7,16 @@ import { ROOT } from './setup.mjs';
 
 /**
  * Writes the digests of the Python libraries into `modules/requirements.txt`, for every system and Python version for
- * which the package index in use has all of them. Where it lacks one, setup there installs the same versions unchecked.
+ * which the package index in use has all of them. Where it lacks one, setup installs the same versions without checking
+ * digests.
  */
 
 const PYTHON_VERSIONS = ['3.11', '3.12', '3.13', '3.14'];
-/** By the name that setup finds it under: the tags of the packages that pip may choose there. */
+/** The keys are the names by which setup looks a system up; the values are the package tags that pip accepts there. */
 const SYSTEMS = {
   'linux-x86_64': [['2_17', '2_24', '2_27', '2_28'].map((version) => `manylinux_${version}_x86_64`)],
   'linux-aarch64': [['2_17', '2_24', '2_27', '2_28'].map((version) => `manylinux_${version}_aarch64`)],
-  // Some libraries have a second package that uses what later systems bring.
+  // Some libraries have a second package that uses features of later systems.
   'darwin-arm64': [['macosx_12_0_arm64'], ['macosx_15_0_arm64']],
   'darwin-x86_64': [['macosx_12_0_x86_64'], ['macosx_15_0_x86_64']],
   'win32-AMD64': [['win_amd64']],
@@ -48,7 +49,7 @@ writeFileSync(file, written.join('\n').replace(/^# Digests for: .*$/m, `# Digest
 console.log(`Digests written for ${known.join(', ')}`);
 if (unknown.length > 0) console.log(`The package index in use lacks some of them for ${unknown.join(', ')}`);
 
-/** What pip would install there, as pairs of a library and its digest; nothing where the index lacks one. */
+/** Returns what pip would install there, as pairs of a library and its digest, or nothing if the index lacks one. */
 function packagesFor(platforms, version) {
   const question = ['install', '--dry-run', '--ignore-installed', '--no-deps', '--quiet', '--report', '-'];
   const target = [

@@ -6,8 +6,9 @@ import { IS_RECENT_PYTHON, programFile } from './programs.mjs';
 const SYSTEM = 'f"{sys.platform}-{platform.machine()}-{sys.version_info.major}.{sys.version_info.minor}"';
 
 /**
- * Gives the modules' Python scripts an environment of their own with the libraries they import, in `.venv`, where the
- * host looks for it. Without them (no network at the first start) everything but drawings and spatial analyses works.
+ * Creates the virtual environment of the modules' Python scripts in `.venv`, where the host looks for it, and installs
+ * their libraries there. Without the libraries (no network at the first start) everything but drawings and spatial
+ * analyses works.
  * @param {string} root
  */
 export async function installPythonPackages(root) {
@@ -22,7 +23,7 @@ export async function installPythonPackages(root) {
   if (isUsable && readFileSync(stamp, 'utf8') === wanted) return;
 
   console.log('Installing the Python libraries');
-  // Former libraries are brought up to date in place: a host may be running with them, and they serve on without a network.
+  // Existing libraries are updated in place: a running host may be using them, and without a network they still work.
   const problem = (isUsable ? undefined : await makeEnvironment(environment)) ?? (await install(isUsable));
   if (problem === undefined) {
     writeFileSync(stamp, wanted);
@@ -40,13 +41,16 @@ export async function installPythonPackages(root) {
     const list = join(environment, 'requirements.txt');
     writeFileSync(list, requirementsFor(system.output, wanted));
     const parameters = ['-m', 'pip', 'install', '--quiet', '--requirement', list];
-    // Some machines reach one of several sources only: the first try doesn't wait for the others.
+    // Some machines can reach only one of several package sources, so the first attempt doesn't spend time on retries.
     const { problem } = await run(interpreter, [...parameters, '--retries', '0']);
     return problem && !isUpdate ? (await run(interpreter, parameters)).problem : problem;
   }
 }
 
-/** With digests pip takes nothing without one, so where not all are known it gets the exact versions alone. */
+/**
+ * If one digest is given, pip demands digests for all packages. Where some are unknown, it gets the exact versions
+ * only.
+ */
 function requirementsFor(system, list) {
   const [, systems = ''] = /^# Digests for: (.*)$/m.exec(list) ?? [];
   return systems.split(' ').includes(system) ? list : list.replaceAll(/ \\\n +--hash=\S+/g, '');
@@ -57,17 +61,19 @@ async function makeEnvironment(environment) {
   return (await run(programFile('python') ?? 'python3', ['-m', 'venv', environment])).problem;
 }
 
-/** An environment is bound to the Python that it was made with: an upgrade of the system leaves it empty. */
+/**
+ * A virtual environment is bound to the Python that created it, and a system upgrade leaves it without its libraries.
+ */
 async function findsLibraries(interpreter) {
   const question = `import importlib.util, sys; sys.exit(not (${IS_RECENT_PYTHON} and importlib.util.find_spec('ezdxf')))`;
   return (await run(interpreter, ['-c', question])).problem === undefined;
 }
 
-/** What the program printed, and what went wrong, if anything did. */
+/** Returns what the program printed and, if it failed, what went wrong. */
 function run(command, parameters) {
   return new Promise((resolve) => {
     execFile(command, parameters, { encoding: 'utf8' }, (error, stdout, stderr) => {
-      // Some of Python's own tools explain themselves on standard output.
+      // Some of Python's own tools print their errors to standard output.
       const explanation = (stderr.trim() || stdout.trim()).split('\n').slice(-3).join('\n');
       resolve({ output: stdout.trim(), problem: error ? explanation || error.message : undefined });
     });

@@ -8,7 +8,7 @@ import { installPythonPackages } from './python-packages.mjs';
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** Brings a fresh clone to where it can be built and run; does nothing where all is in place. */
+/** Prepares a fresh clone for building and running. It does nothing if everything is in place. */
 export async function setup(needed, helpful) {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
@@ -20,13 +20,13 @@ export async function setup(needed, helpful) {
   try {
     if (!hasNodePackages()) await installNodePackages();
   } finally {
-    // A second start would find the first one's installation still at work.
+    // If setup returned earlier, a second start could run into this installation.
     await pythonPackages;
   }
 }
 
 function hasNodePackages() {
-  // npm writes this file at the end of each installation.
+  // npm writes this file at the end of every installation.
   const installed = join(ROOT, 'node_modules', '.package-lock.json');
   const lock = join(ROOT, 'package-lock.json');
   return (
@@ -36,14 +36,15 @@ function hasNodePackages() {
 
 async function installNodePackages() {
   console.log('Installing the libraries');
-  // Some libraries name a later Node.js for uses of theirs that aren't made here; such warnings would only alarm.
+  // Some libraries ask for a later Node.js because of features that aren't used here. Such warnings would only alarm
+  // people.
   const command = 'npm ci --no-audit --no-fund --loglevel=error';
-  // Through a shell, for on Windows npm is a script.
+  // npm is a script on Windows, and only a shell can start it.
   const [status] = await once(spawn(command, { cwd: ROOT, stdio: 'inherit', shell: true }), 'exit');
   if (status !== 0) throw new Error(`'${command}' ended with ${status}`);
 }
 
-/** Runs a program that a library brought, with this very Node.js. */
+/** Runs a program that came with a library, with the Node.js that runs this script. */
 export function runTool(script, ...parameters) {
   execFileSync(process.execPath, [join(ROOT, 'node_modules', script), ...parameters], { cwd: ROOT, stdio: 'inherit' });
 }

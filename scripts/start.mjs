@@ -6,16 +6,19 @@ import { ROOT, setup } from './setup.mjs';
 await setup(['python'], ['bash', 'browser', 'font']);
 await build();
 
-// The workbench, the command-line client and the desktop application find the same models and conversations.
+// This way the workbench, the command-line client and the desktop application all find the same models and
+// conversations.
 const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const env = { ...process.env, PI_CODING_AGENT_DIR: resolveAppPaths().piAgentDir };
 
-// When npm is told to end, only the shell between it and this process does. The host would stay behind and keep the data.
+// When npm is told to end, it only ends the shell between itself and this process. The host would stay behind and keep
+// the data locked, so it watches npm's shell.
 const parent = process.env.npm_lifecycle_event ? process.ppid : process.pid;
 const parameters = ['--open', '--parent-pid', String(parent), ...process.argv.slice(2)];
 const host = spawn(process.execPath, [join(ROOT, 'bin', 'brelk'), ...parameters], { stdio: 'inherit', env });
-// The terminal sends its signals to the whole group; this process only waits until the host has stopped in order. On Windows
-// a signal that is passed on would end the host at once, and so would the end of this process when the window is closed.
+// This process lives until the host has stopped in order. It forwards signals, because a signal may reach this process
+// alone. Not so on Windows: there a forwarded signal would kill the host at once, and so would the end of this process
+// when the window is closed.
 const isWindows = process.platform === 'win32';
 for (const signal of isWindows ? ['SIGINT', 'SIGHUP'] : ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => isWindows || host.kill(signal));

@@ -5,12 +5,12 @@ import { build } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
 /**
- * Everything that must hold before a change lands: `npm test`, or `npm test -- <filter>` for some of the tests. After
- * `npm test -- --newest-node` the unit tests have also run on the newest Node.js with long-term support, which is what
- * somebody who installs it today gets.
+ * Runs everything that must hold before a change lands: `npm test`, or `npm test -- <filter>` for some of the tests.
+ * `npm test -- --newest-node` also runs the unit tests on the newest Node.js with long-term support, which is the
+ * version that somebody who installs Node.js today gets.
  */
 
-/** The npm package that brings the program. */
+/** The npm package that contains this Node.js. */
 const NEWEST_NODE = `node-${process.platform}-${process.arch}@26.15.1`;
 const UNIT_TESTS_ONLY = ['--exclude', 'tests/**', '--exclude', 'modules/**'];
 
@@ -37,7 +37,10 @@ function runTests(node, reportName, parameters) {
   return { isGood, ...JSON.parse(readFileSync(join(ROOT, report), 'utf8')) };
 }
 
-/** Where npm put it, or nothing: a registry that doesn't answer now is no fault of the change. */
+/**
+ * Returns the path of its program, or nothing if the registry doesn't answer, which isn't the fault of the change under
+ * test.
+ */
 function newestNode() {
   const question = ['exec', '--yes', `--package=${NEWEST_NODE}`, '--', 'node', '-p', 'process.execPath'];
   const { status, stdout, stderr } = spawnSync('npm', question, { cwd: ROOT, encoding: 'utf8' });
