@@ -3,19 +3,19 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { platformDataRoot } from './host-platform.ts';
 
-/** Where the application and a user's data lie; every path is absolute. */
+/** Where the application and the user's data are stored. All paths are absolute. */
 export interface AppPaths {
-  /** Built-in modules, prompts, scripts and the workbench. */
+  /** The folder with the built-in modules, prompts, scripts and the workbench. */
   appRoot: string;
-  /** The runtimes that a packaged build carries, and their manifest. */
+  /** The folder with the runtimes that a packaged build carries, and their manifest. */
   resourcesDir: string;
   userDataDir: string;
   piAgentDir: string;
-  /** New task directories, unless the user chose another place. */
+  /** Where new task directories are created, unless the user chose another place. */
   scenarioDir: string;
   settingsDir: string;
   logsDir: string;
-  /** The histories of conversations. */
+  /** Conversation histories. */
   sessionsDir: string;
   cacheDir: string;
   /** Installed modules. */
@@ -43,7 +43,9 @@ export function resolveAppPaths(
   };
 }
 
-/** Makes the folders that the host writes to, readable by their user alone; existing ones stay as they are. */
+/**
+ * Creates the folders that the host writes to, readable by their user alone. Existing folders keep their permissions.
+ */
 export function ensureWritableAppPaths(paths: AppPaths): void {
   const { userDataDir, scenarioDir, settingsDir, logsDir, sessionsDir, cacheDir, modulesDir, piAgentDir } = paths;
   for (const folder of [
@@ -60,7 +62,7 @@ export function ensureWritableAppPaths(paths: AppPaths): void {
   }
 }
 
-/** The host and the command-line client find the same data by it. */
+/** The host and the command-line client both call this, so they find the same data. */
 export function defaultUserDataDir(
   platform: string = process.platform,
   environment: NodeJS.ProcessEnv = process.env,

@@ -6,7 +6,7 @@ import { isWithin } from './path.ts';
 const BLOCK_BYTES = 64 * 1024;
 const ENTRY = /^([0-9a-f]{64})\s+\*?(.+)$/i;
 
-/** Reads through one fixed block, so that the size of the file never matters. */
+/** Reads through one fixed block, so that memory use doesn't depend on the size of the file. */
 export function sha256File(path: string): string {
   const digest = createHash('sha256');
   const block = Buffer.allocUnsafe(BLOCK_BYTES);
@@ -21,7 +21,7 @@ export function sha256File(path: string): string {
   return digest.digest('hex');
 }
 
-/** As `sha256File`, and lets other work go on in between: the way for files of any size in a running host. */
+/** Like `sha256File`, but lets other work go on in between. A running host uses this for files of any size. */
 export async function hashFile(path: string): Promise<string> {
   const digest = createHash('sha256');
   for await (const block of createReadStream(path, { highWaterMark: BLOCK_BYTES })) digest.update(block);
@@ -29,8 +29,8 @@ export async function hashFile(path: string): Promise<string> {
 }
 
 /**
- * Checks every file that the integrity file names (in the form that `sha256sum` writes) and gives their number. Files
- * that it does not name are not looked at.
+ * Checks every file named in the integrity file (which has the format of `sha256sum`) and returns how many there were.
+ * Files that it doesn't name aren't looked at.
  */
 export async function verifyChecksumFile(assetRoot: string, integrityFile: string): Promise<number> {
   let count = 0;
@@ -42,13 +42,13 @@ export async function verifyChecksumFile(assetRoot: string, integrityFile: strin
 }
 
 interface ChecksumEntry {
-  /** As the integrity file writes it. */
+  /** The name as written in the integrity file. */
   name: string;
   target: string;
   digest: string;
 }
 
-/** One by one, so that the first line at fault is the one reported, whatever its fault. */
+/** Yields one entry at a time, so that the first faulty line is always the one reported, whatever is wrong with it. */
 function* checksumEntries(assetRoot: string, integrityFile: string): Generator<ChecksumEntry> {
   const root = resolve(assetRoot);
   const list = resolve(integrityFile);

@@ -4,7 +4,7 @@ import { messageOf } from './failure.ts';
 import { installedBrowser } from './installed-browser.ts';
 import { type PrintingAnswer, printTimeoutMs } from './print-in-browser.ts';
 
-/** The program behind `printInBrowser`: prints the one document that it is sent, answers and ends. */
+/** The program behind `printInBrowser`. It prints the one document it is sent, answers and exits. */
 
 const MARGINS = { top: '18mm', right: '16mm', bottom: '20mm', left: '16mm' };
 const FOOTER =
@@ -12,7 +12,7 @@ const FOOTER =
   '<span class="pageNumber"></span> / <span class="totalPages"></span></div>';
 
 process.once('message', async (html: string) => {
-  // Whoever asked is gone or has its answer. An ordinary exit ends the browser and removes its files.
+  // The caller has its answer or is gone. A regular exit closes the browser and removes its files.
   process.once('disconnect', () => process.exit());
   const answer: PrintingAnswer = await printed(html).then(
     (pdf) => ({ pdf }),
@@ -33,17 +33,17 @@ async function printed(html: string): Promise<Uint8Array> {
 async function startBrowser(timeout: number): Promise<Browser> {
   const { chromium } = await import('playwright-core');
   const executablePath = installedBrowser();
-  // What is no command may be a release channel, which the library knows the places of.
+  // A value that isn't a command may name a release channel, and the library knows where those are installed.
   const browser = executablePath ? { executablePath } : { channel: process.env.BRELK_BROWSER_CHANNEL || 'chrome' };
   const launch = (chromiumSandbox: boolean) =>
     chromium.launch({
       ...browser,
       chromiumSandbox,
-      // What a browser fetches or connects to ahead of a need passes the page's routes by.
+      // Prefetches and preconnects bypass the routes set on the page, so no host name may resolve at all.
       args: ['--host-resolver-rules=MAP * ~NOTFOUND'],
       timeout,
     });
-  // Root and many containers can't have the sandbox, and a browser without one still prints.
+  // Root and many containers can't use the sandbox, but a browser without one still prints.
   return launch(process.getuid?.() !== 0)
     .catch(() => launch(false))
     .catch((error) => {
@@ -53,8 +53,8 @@ async function startBrowser(timeout: number): Promise<Browser> {
 }
 
 /**
- * The document comes from an agent: its scripts don't run, and it reaches neither the network nor a file. Without a script it can still
- * send the browser to another page, whose print would be taken for the report's.
+ * The document comes from an agent, so its scripts don't run, and it can reach neither the network nor a file. Even
+ * without scripts it could send the browser to another page, which would then be printed as the report.
  */
 async function print(browser: Browser, html: string): Promise<Uint8Array> {
   const context = await browser.newContext({ javaScriptEnabled: false });
@@ -68,7 +68,7 @@ async function print(browser: Browser, html: string): Promise<Uint8Array> {
     });
   });
   hasLeft.catch(() => {});
-  // The whole printing has a time limit already.
+  // No limit here: the whole print job already has one.
   await page.setContent(html, { waitUntil: 'load', timeout: 0 });
   await page.emulateMedia({ media: 'print' });
   const printing = page.pdf({

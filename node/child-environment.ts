@@ -1,9 +1,12 @@
-/** The host's own door: whoever reads them can sign in, and no program that it starts needs them. */
+/** Anybody who reads these can sign in to the host, and none of the programs that it starts needs them. */
 const HOST_SECRETS = new Set(['BRELK_USER', 'BRELK_PASS', 'BRELK_COOKIE_SECRET']);
 
-/** The environment for every program that the host starts: its own without its credentials, and `additions` over it. */
+/**
+ * Returns the environment for a program that the host starts: the host's own without its credentials, overlaid with
+ * `additions`.
+ */
 export function childEnvironment(additions: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   const variables = Object.entries({ ...process.env, ...additions });
-  // Windows knows a variable under any mixture of cases.
+  // Names of variables are case-insensitive on Windows.
   return Object.fromEntries(variables.filter(([name]) => !HOST_SECRETS.has(name.toUpperCase())));
 }

@@ -54,7 +54,7 @@ test('a program logs what it prints and what ends it, without its secrets', asyn
   for (const name of readdirSync(folder)) expect(readFileSync(join(folder, name), 'utf8')).not.toContain('hunter2');
 });
 
-test('a log that can not be written says so once and never fails', async () => {
+test("a log that can't be written says so once and never fails", async () => {
   writeFileSync(join(folder, 'file'), '');
   const program = startSourceProgram(
     `const { createDiagnosticLogger } = await load('node/diagnostic-log.ts');
@@ -64,7 +64,7 @@ test('a log that can not be written says so once and never fails', async () => {
   );
   expect(await program.heard()).toBe('done');
   await program.exited;
-  // Node 22 and later call a file in the place of a folder EEXIST.
+  // For a file where a folder is expected, Node 22 and later report EEXIST.
   expect(readFileSync(join(folder, 'errors'), 'utf8').replace('EEXIST', 'ENOTDIR')).toBe(
     `[Orbanquel] Cannot write diagnostic log (ENOTDIR): ${join(folder, 'file', 'x.log')}\n`,
   );

@@ -6,8 +6,9 @@ import { toPosixPath } from './path.ts';
 import { isSecretMember, redactDiagnosticText } from './redaction.ts';
 
 /**
- * Logs for support: one JSON object a line, written at once, so that the last line before a crash is there. No secret of
- * a user gets in, the files never grow without bound, and a disk that refuses them never disturbs the program.
+ * Logs for support, one JSON object a line. Each line is written at once, so that the last one before a crash is there.
+ * The logs contain no secrets of the user, never grow without bound, and a disk that can't take them never disturbs the
+ * program.
  */
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
@@ -33,7 +34,7 @@ export function createDiagnosticLogger(file: string, limit: number = FILE_LIMIT)
   };
 }
 
-/** Starts the log of this process; what was logged before is lost, and later calls change nothing. */
+/** Starts the log of this process. Nothing logged before this call is kept, and later calls have no effect. */
 export function initializeHostLogging(logsDirectory: string, capturesConsole = false): void {
   if (hostLog) return;
   hostLog = createDiagnosticLogger(join(logsDirectory, 'runtime.jsonl'));
@@ -97,11 +98,14 @@ function captureConsole(log: DiagnosticLogger): void {
   }
 }
 
-/** Past the console, which may itself be captured, and past the stream, whose failure would end the program. */
+/**
+ * Writes directly to the file descriptor: the console may itself be captured, and an error of the stream would end the
+ * program.
+ */
 function warn(text: string): void {
   try {
     writeSync(2, text);
   } catch {
-    // Nobody is left to tell.
+    // There is nowhere left to report this.
   }
 }

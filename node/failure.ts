@@ -1,15 +1,15 @@
-/** What a failure carries beside its message. Members without a value are left out. */
+/** What a failure carries besides its message. Members without a value are left out. */
 export interface FailureDetails {
-  /** snake_case; clients decide by it. */
+  /** In snake_case. Clients base their decisions on it. */
   code?: string;
-  /** The HTTP status with which the failure is answered; 400 where none is set. */
+  /** The HTTP status of the answer; 400 if there is none. */
   status?: number;
   cause?: unknown;
-  /** Further members that the answer of the operation names (phase, commit, diagnostics, ...). */
+  /** Further members that the operation's answer includes (phase, commit, diagnostics, ...). */
   [member: string]: unknown;
 }
 
-/** A failure that says where it arises how it is to be answered. */
+/** An error that already says, where it is thrown, how the request is to be answered. */
 export class Failure extends Error {
   declare readonly code?: string;
   declare readonly status?: number;
@@ -25,17 +25,17 @@ export class Failure extends Error {
   }
 }
 
-/** A refusal because of how things stand: status 409, unless the details say otherwise. */
+/** Refuses an operation because of the present state of things: status 409, unless the details say otherwise. */
 export function conflict(code: string, message: string, details: FailureDetails = {}): Failure {
   return new Failure(message, { code, status: 409, ...details });
 }
 
-/** The message of any failure value. */
+/** Returns the message of anything that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** The `code` of any failure value, the file system's own included. */
+/** Returns the `code` of anything that was thrown, including errors of the file system. */
 export function failureCode(error: unknown): string | undefined {
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
   return typeof code === 'string' ? code : undefined;

@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { childEnvironment } from './child-environment.ts';
 
-/** The few things that differ between operating systems, as data in `host-platform.json`. */
+/** The few things that differ between operating systems. The data is in `host-platform.json`. */
 export interface HostProfile {
-  /** Programs that tell what the system knows about processes; see `process-inspection`. */
+  /** Programs that report what the system knows about processes; see `process-inspection`. */
   processInspection: {
     workspaceScript: string;
     pythonScript?: string;
@@ -14,14 +14,17 @@ export interface HostProfile {
     bootCommand: string;
     bootArgs: string[];
   };
-  /** The prompt file of this system, beside the common one. */
+  /** The prompt file for this system, used in addition to the common one. */
   systemPrompt: string;
-  /** Picks the installer of a release; its first group is the version. Absent where there are no updates. */
+  /** Matches the installer of a release, and its first group is the version. Absent for systems without updates. */
   updateInstallerPattern?: string;
   posixPermissions: boolean;
-  /** Where present, the desktop shell keeps its data where its own runtime would. */
+  /** If present, the desktop shell stores its data here, as its own runtime would. */
   desktopDataRoot?: string;
-  /** Whether children lead a process group of their own, through which they are signalled with all theirs. */
+  /**
+   * Whether child processes lead a process group of their own. A signal to the group then reaches all their
+   * descendants.
+   */
   detached: boolean;
   tree: 'process-group' | 'taskkill';
   treeCommand?: string;
@@ -35,7 +38,7 @@ export interface HostProfile {
   packaged: { executableParts: string[]; resourcesParts: string[]; executableExtension: string } | null;
 }
 
-/** Python programs stand in the file line by line, to be read by people. */
+/** In the file, Python programs are lists of lines, so that people can read them. */
 interface StoredProfile extends Omit<HostProfile, 'processInspection'> {
   processInspection: Omit<HostProfile['processInspection'], 'workspaceScript' | 'pythonScript'> & {
     workspaceScript: string[];
@@ -61,17 +64,17 @@ export function hostOperations(platform: string = process.platform): HostProfile
   };
 }
 
-/** The profile of the system that this program runs on. */
+/** The profile of the system on which this program runs. */
 export const hostPlatform: HostProfile = hostOperations();
 
-/** Where a user's data lies unless somebody says otherwise. */
+/** Where the user's data is stored if no setting says otherwise. */
 export function platformDataRoot(platform: string, environment: NodeJS.ProcessEnv, home: string): string {
   const { env, fallback, parts } = hostOperations(platform).dataRoot;
   const base = (env && environment[env]) || join(home, ...fallback);
   return join(base, ...parts);
 }
 
-/** Shows a file, a folder or an address in the program that the user chose for it. */
+/** Opens a file, a folder or an address in the user's default program for it. */
 export function openNativeTarget(target: string): Promise<void> {
   const { openCommand, detachedOpen } = hostPlatform;
   return new Promise((done, fail) => {
@@ -96,8 +99,10 @@ export function openNativeTarget(target: string): Promise<void> {
   });
 }
 
-/** The Windows Explorer shows another folder without a word for a path with plain slashes, or a comma outside of quotes. */
+/**
+ * For a path with forward slashes, or with a comma outside quotes, the Windows Explorer silently opens another folder.
+ */
 function quotedForExplorer(target: string): string {
-  // Neither form can hold a quote of its own.
+  // Neither an address nor a path can contain a quote.
   return `"${/^https?:/i.test(target) ? new URL(target).href : resolve(target)}"`;
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { onSearchPath } from './search-path.ts';
 
-/** In the order of preference. */
+/** In order of preference. */
 const COMMANDS = ['google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser', 'microsoft-edge'];
 const MAC_APPLICATIONS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
 const WINDOWS_PROGRAMS = [
@@ -13,8 +13,8 @@ const WINDOWS_PROGRAMS = [
 ];
 
 /**
- * The file of a Chromium-like browser on this machine. `wanted` names one by its command or its path, and then no other
- * one counts.
+ * Finds a Chromium-based browser on this machine. If `wanted` names one, by its command or its path, no other is
+ * considered.
  */
 export function installedBrowser(wanted = process.env.BRELK_BROWSER_CHANNEL): string | undefined {
   if (wanted) return onSearchPath(wanted);

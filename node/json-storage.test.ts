@@ -33,7 +33,7 @@ describe('a file', () => {
     await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((name) => killWriters(join(folder, name))));
   });
 
-  test('keeps its previous bytes in the backup, also those that a person typed', () => {
+  test('keeps its previous bytes in the backup, even those that a person typed', () => {
     const file = join(folder, 'new', 'settings.json');
     writeJsonAtomic(file, { a: [1] });
     expect(readFileSync(file, 'utf8')).toBe('{\n  "a": [\n    1\n  ]\n}\n');
@@ -42,7 +42,7 @@ describe('a file', () => {
     expect(readFileSync(file, 'utf8')).toBe('{"b":2}');
     expect(readFileSync(`${file}.bak`, 'utf8')).toBe('{\n  "a": [\n    1\n  ]\n}\n');
 
-    // As the editor of Windows may save it.
+    // This is how the Windows editor may save it.
     writeFileSync(file, '\ufeff{ "typed":true }');
     chmodSync(file, 0o644);
     writeJsonAtomic(file, { c: 3 });
@@ -69,7 +69,7 @@ describe('a file', () => {
     expect(readdirSync(folder)).toEqual([]);
   });
 
-  test('stays as it was on a full disk, and nothing is left of the attempt or of a lease', async () => {
+  test('stays as it was on a full disk, with no trace of the attempt or its lease', async () => {
     const file = join(folder, 'state.json');
     writeJsonAtomic(file, { version: 1 });
     const writer = startSourceProgram(

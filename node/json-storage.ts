@@ -24,18 +24,22 @@ import { hasSuccessor, processExited, systemBootId } from './process-existence.t
 import { renameWhenFreeSync } from './rename-when-free.ts';
 
 /**
- * The files that hold the system's state: each one JSON object, replaced whole. A reader sees the old or the new content
- * and never a part, whatever happens to the writer; `<file>.bak` keeps the content before. Writers of one file exclude
- * each other by a lease that ends with its process. Nobody waits for a lease: the second writer is refused at once.
+ * The files that hold the system's state. Each is one JSON object and is replaced as a whole: a reader sees the old or
+ * the new content and never a mixture, whatever happens to the writer, and `<file>.bak` keeps the previous content.
+ * Writers of one file exclude each other by a lease that ends with its process. Nobody waits for a lease: a second
+ * writer is refused at once.
  */
 
-/** How a file is laid out: two spaces and a final line feed for people, or not one byte more than needed. */
+/**
+ * The layout of a file: `pretty` is for people, with two spaces of indentation and a final line feed; `compact` has no
+ * spare byte.
+ */
 export type JsonForm = 'pretty' | 'compact';
 
-/** A held writer lease. Calling it gives it back; it never fails and may be called again. */
+/** A writer lease that is held. Calling it releases the lease; that never fails and may be repeated. */
 export interface WriteLease {
   (): void;
-  /** Fails with writer_busy when the lease was given back or has another holder by now. */
+  /** Fails with writer_busy if the lease was released or somebody else holds it by now. */
   assertOwned(): void;
 }
 
@@ -43,18 +47,21 @@ interface LeaseOwner {
   file: string;
   pid: number;
   nonce: string;
-  /** Absent where the system has none, and in locks of earlier versions. */
+  /** Absent if the system has none, and in locks written by earlier versions. */
   bootId: string | undefined;
-  /** When the process began, by its own clock at that time. */
+  /** When the process started, by its own clock at that time. */
   startedAt: number | undefined;
 }
 
 const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 const OLDER_OWNER_NAME = 'owner.json';
-/** How long a lock without a written owner stays the business of whoever may still be writing it. */
+/** How long a lock without an owner file is left alone, because its creator may still be writing that file. */
 export const UNFINISHED_LOCK_MS = 10_000;
 
-/** Kept for the process and not for the module, which a process may load both from its source and from its build. */
+/**
+ * Kept on the process and not in this module, because one process may load the module twice: from its source and from
+ * its build.
+ */
 const HELD_LEASES = Symbol.for('orbanquel.held-writer-leases');
 const processState = globalThis as { [HELD_LEASES]?: Set<string> };
 processState[HELD_LEASES] ??= new Set();
@@ -62,7 +69,10 @@ const heldNonces = processState[HELD_LEASES];
 
 const mutations = new KeyedQueue();
 
-/** The file's object, or `fallback` when there is no file. Anything else that keeps it from being read is damage. */
+/**
+ * Returns the object in the file, or `fallback` if there is no file. If the file can't be read for any other reason, it
+ * counts as damaged.
+ */
 export function readJsonObject(file: string): JsonRecord;
 export function readJsonObject<Fallback>(file: string, fallback: Fallback): JsonRecord | Fallback;
 export function readJsonObject(file: string, ...fallback: unknown[]): unknown {
@@ -73,7 +83,7 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
   let cause: unknown;
   try {
     const bytes = readFileSync(file);
-    // Without the byte order mark that some editors on Windows put before it.
+    // The decoder drops the byte order mark that some Windows editors write.
     const value = asRecord(JSON.parse(new TextDecoder().decode(bytes)));
     if (value) return { bytes, value };
   } catch (error) {
@@ -88,8 +98,8 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
 }
 
 /**
- * Makes the folder of a record, but never the workspace that the record belongs to: who has moved that away may be about to
- * bring it back, and would find its place taken.
+ * Creates the folder of a record, but never the workspace to which the record belongs. Somebody who moved the workspace
+ * away may be about to bring it back, and would find its place taken.
  */
 function createFolder(folder: string): void {
   const [, workspace] = /^(.+?)[\\/]\.brelk(?:[\\/]|$)/.exec(folder) ?? [];
@@ -99,7 +109,7 @@ function createFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 }
 
-/** Replaces the file once its present content stands in `<file>.bak`. A damaged file is left as it is and refused. */
+/** Replaces the file after saving its present content in `<file>.bak`. A damaged file is refused and left as it is. */
 export function writeJsonAtomic(file: string, value: object, form: JsonForm = 'pretty'): void {
   const text = form === 'compact' ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`;
   createFolder(dirname(file));
@@ -109,8 +119,8 @@ export function writeJsonAtomic(file: string, value: object, form: JsonForm = 'p
 }
 
 /**
- * A file of our own is complete on the disk already and is never changed in place, so a second name for it is as good a
- * copy and saves half the cost of a write. What a person made, links included, is copied.
+ * A file of our own is already complete on the disk and is never changed in place, so a hard link is as good as a copy
+ * and halves the cost of a write. Files made by people, links included, are copied.
  */
 function keepBackup(file: string, content: Buffer): void {
   const backup = `${file}.bak`;
@@ -122,16 +132,20 @@ function keepBackup(file: string, content: Buffer): void {
       renameWhenFreeSync(temporary, backup);
       return;
     } catch {
-      // Not every file system knows second names.
+      // Not every file system supports hard links.
     } finally {
-      // Also still there when both names meant the same file, for which the system renames nothing.
+      // If both names already refer to the same file, the system renames nothing, and the temporary name is still
+      // there.
       rmSync(temporary, { force: true });
     }
   }
   replaceFileAtomic(backup, content);
 }
 
-/** Puts the content on the disk beside the target and then in its place; the target's folder must exist. */
+/**
+ * Writes the content to a temporary file beside the target and then moves it into place. The target's folder must
+ * exist.
+ */
 export function replaceFileAtomic(target: string, content: string | Uint8Array): void {
   const temporary = temporaryName(target);
   try {
@@ -149,14 +163,14 @@ export function replaceFileAtomic(target: string, content: string | Uint8Array):
   }
 }
 
-/** Scans of metadata folders know left-over files by this form. */
+/** Scans of metadata folders recognise left-over files by this form. */
 function temporaryName(target: string): string {
   return `${target}.${randomUUID()}.tmp`;
 }
 
 /**
- * Takes the lease of a path, which need not exist, or fails at once with writer_busy. A lease is taken over only when
- * its holder is proved to be gone.
+ * Takes the lease on a path, which need not exist, or fails at once with writer_busy. It takes a lease over only if the
+ * holder is proved to be gone.
  */
 export function acquireWriteLease(target: string): WriteLease {
   const lock = `${target}.orbanquel-lock`;
@@ -175,7 +189,7 @@ export function acquireWriteLease(target: string): WriteLease {
     };
     writeFileSync(file, JSON.stringify(owner), { flag: 'wx', mode: 0o600 });
   } catch (error) {
-    // Another taker held the lock for abandoned while its owner was not yet written.
+    // Our owner file wasn't written yet, so another process took the lock for abandoned.
     if (failureCode(error) === 'ENOENT') throw contended(lock);
     rmSync(file, { force: true });
     removeLock(lock);
@@ -198,7 +212,7 @@ export function acquireWriteLease(target: string): WriteLease {
   return Object.assign(release, { assertOwned });
 }
 
-/** Passes while no host, or this process, holds the agent directory. */
+/** Throws unless the agent directory is free or held by this process. */
 export function assertHostWriter(agentDirectory: string): void {
   const lock = join(agentDirectory, 'host.orbanquel-lock');
   if (existsSync(lock) && readLease(lock)?.pid !== process.pid) {
@@ -206,7 +220,10 @@ export function assertHostWriter(agentDirectory: string): void {
   }
 }
 
-/** Runs `execute` alone among all writers of the file: after those of this process, and refused beside another's. */
+/**
+ * Runs `execute` as the only writer of the file: after earlier writers in this process, and refused if another process
+ * is writing.
+ */
 export function mutateJson<Result>(file: string, execute: () => Promise<Result> | Result): Promise<Result> {
   const key = resolve(file);
   return mutations.run(key, async () => {
@@ -230,7 +247,10 @@ function createLock(lock: string): boolean {
   }
 }
 
-/** The owner of a lock that is exactly as a holder leaves it. Everything else can't be verified and gives nothing. */
+/**
+ * Returns the owner of a lock if the lock is exactly as a holder leaves it. Anything else can't be verified and gives
+ * nothing.
+ */
 function readLease(lock: string): LeaseOwner | undefined {
   try {
     if (!lstatSync(lock).isDirectory()) return undefined;
@@ -253,12 +273,15 @@ function readLease(lock: string): LeaseOwner | undefined {
 function isGone(owner: LeaseOwner): boolean {
   const currentBoot = systemBootId();
   if (owner.bootId !== undefined && currentBoot !== undefined && owner.bootId !== currentBoot) return true;
-  // In a container every start has the same process id.
+  // In a container, the process gets the same id at every start.
   if (owner.pid === process.pid) return !heldNonces.has(owner.nonce);
   return processExited(owner.pid) || (owner.startedAt !== undefined && hasSuccessor(owner.pid, owner.startedAt));
 }
 
-/** Removes a lock whose holder is gone. Of several contenders only the one that removes the owner file succeeds. */
+/**
+ * Removes a lock whose holder is gone. Of several contenders, only the one that manages to delete the owner file
+ * succeeds.
+ */
 function reclaimStaleLease(lock: string): boolean {
   const owner = readLease(lock);
   if (!owner) return reclaimUnfinishedLock(lock);
@@ -268,7 +291,10 @@ function reclaimStaleLease(lock: string): boolean {
   return removeLeaseOwner(lock, file);
 }
 
-/** The older name says nothing about the generation, so what lies there is read again once it has moved. */
+/**
+ * An owner file with the older name doesn't tell one lock from its successor, so its content is read again after the
+ * move.
+ */
 function moveToOwnName(lock: string, { file: older, pid, nonce }: LeaseOwner, file: string): boolean {
   try {
     renameSync(older, file);
@@ -280,12 +306,12 @@ function moveToOwnName(lock: string, { file: older, pid, nonce }: LeaseOwner, fi
   try {
     renameSync(file, older);
   } catch {
-    // Another contender has taken it; it stays theirs.
+    // Another contender has taken the lock and keeps it.
   }
   return false;
 }
 
-/** A full disk or a sudden end leaves a lock without an owner file, or with one that was never written whole. */
+/** A full disk or a sudden end can leave a lock whose owner file is missing or incomplete. */
 function reclaimUnfinishedLock(lock: string): boolean {
   try {
     const info = lstatSync(lock);
@@ -302,7 +328,9 @@ function reclaimUnfinishedLock(lock: string): boolean {
   }
 }
 
-/** A time far ahead is from before the clock was set back. Fresh files, too, may lie a moment ahead. */
+/**
+ * A time far in the future means that the clock was set back since. Times of fresh files can also be slightly ahead.
+ */
 function isSettled(info: Stats): boolean {
   return Math.abs(Date.now() - info.mtimeMs) >= UNFINISHED_LOCK_MS;
 }
@@ -316,7 +344,7 @@ function isJson(text: string): boolean {
   }
 }
 
-/** A failed removal of the owner file means that the folder may belong to a new holder by now: it is left alone. */
+/** If the owner file can't be removed, the folder may already belong to a new holder and is left alone. */
 function removeLeaseOwner(lock: string, file: string): boolean {
   try {
     unlinkSync(file);
@@ -335,7 +363,7 @@ function removeLock(lock: string): boolean {
   }
 }
 
-/** `holderPid` is missing where nobody has signed the lock, or not yet. */
+/** `holderPid` is missing if the lock has no owner file, or none yet. */
 function contended(lock: string): Failure {
   return busy(
     `Another writer owns ${lock}, or its owner cannot be verified. Stop its processes and inspect the lock before retrying.`,

@@ -1,8 +1,11 @@
 import { imageDimensionsFromData } from 'image-dimensions';
 
-/** Pictures as the model services take them: of four types, and neither too long in bytes nor at a side. */
+/**
+ * Pictures in the form that the model services accept: one of four types, and limited in bytes and in the length of
+ * each side.
+ */
 
-/** In characters of Base64, as services count. */
+/** Services count the characters of the Base64 text. */
 const LONGEST_DATA = 5 * 1024 * 1024;
 export const LARGEST_PICTURE = (LONGEST_DATA / 4) * 3;
 const LONGEST_SIDE = 8_000;
@@ -17,12 +20,15 @@ const TYPES: { mimeType: string; isStart: (bytes: Buffer) => boolean }[] = [
   },
 ];
 
-/** What the first bytes of a file show, whatever its name or its sender says. Nothing for what no service takes. */
+/**
+ * Recognises the type by the first bytes of the file, whatever its name or its sender says. Returns nothing for types
+ * that no service accepts.
+ */
 export function pictureType(start: Buffer): string | undefined {
   return start.length < 12 ? undefined : TYPES.find(({ isStart }) => isStart(start))?.mimeType;
 }
 
-/** What is too large about a picture, to be said behind its name; nothing when a service takes it. */
+/** Says in which way a picture is too large, worded to follow its name. Returns nothing if services accept it. */
 export function oversizeOf(picture: Buffer, longestSide = LONGEST_SIDE): string | undefined {
   if (picture.length > LARGEST_PICTURE) return `has ${picture.length} bytes`;
   const { width = 0, height = 0 } = imageDimensionsFromData(picture) ?? {};

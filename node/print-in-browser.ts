@@ -6,7 +6,10 @@ const USUAL_TIMEOUT_MS = 30_000;
 const TIMEOUT_PER_CHARACTER_MS = 0.06;
 const LONGEST_TIMEOUT_MS = 5 * 60_000;
 
-/** Printing takes longer only when something hangs: a minute more for each million characters, on a busy machine. */
+/**
+ * Printing takes longer than this only if something hangs. The limit grows by a minute for each million characters, to
+ * allow for busy machines.
+ */
 export function printTimeoutMs(html: string): number {
   return Math.min(USUAL_TIMEOUT_MS + html.length * TIMEOUT_PER_CHARACTER_MS, LONGEST_TIMEOUT_MS);
 }
@@ -14,16 +17,16 @@ export function printTimeoutMs(html: string): number {
 export type PrintingAnswer = { pdf: Uint8Array } | { error: string };
 
 /**
- * Prints an HTML document to an A4 PDF, in an installed browser that is started for it and sees nothing of the user's own.
- * What drives the browser takes up to a second to load and much memory: it runs in a process of its own, so that nobody
- * else waits for it.
+ * Prints an HTML document to an A4 PDF, in an installed browser that is started for this purpose and sees none of the
+ * user's own data. The library that drives the browser takes up to a second to load and much memory, so it runs in a
+ * separate process and nobody else has to wait.
  */
 export function printInBrowser(html: string): Promise<Uint8Array> {
   const printer = fork(new URL('./browser-printer.js', import.meta.url), {
     env: childEnvironment(),
-    // Those of the caller need not fit another program.
+    // The caller's own options for Node.js may not suit this program.
     execArgv: [],
-    // A signal from the terminal is for the caller, who ends the printer by ending.
+    // A signal from the terminal is meant for the caller. The printer ends when the caller does.
     detached: hostPlatform.detached,
     serialization: 'advanced',
   });

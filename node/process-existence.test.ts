@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { hasSuccessor } from './process-existence.ts';
 
-test('a system that could not tell about a process is asked again', () => {
+test('asks again when the system could not tell about a process', () => {
   const answer = join(temporaryFolder(), 'answer.json');
   const script = `process.stdout.write(require('fs').readFileSync(${JSON.stringify(answer)}))`;
   const system = { command: process.execPath, args: ['-e', script] };

@@ -6,24 +6,24 @@ import { failureCode } from './failure.ts';
 import { type HostProfile, hostPlatform } from './host-platform.ts';
 
 /**
- * How long the system may take to tell about a process. On a slow disk, the first PowerShell after a boot takes several
- * seconds to begin.
+ * How long the system may take to report on a process. On a slow disk, the first PowerShell after a boot takes several
+ * seconds to start.
  */
 export const SYSTEM_ANSWER_MS = hostPlatform.processInspection.command ? 15_000 : 5_000;
 
-/** The system and this program note the time of one start at two moments. */
+/** The system and the program itself record the time of the same start at different moments. */
 const START_TOLERANCE_MS = 10_000;
 
-/** The program that tells about a process; systems without one are not asked. */
+/** The program that reports on a process. On systems without one, nothing is asked. */
 type SystemQuestion = Pick<HostProfile['processInspection'], 'command' | 'args'>;
 
 let bootId: string | undefined;
-/** Asking takes long, and the answer for one start never changes. */
+/** Asking is slow, and the answer for a given start never changes. */
 const successors = new Map<string, boolean>();
 
 /**
- * A text that stays the same while the system is up and differs after every boot; nothing where the system has none or
- * doesn't tell it. Windows only knows the time of its start, which moves when the clock is set.
+ * Returns a text that stays the same while the system is up and differs after every boot, or nothing if the system
+ * provides none. Windows only knows the time of its start, which shifts when the clock is set.
  */
 export function systemBootId(): string | undefined {
   bootId ??= readBootId();
@@ -42,14 +42,15 @@ function readBootId(): string | undefined {
     });
     return output.trim() || undefined;
   } catch {
-    // Without a boot identity only the process id decides, as on Windows.
+    // Without a boot id, as on Windows, only the process id decides.
     return undefined;
   }
 }
 
 /**
- * Whether the system itself answers that no such process exists. Every doubt, a refused permission included, counts as
- * alive. A Linux process that has ended but was not yet collected by its parent has exited, though signals reach it.
+ * Whether the system itself says that there is no such process. In any doubt, such as a refused permission, the process
+ * counts as alive. On Linux, a process that has ended but wasn't yet collected by its parent counts as exited, although
+ * signals still reach it.
  */
 export function processExited(pid: number): boolean {
   try {
@@ -61,8 +62,8 @@ export function processExited(pid: number): boolean {
 }
 
 /**
- * Whether the id of a program that began at `startedAt` belongs to a later one by now. Only Windows is asked, which gives ids
- * away again at once and has no boot identity to tell old ones by. Every doubt counts as no.
+ * Whether the id of a process that started at `startedAt` now belongs to a later one. Only Windows is asked: it reuses
+ * ids at once and has no boot id by which to recognise old ones. In any doubt the answer is no.
  */
 export function hasSuccessor(
   pid: number,
@@ -75,7 +76,7 @@ export function hasSuccessor(
   if (known !== undefined) return known;
   const start = startOf(pid, command, args);
   const isLater = start > startedAt + START_TOLERANCE_MS;
-  // Who got no answer asks again the next time.
+  // If the system gave no answer, the next call asks again.
   if (!Number.isNaN(start)) successors.set(key, isLater);
   return isLater;
 }
@@ -99,7 +100,7 @@ function startOf(pid: number, command: string, args: readonly string[]): number 
 function isUncollected(pid: number): boolean {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The name before the state is in parentheses and may itself hold any character.
+    // The state follows the program's name, which is in parentheses and may itself contain any character.
     return /^ [ZX] /.test(status.slice(status.lastIndexOf(')') + 1));
   } catch (error) {
     return failureCode(error) === 'ESRCH';

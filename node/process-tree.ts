@@ -3,26 +3,32 @@ import { childEnvironment } from './child-environment.ts';
 import { Failure } from './failure.ts';
 import { hostPlatform } from './host-platform.ts';
 
-/** What a stop of any process allows it: time to end by itself, and the time until its end must be confirmed. */
+/**
+ * The limits for stopping any process: the time it has to end by itself, and the time within which its end must be
+ * confirmed.
+ */
 export const FORCE_AFTER_MS = 1_500;
 export const STOP_LIMIT_MS = 5_000;
 
-/** A child, or a recorded process whose identity was just confirmed. */
+/** A child process, or a recorded process whose identity was just confirmed. */
 export interface ProcessTreeRoot {
   readonly pid?: number | undefined;
-  /** Of a child, once it has ended by itself or by a signal. */
+  /** Set for a child that has exited or was ended by a signal. */
   readonly exitCode?: number | null;
   readonly signalCode?: string | null;
-  /** Signals the process alone, for when it leads no group; a child's own leaves a successor with its id alone. */
+  /**
+   * Signals this process alone, for when it leads no group. A child's own method never signals another process that got
+   * the same id.
+   */
   kill?(signal: 'SIGTERM' | 'SIGKILL'): boolean;
 }
 
-/** Signals a process that leads its own group, with all its descendants. It never fails. */
+/** Signals a process that leads its own group, together with all its descendants. It never fails. */
 export function signalProcessTree(root: ProcessTreeRoot, signal: 'SIGTERM' | 'SIGKILL'): void {
   const { pid } = root;
   if (pid === undefined) return;
   if (hostPlatform.tree === 'taskkill') {
-    // Of a process that has ended the command finds nothing, and its id may be another one's by now.
+    // Once the process has ended, the command would find nothing, and the id may already belong to another process.
     if ((root.exitCode ?? root.signalCode ?? null) === null) signalThroughCommand(pid, signal);
     return;
   }
@@ -32,7 +38,7 @@ export function signalProcessTree(root: ProcessTreeRoot, signal: 'SIGTERM' | 'SI
     try {
       root.kill?.(signal);
     } catch {
-      // It is gone, and whoever waits for its end sees that.
+      // The process is gone, and whoever waits for its end will see that.
     }
   }
 }
@@ -50,7 +56,7 @@ function signalThroughCommand(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void 
   command.unref();
 }
 
-/** Stops a child with its descendants; done once the child has exited. */
+/** Stops a child process and its descendants. The promise resolves once the child has exited. */
 export function terminateProcessTree(child: ChildProcess): Promise<void> {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return Promise.resolve();
   return new Promise((done, fail) => {

@@ -20,7 +20,7 @@ test.each([
   expect(redactDiagnosticText(text)).toBe(expected);
 });
 
-test('a long text of nothing but beginnings takes no longer than any other', () => {
+test('a long text of nothing but beginnings of secrets takes no longer than any other', () => {
   for (const part of ['a-', 'token ', 'cookie\\', ' ', 'bearer;']) {
     const text = part.repeat(2 ** 20);
     expect(redactDiagnosticText(text).length).toBe(text.length);

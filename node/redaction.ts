@@ -1,17 +1,20 @@
 /**
- * Takes secrets out of free text, wherever such text may end up in a file that a user sends to somebody. It works on
- * what programs print: headers, JSON (also JSON in a JSON text), addresses, assignments, and records as Node shows them.
- * The time grows with the length alone, since others choose the text.
+ * Removes secrets from free text, because such text may end up in a file that a user sends to somebody. It handles what
+ * programs print: headers, JSON (even JSON inside a JSON string), addresses, assignments, and objects as Node prints
+ * them. The time it takes grows only linearly with the length, since others choose the text.
  */
 
 const REDACTED = '[REDACTED]';
 
-/** The last word of a name tells a secret: `accessToken`, `DB_PASSWORD`, `set-cookie`. A "key" alone is one too. */
+/**
+ * The last word of a name shows that it holds a secret: `accessToken`, `DB_PASSWORD`, `set-cookie`. A name that is just
+ * "key" counts too.
+ */
 const SECRET_MEMBER = /(?:^key|token|api[_-]?key|authorization|cookie|password|secret)$/i;
 
 /**
- * The "=" or ":" behind the name of a secret. Looking back from there, and not forward from every possible start of a
- * name, is what keeps the search short. In free text a bare "key" means too many harmless things and counts only in quotes.
+ * The "=" or ":" after the name of a secret. The search stays fast because it looks back from there, not forward from
+ * every possible start of a name. In free text a bare "key" is mostly harmless and counts only in quotes.
  */
 const SECRET_SEPARATOR =
   /[=:](?<=(?:(?:token|api[ _-]?key|(?<header>authorization|cookie)|password|secret)(?:\\*(?<quote>["']))?|["']key\\*(?<keyQuote>["']))\s*[=:])/gi;
@@ -53,11 +56,12 @@ function secretValue(text: string, separator: number, isHeader: boolean, isNameQ
   if (opening) {
     const [delimiter, escapes = '', quote = ''] = opening;
     const content = start + delimiter.length;
-    // Beside a quoted name the value stays a quoted text, so that JSON stays JSON.
+    // After a quoted name the value keeps its quotes, so that JSON remains valid.
     return [isNameQuoted ? content : start, closingQuote(text, content, quote, escapes.length)];
   }
   if (!isHeader) return [start, start + (matchAt(PLAIN_VALUE, text, start)?.[0].length ?? 0)];
-  // Credentials and cookies hold blanks, ";" and quotes of their own: only a quote before the name ends them early.
+  // Credentials and cookies contain spaces, ";" and quotes, so they extend to the end of the line. Only a quote that
+  // opened before the name ends them earlier.
   LINE_END.lastIndex = start;
   const lineEnd = LINE_END.exec(text)?.index ?? text.length;
   const enclosing = /(["'])[\w-]*\s*$/.exec(text.slice(Math.max(0, separator - 80), separator))?.[1];
@@ -66,8 +70,8 @@ function secretValue(text: string, separator: number, isHeader: boolean, isNameQ
 }
 
 /**
- * Where a quoted text ends: before its closing quote, or with the text when that was cut off. In a text inside a text
- * the quotes themselves carry backslashes, and a quote of the content carries more of them.
+ * Returns where a quoted text ends: at its closing quote, or at the end of a text that was cut off. In a string inside
+ * a string the quotes themselves are escaped, and quotes that belong to the content have more backslashes.
  */
 function closingQuote(text: string, start: number, quote: string, escapes: number): number {
   for (let index = text.indexOf(quote, start); index >= 0; index = text.indexOf(quote, index + 1)) {

@@ -4,8 +4,9 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { failureCode } from './failure.ts';
 
 /**
- * Windows doesn't move what any program has open, and virus scanners and search indexes open every new file for a moment.
- * There these wait for a short while before they fail; elsewhere a refusal is final at once.
+ * Windows refuses to move a file that any program has open, and virus scanners and search indexers open every new file
+ * for a moment. On Windows these functions retry for a short while before they fail; elsewhere a refusal is final at
+ * once.
  */
 
 const PAUSES_MS = [5, 10, 20, 40, 80, 160, 320, 640];
@@ -23,7 +24,10 @@ export async function renameWhenFree(from: string, to: string): Promise<void> {
   return rename(from, to);
 }
 
-/** Holds everybody up while it waits: for small files that must be in place when the caller goes on. */
+/**
+ * Blocks the whole process while it waits, so use it only for small files that must be in place before the caller goes
+ * on.
+ */
 export function renameWhenFreeSync(from: string, to: string): void {
   for (const pause of PAUSES_MS) {
     try {

@@ -1,9 +1,9 @@
-/** How to start an outside program. */
+/** How to start an external program. */
 export interface ResolvedExecutable {
-  /** An absolute path, or a bare name that the system's search path finds. */
+  /** An absolute path, or a bare name that is looked up on the search path. */
   command: string;
-  /** Stand before the arguments of every call. */
+  /** Arguments that come before those of every call. */
   args: string[];
-  /** Known only for the runtimes of a packaged build. */
+  /** Known only for the runtimes in a packaged build. */
   version?: string;
 }

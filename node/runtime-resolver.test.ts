@@ -56,7 +56,7 @@ test('a packaged build runs only what its manifest vouches for', () => {
   expect(resolvePython).toThrow('Python runtime checksum mismatch');
 });
 
-test('what a person names comes before everything else, half a pair counts for nothing', () => {
+test('a program that a person names comes before all others, and half a pair counts for nothing', () => {
   writeManifest();
   const options = { ...packaged, appRoot: root };
   expect(resolvePiExecutable({ ...options, environment: { BRELK_PI_COMMAND: 'my-pi' } }).command).toBe('my-pi');

@@ -9,16 +9,20 @@ import type { ResolvedExecutable } from './resolved-executable.ts';
 import { onSearchPath } from './search-path.ts';
 
 /**
- * Finds the outside programs that the host runs: by environment variable, in a desktop build among the packaged copies
- * that `runtime-manifest.json` describes (each checked against its digest before use), else on the search path.
+ * Finds the external programs that the host runs. An environment variable comes first; then, in a desktop build, the
+ * packaged copies that `runtime-manifest.json` describes, each checked against its digest before use; and last the
+ * search path.
  */
 
 export const RUNTIME_MANIFEST_VERSION = 1;
 export const PRODUCT_NAME = 'Orbanquel Agent';
-/** The agent runtime that ships with the application, below its root. */
+/** The agent runtime that ships with the application, relative to the application's root. */
 export const SHIPPED_PI_ENTRY = join('dist', 'agent-runtime', 'main.js');
 
-/** The interpreter that the set-up gives the libraries of the modules' scripts, below the application's root. */
+/**
+ * The Python interpreter for which setup installs the libraries of the modules' scripts, relative to the application's
+ * root.
+ */
 const PREPARED_PYTHON = { windows: ['.venv', 'Scripts', 'python.exe'], others: ['.venv', 'bin', 'python'] };
 
 export interface ResolverOptions {
@@ -46,7 +50,7 @@ export function loadRuntimeManifest(resourcesDir: string): JsonRecord {
   return manifest;
 }
 
-/** The manifest with the checked paths of its three main entries. */
+/** Returns the manifest together with the verified paths of its three main entries. */
 export function validateRuntimeManifest(resourcesDir: string, manifest = loadRuntimeManifest(resourcesDir)) {
   return {
     manifest,
@@ -78,7 +82,8 @@ export function resolvePythonExecutable(options: ResolverOptions & { appRoot: st
 
 function systemPython(): string {
   if (process.platform !== 'win32') return 'python3';
-  // Its installer brings a launcher along, and puts Python itself on the path only when asked to.
+  // The Windows installer of Python always brings the `py` launcher, but puts Python itself on the search path only on
+  // request.
   return onSearchPath('py.exe') ?? 'python';
 }
 
@@ -100,7 +105,7 @@ export function resolveFfmpegExecutables(options: ResolverOptions): FfmpegExecut
   };
 }
 
-/** A script that the program running this host runs as well. */
+/** A script run by the same program that runs this host. */
 function script(path: string): ResolvedExecutable {
   return { command: process.execPath, args: [path] };
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 
-/** The file that the system runs for a command of that name, which has its ending on Windows. */
+/** Returns the file that the system runs for a command. On Windows the command must include its extension. */
 export function onSearchPath(command: string): string | undefined {
   if (isAbsolute(command)) return command;
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** In hexadecimal digits. Files are read block by block, by `hashFile`. */
+/** Returns the digest in hexadecimal. For files use `hashFile`, which reads them block by block. */
 export function sha256(content: string | Uint8Array): string {
   return createHash('sha256').update(content).digest('hex');
 }
