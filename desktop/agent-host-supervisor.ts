@@ -24,22 +24,22 @@ const SHUTDOWN_TIMEOUT_MS = 5_000;
 const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
-/** How Node names the error that ends a program. */
+/** How Node.js prints the error that ends a program. */
 const UNCAUGHT_ERROR = /^\w*(?:Error|Failure): (.+)/;
 
 export interface SupervisorOptions {
   paths: DesktopPaths;
-  /** What the host is to ask for. */
+  /** The login that the host will require. */
   login: Login;
-  /** The host had started, and has ended without being asked to. */
+  /** Called when the host had started and ends without having been asked to. */
   onUnexpectedExit(message: string): void;
   confirmModuleTrust(request: ModuleTrustRequest): Promise<boolean>;
   renderPdf(title: string, html: string): Promise<Uint8Array>;
 }
 
 /**
- * The shell's one Agent Host: starts it, answers what it asks, and stops it. No host outlives the shell: it is asked to stop
- * and killed when it doesn't, and when the shell itself is killed it stops by itself.
+ * The shell's one Agent Host. The supervisor starts it, answers its requests and stops it. No host outlives the shell:
+ * it is asked to stop and killed if it doesn't, and if the shell itself is killed, the host stops by itself.
  */
 export class AgentHostSupervisor {
   private readonly options: SupervisorOptions;
@@ -54,7 +54,7 @@ export class AgentHostSupervisor {
     this.log = createDiagnosticLogger(this.logFile);
   }
 
-  /** Gives the address of a healthy host. After a failure nothing of it is left. */
+  /** Returns the address of a healthy host. If the start fails, nothing of the host is left running. */
   async start(): Promise<string> {
     if (this.child) throw new Error('Agent Host is already running');
     const { paths, login } = this.options;
@@ -88,7 +88,7 @@ export class AgentHostSupervisor {
     }
   }
 
-  /** Done when the host has ended, or has been killed because it didn't. */
+  /** Resolves once the host has ended, or was killed because it didn't. */
   async stop(): Promise<void> {
     const { child } = this;
     if (!child) return;
@@ -104,11 +104,14 @@ export class AgentHostSupervisor {
       });
       send(child, { type: 'orbanquel-agent-host-stop' }).catch(() => signalProcessTree(child, 'SIGKILL'));
     });
-    // One that was killed reports its end a moment later.
+    // The exit event of a killed host comes a moment later.
     if (this.child === child) this.child = undefined;
   }
 
-  /** Done when the host has confirmed that nothing was half done, and has ended. After a refusal it runs on. */
+  /**
+   * Resolves once the host has confirmed that no work was interrupted, and has ended. If the host refuses, it keeps
+   * running.
+   */
   async stopForUpdate(): Promise<void> {
     const { child } = this;
     if (!child) throw new Error('Agent Host is unavailable');
@@ -119,13 +122,13 @@ export class AgentHostSupervisor {
     } catch (error) {
       if (this.child === child) {
         this.isStopping = false;
-        send(child, { type: 'orbanquel-update-cancel', id }).catch(() => {}); // It is ending.
+        send(child, { type: 'orbanquel-update-cancel', id }).catch(() => {}); // The host is ending anyway.
       }
       throw error;
     }
   }
 
-  /** Gives the new address, or nothing when the host never stopped. */
+  /** Returns the new address, or nothing if the host never stopped. */
   async recoverAfterUpdate(): Promise<string | undefined> {
     return this.child ? undefined : this.start();
   }
@@ -133,11 +136,11 @@ export class AgentHostSupervisor {
   private healthyAddress(child: ChildProcess): Promise<string> {
     const { log } = this;
     return new Promise((resolve, reject) => {
-      /** The error that ended it, as people can read it. */
+      /** The error that ended the host, in readable form. */
       let reason = '';
       const timer = setTimeout(() => reject(new Error('Agent Host startup timed out')), STARTUP_TIMEOUT_MS);
       child.on('error', (error) => {
-        // It never ran, so no exit will be reported.
+        // The process never ran, so there will be no exit event.
         if (child.pid === undefined) this.child = undefined;
         reject(error);
       });
@@ -145,7 +148,7 @@ export class AgentHostSupervisor {
         log(this.isStopping ? 'info' : 'error', 'host_exited', { exitCode, signal });
         if (this.child === child) this.child = undefined;
       });
-      // Only now has all been read that it printed.
+      // Unlike `exit`, this event comes only after all output was read.
       child.once('close', (exitCode, signal) => {
         clearTimeout(timer);
         const lines = [`Agent Host exited (${signal ?? exitCode})`, reason, `Log: ${this.logFile}`];
@@ -173,13 +176,13 @@ export class AgentHostSupervisor {
       const request = trustRequest(message.request);
       if (!request) return;
       const accepted = await this.options.confirmModuleTrust(request).catch(() => false);
-      // An answer to a host that is going belongs to nobody.
+      // A host that is stopping no longer needs the answer.
       if (this.child !== child || this.isStopping) return;
       answer = { type: 'orbanquel-module-trust-response', accepted };
     } else if (type === 'orbanquel-pdf-request') {
       answer = { type: 'orbanquel-pdf-response', ...(await this.print(message)) };
     }
-    if (answer) await send(child, { ...answer, id }).catch(() => {}); // The host is gone and waits no more.
+    if (answer) await send(child, { ...answer, id }).catch(() => {}); // The host is gone and no longer waits.
   }
 
   private async print({ title, html }: JsonRecord): Promise<JsonRecord> {
@@ -195,7 +198,10 @@ export class AgentHostSupervisor {
   }
 }
 
-/** Checks the runtimes of a packaged build; names those of a development tree, which carries no description of them. */
+/**
+ * Returns the variables by which the host finds its runtimes. Those of a packaged build are verified first; a
+ * development tree has no manifest to verify.
+ */
 function hostVariables({ appRoot, resourcesDir, userDataDir, runtimeManifest }: DesktopPaths) {
   const variables = {
     BRELK_DESKTOP: '1',
@@ -219,7 +225,7 @@ function hostVariables({ appRoot, resourcesDir, userDataDir, runtimeManifest }: 
   };
 }
 
-/** The host confirms and ends in either order; only both together mean that everything was saved. */
+/** The confirmation and the exit come in either order. Only both together mean that everything was saved. */
 async function stoppedForUpdate(child: ChildProcess, id: string): Promise<void> {
   const listeners = new AbortController();
   let timer: NodeJS.Timeout | undefined;
@@ -253,7 +259,7 @@ async function stoppedForUpdate(child: ChildProcess, id: string): Promise<void> 
 
 function send(child: ChildProcess, message: JsonRecord): Promise<void> {
   return new Promise((resolve, reject) => {
-    // Without the callback, a pipe that has just closed raises an error that nobody can catch.
+    // Without a callback, writing to a pipe that has just closed raises an error that nobody can catch.
     if (child.connected) child.send(message, (error) => (error ? reject(error) : resolve()));
     else reject(new Error('The message channel to the Agent Host is closed'));
   });

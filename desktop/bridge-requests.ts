@@ -3,7 +3,7 @@ import { toPosixPath } from '../node/path.ts';
 import type { PageRequest, PlatformWindow } from './platform/platform.ts';
 import type { UpdateService } from './updates/update-service.ts';
 
-/** What the host offers for download; the last three only when they are asked for as one. */
+/** The downloads that the host offers. The last three patterns count only if the address asks for a download. */
 const REPORT_DOWNLOAD = /^\/api\/reports\/pdf\/download\/[a-f0-9-]+$/;
 const FILE_DOWNLOADS = [
   /^\/api\/conversations\/[^/]+\/files\/raw$/,
@@ -13,15 +13,15 @@ const FILE_DOWNLOADS = [
 
 export interface BridgeServices {
   updates: UpdateService;
-  /** Where the workbench is now; another after the host has started again. */
+  /** The current origin of the workbench. It changes whenever the host restarts. */
   workbenchOrigin(): string;
   window(): PlatformWindow | undefined;
   chooseDirectory(): Promise<string | undefined>;
-  /** Gives the path of the saved file. */
+  /** Returns the path of the saved file. */
   download(address: string): Promise<string>;
 }
 
-/** Answers the workbench, and nobody else: another page or frame can reach the line, but gets nothing over it. */
+/** Answers requests from the workbench only. Other pages and frames can send requests too, but get no answer. */
 export function bridgeRequests(services: BridgeServices): (request: PageRequest) => Promise<unknown> {
   const { updates } = services;
   const operations = new Map<string, (argument: unknown) => unknown>([
@@ -50,7 +50,7 @@ async function selectDirectory({ chooseDirectory }: BridgeServices): Promise<str
   return directory === undefined ? null : toPosixPath(await realpath(directory));
 }
 
-/** The whole address of one of the host's downloads, given as the page likes; fails for everything else. */
+/** Returns the complete address of a download, which the page may give in any form. Throws for everything else. */
 export function downloadAddress(value: unknown, origin: string): string {
   if (typeof value !== 'string') throw new Error('Invalid download request');
   const url = new URL(value, origin);

@@ -5,10 +5,10 @@ import { pipeline } from 'node:stream/promises';
 import { failureCode, messageOf } from '../node/failure.ts';
 import { renameWhenFree } from '../node/rename-when-free.ts';
 
-/** A download may take as long as it likes while something arrives. */
+/** A download may take any time as long as data keeps arriving. */
 const SILENCE_TIMEOUT_MS = 30_000;
 
-/** Saves one of the host's files under its own name, beside what is there already, and gives its path. */
+/** Saves a file from the host under its own name without replacing any existing file, and returns its path. */
 export async function downloadToFile(address: string, directory: string, cookies: string): Promise<string> {
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(new Error('Download timed out')), SILENCE_TIMEOUT_MS);
@@ -18,7 +18,7 @@ export async function downloadToFile(address: string, directory: string, cookies
     return await save(response.body, suggestedName(response.headers), directory, () => timer.refresh());
   } catch (error) {
     silence.signal.throwIfAborted();
-    // The disk's own words help its user; those of a broken connection don't.
+    // Errors of the disk help the user; those of a broken connection don't.
     const reason = failureCode(error)?.startsWith('E') ? `: ${messageOf(error)}` : '';
     throw new Error(`Download interrupted${reason}`, { cause: error });
   } finally {
@@ -26,7 +26,10 @@ export async function downloadToFile(address: string, directory: string, cookies
   }
 }
 
-/** The file gets its name when it is whole: nobody takes half a report for a report, whatever ends this process. */
+/**
+ * The file gets its final name only when it is complete, so that nobody mistakes half a report for a whole one,
+ * whatever ends this process.
+ */
 async function save(
   body: ReadableStream<Uint8Array>,
   name: string,
@@ -56,7 +59,7 @@ async function save(
   }
 }
 
-/** Creating the file is what takes its name: two downloads at once never write into one. */
+/** Creating the file reserves its name, so two simultaneous downloads never write to the same file. */
 async function createFreeFile(directory: string, name: string): Promise<{ file: FileHandle; path: string }> {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
@@ -75,6 +78,6 @@ function suggestedName(headers: Headers): string {
   const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition)?.[1];
   const plain = /filename="([^"]*)"/i.exec(disposition)?.[1];
   const name = encoded === undefined ? plain : decodeURIComponent(encoded);
-  // Names come from Linux too, and there they may hold what Windows can't store.
+  // Names may come from Linux and contain characters that Windows doesn't allow.
   return basename(name ?? '').replace(/[\\/:*?"<>|\p{Cc}]/gu, '_') || 'download.pdf';
 }

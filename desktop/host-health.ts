@@ -3,7 +3,7 @@ import { AGENT_HOST_PROTOCOL_VERSION, compatibleHostHealth } from '../contracts/
 
 const HEALTH_TIMEOUT_MS = 3_000;
 
-/** The address that the host's ready line tells; nothing for any other line. */
+/** Returns the address in the host's ready line, or nothing for any other line. */
 export function readyAddress(line: string): string | undefined {
   const { type, host, port, protocolVersion, pid } = parseJsonRecord(line) ?? {};
   const number = asInteger(port) ?? 0;
@@ -17,7 +17,10 @@ export function readyAddress(line: string): string | undefined {
   return isReady ? `http://127.0.0.1:${number}` : undefined;
 }
 
-/** Fails unless a host answers there that this shell can work with. One that still looks through its data is healthy. */
+/**
+ * Throws unless a host that is compatible with this shell answers at the address. A host that is still checking its
+ * data counts as healthy.
+ */
 export async function checkHealth(url: string): Promise<void> {
   let status: number;
   let text: string;

@@ -5,8 +5,8 @@ import { readJsonObject } from '../node/json-storage.ts';
 import type { Login } from './platform/platform.ts';
 
 /**
- * The login that keeps the machine's other users out of the host: every account reaches its address. It is the one that this user
- * has set, or else one that nobody knows but this shell and its window.
+ * Returns the login that keeps other users of the machine out of the host, whose address every account can reach. It is
+ * the one that this user has configured, or else a random one known only to this shell and its window.
  */
 export function hostLogin(agentDirectory: string, environment: NodeJS.ProcessEnv = process.env): Login {
   const stored = storedSettings(join(agentDirectory, 'settings.json'));
@@ -20,7 +20,7 @@ function storedSettings(file: string): JsonRecord | undefined {
   try {
     return asRecord(readJsonObject(file).brelk);
   } catch {
-    // The host reads the same file, and says what is wrong with it.
+    // The host reads the same file and will report what is wrong with it.
     return undefined;
   }
 }

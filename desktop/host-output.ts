@@ -4,8 +4,8 @@ import type { DiagnosticLogger, LogLevel } from '../node/diagnostic-log.ts';
 const MAXIMUM_LINE_BYTES = 32 * 1024;
 
 /**
- * Records what the host prints, line by line, as long as it lives. Of a line without an end only so much is kept in memory;
- * it is dropped then, and the log says so.
+ * Records the host's output line by line until the host ends. A line that grows too long for memory loses its
+ * beginning, and the log says so.
  */
 export function recordOutput(
   stream: Readable,

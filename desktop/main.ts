@@ -30,7 +30,10 @@ export interface DesktopOptions {
   releases?: ReleaseSource | undefined;
 }
 
-/** The application that a user starts. A second start brings the first one's window to the front and ends. */
+/**
+ * Starts the desktop application. If it is already running, the existing window comes to the front and the new process
+ * ends.
+ */
 export async function startDesktop(options: DesktopOptions = {}): Promise<void> {
   const paths = options.paths ?? resolveDesktopPaths();
   const platform = options.platform ?? browserPlatform({ profileDirectory: join(paths.userDataDir, 'desktop-window') });
@@ -40,8 +43,8 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<void> 
 }
 
 /**
- * One window on one Agent Host. The workbench opens only on a healthy host, and the application ends with either of them: the
- * host is stopped in order, and the user is told why when nobody wanted the end.
+ * One window on one Agent Host. The workbench opens only when the host is healthy, and the application ends when either
+ * of them does. The host is then stopped in order, and if nobody asked for the end, the user is told the reason.
  */
 class DesktopApplication {
   private readonly paths: DesktopPaths;
@@ -93,7 +96,7 @@ class DesktopApplication {
     }
   }
 
-  /** The window is there at once; the workbench comes to it when the host is healthy. */
+  /** The window appears at once. The workbench is loaded into it when the host is healthy. */
   private async openWindow(): Promise<void> {
     this.window = await this.platform.openWindow({
       title: TITLE,
@@ -119,7 +122,7 @@ class DesktopApplication {
     });
   }
 
-  /** Behind a message of failure it would go on to promise a start. */
+  /** Behind an error message, the waiting page would still promise that the workbench is about to start. */
   private async closeWaitingWindow(): Promise<void> {
     const { window } = this;
     this.window = undefined;
@@ -132,7 +135,7 @@ class DesktopApplication {
     try {
       await this.window?.load(this.workbenchAddress());
     } catch (error) {
-      // Closed before its page was there.
+      // The user closed the window before the page had loaded.
       if (this.isQuitting) return;
       this.logError('workbench_load_failed', error);
       const reason = this.text('无法加载本地工作台', 'Could not load the local workbench');
@@ -142,7 +145,7 @@ class DesktopApplication {
     void this.updates.check();
   }
 
-  /** The workbench draws the window's buttons when it hears of a system whose windows have none. */
+  /** On systems whose windows have no buttons of their own, the workbench draws them. This parameter tells it so. */
   private workbenchAddress(): string {
     const query = this.platform.framesWindows ? '' : `?desktop-platform=${process.platform}`;
     return `${this.workbenchOrigin}/${query}`;
@@ -190,7 +193,7 @@ class DesktopApplication {
     return updates;
   }
 
-  /** After an installation that came to nothing. */
+  /** Continues after an installation that failed. */
   private async recover(): Promise<void> {
     const address = await this.supervisor.recoverAfterUpdate();
     if (address === undefined) return;
@@ -207,13 +210,13 @@ class DesktopApplication {
   }
 
   private async quitWith(title: string, reason: string): Promise<void> {
-    // A terminal may be all that there is.
+    // There may be no screen, only a terminal.
     process.stderr.write(`${title}: ${reason}\n`);
     await this.platform.showError(title, reason).catch((error) => this.logError('error_not_shown', error));
     await this.quit();
   }
 
-  /** Runs once. */
+  /** Only the first call has an effect. */
   private async quit(): Promise<void> {
     if (this.isQuitting) return;
     this.isQuitting = true;

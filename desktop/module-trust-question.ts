@@ -2,7 +2,7 @@ import type { ModuleTrustRequest } from '../contracts/module-trust.ts';
 import type { NativeText } from './native-text.ts';
 import type { Question } from './platform/platform.ts';
 
-/** What the user is asked before the code of a module runs with their rights. */
+/** The question that a user answers before a module's code runs with their rights. */
 export function moduleTrustQuestion(request: ModuleTrustRequest, text: NativeText): Question {
   const list = (entries: string[]) => entries.join(', ') || text('无', 'none');
   const [name, id, version, source, entries, dependencies] = [
@@ -33,7 +33,10 @@ This module and its scripts/programs run with your local permissions and can acc
   };
 }
 
-/** A package writes its own name: it must not be able to add lines to the question, nor to turn its text around. */
+/**
+ * The package chooses its own name, which must not be able to add lines to the question or reverse the direction of its
+ * text.
+ */
 function inOneLine(text: string): string {
   return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ');
 }

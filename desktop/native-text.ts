@@ -1,4 +1,4 @@
-/** Picks the language of the texts that the shell itself shows. */
+/** Chooses between the two languages of the texts that the shell itself shows. */
 export type NativeText = (chinese: string, english: string) => string;
 
 export function nativeText(locale: string): NativeText {

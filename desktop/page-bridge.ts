@@ -1,7 +1,10 @@
 import type { DesktopBridge, UpdateState } from '../contracts/desktop-bridge.ts';
 import type { PagePort } from './platform/platform.ts';
 
-/** Runs in the workbench's page, from its text, before anything else does: it can use nothing outside this function. */
+/**
+ * This function runs in the workbench's page before any other script. It is passed there as text, so it can't use
+ * anything outside itself.
+ */
 export function exposeDesktopBridge(port: PagePort): void {
   const operation =
     <Result>(channel: string) =>

@@ -5,17 +5,20 @@ import { resolveAppPaths } from '../node/app-paths.ts';
 export interface DesktopPaths {
   appRoot: string;
   resourcesDir: string;
-  /** The same as the host and the command-line client use: the user's models and conversations are everywhere. */
+  /**
+   * The host and the command-line client use the same folder, so the user's models and conversations are available
+   * everywhere.
+   */
   userDataDir: string;
   piAgentDir: string;
   logsDir: string;
   agentHostEntrypoint: string;
-  /** The description of the runtimes that a packaged build carries; a development tree has none. */
+  /** The manifest of the runtimes in a packaged build. A development tree has none. */
   runtimeManifest: string | undefined;
 }
 
 export function resolveDesktopPaths(environment: NodeJS.ProcessEnv = process.env): DesktopPaths {
-  // Above the build's folder, which holds the shell's own.
+  // This file runs from `dist/desktop`, two levels below the application's root.
   const appRoot = dirname(dirname(import.meta.dirname));
   const { resourcesDir, userDataDir, piAgentDir, logsDir } = resolveAppPaths({
     ...environment,

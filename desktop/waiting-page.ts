@@ -1,14 +1,14 @@
 import type { NativeText } from './native-text.ts';
 import type { WaitingPage } from './platform/platform.ts';
 
-/** The workbench's own colours, so that it appears without a flash: ground, text, line, accent. */
+/** The workbench's own colours, so that it appears without a flash. Their order is background, text, line, accent. */
 const SAND = ['#efe9de', '#6a6153', '#c9bea9', '#0c665c'];
 const THEMES = new Map([
   ['light', ['#eceff1', '#5d686f', '#c3cbd0', '#08695f']],
   ['dark', ['#0a0f14', '#8d9ba5', '#31404d', '#5cc8b6']],
 ]);
 
-/** What the window shows until the host is there. `stored` is what the workbench keeps in its local storage. */
+/** The page that the window shows until the host is ready. `stored` is the workbench's local storage. */
 export function waitingPage(title: string, text: NativeText, stored: ReadonlyMap<string, string>): WaitingPage {
   const theme = stored.get('brelk-theme') ?? '';
   const [ground, ink, line, accent] = THEMES.get(theme) ?? SAND;

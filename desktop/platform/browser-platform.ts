@@ -11,13 +11,16 @@ import { becomeOnlyInstance } from './only-instance.ts';
 import type { DesktopPlatform } from './platform.ts';
 
 export interface BrowserPlatformOptions {
-  /** Where the window's browser keeps its own data. */
+  /** Where the browser that shows the window keeps its own data. */
   profileDirectory: string;
-  /** For the window's browser, beside our own. */
+  /** Additional switches for that browser. */
   switches?: readonly string[];
 }
 
-/** The desktop platform made of what a user's machine has: a Chromium-like browser in application mode, and dialog programs. */
+/**
+ * The desktop platform built from what a user's machine already has: a Chromium-based browser in application mode, and
+ * programs that show dialogs.
+ */
 export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlatformOptions): DesktopPlatform {
   const locale = systemLocale();
   return {
@@ -26,7 +29,8 @@ export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlat
     downloadsDirectory,
     becomeOnlyInstance,
     openWindow(options) {
-      // A browser that was named for printing by its release channel is no command that could be started here.
+      // The setting may name a release channel, which works for printing but isn't a command that could be started
+      // here.
       const executable = installedBrowser() ?? installedBrowser('');
       if (!executable) throw new Error('No browser was found. Install Chromium, Chrome or Edge.');
       const browser = { executable, profileDirectory, locale, switches, openExternally: openNativeTarget };
@@ -39,7 +43,7 @@ export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlat
   };
 }
 
-/** As the system's own programs find it. Node takes a variable that is set to nothing for a language. */
+/** Reads the locale as the system's own programs do. Node.js would treat an empty variable as a language. */
 function systemLocale(): string {
   const { LC_ALL, LC_MESSAGES, LANG } = process.env;
   const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? [];
@@ -47,14 +51,14 @@ function systemLocale(): string {
   return region ? `${language}-${region}` : language;
 }
 
-/** Linux names the folder in the user's language. */
+/** On Linux the folder's name depends on the user's language. */
 async function downloadsDirectory(): Promise<string> {
   const usual = join(homedir(), 'Downloads');
   if (process.platform !== 'linux') return usual;
   try {
     const { stdout } = await promisify(execFile)('xdg-user-dir', ['DOWNLOAD']);
     const directory = stdout.trim();
-    // The home directory stands for "none".
+    // The system reports the home directory if no folder is set.
     return directory && directory !== homedir() ? directory : usual;
   } catch {
     return usual;

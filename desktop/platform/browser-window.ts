@@ -18,7 +18,7 @@ const CLOSE_TIMEOUT_MS = 3_000;
 const REPEATED_CRASH_MS = 30_000;
 const LINE_NAME = 'orbanquelShellLine';
 
-/** The browser shows one page of our own and is to do nothing else by itself, least of all to talk to its vendor. */
+/** The browser shows just our own page. It must do nothing else by itself, least of all contact its vendor. */
 const SWITCHES = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -29,17 +29,20 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-extensions',
   '--disable-sync',
-  // The last ones would ask the user about addresses that the window refuses to go to.
+  // The last three would ask the user about addresses that the window refuses to open.
   '--disable-features=MediaRouter,HttpsUpgrades,HttpsFirstBalancedMode,HttpsFirstBalancedModeAutoEnable',
-  // Maps and drawings need it where there is no graphics card, as on many servers and virtual machines. "Unsafe" are foreign
-  // pages, and the window opens none.
+  // Maps and drawings need this on machines without a graphics card, such as many servers and virtual machines. It is
+  // called unsafe because of untrusted pages, and this window opens none.
   '--enable-unsafe-swiftshader',
-  // It keeps no passwords, so it needn't ask for the user's keyring.
+  // This browser stores no passwords, so it needn't ask for the user's keyring.
   '--password-store=basic',
   '--use-mock-keychain',
 ];
 
-/** API keys are typed into this page: the browser must not offer to keep them, nor to have its texts translated elsewhere. */
+/**
+ * Users type API keys into this page, so the browser must neither offer to save them nor send the page's text away for
+ * translation.
+ */
 const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
@@ -48,9 +51,9 @@ const PREFERENCES = {
 
 export interface BrowserOptions {
   executable: string;
-  /** The browser's own data, apart from that of the user's browser. */
+  /** The browser's own data, separate from that of the user's browser. */
   profileDirectory: string;
-  /** The user's language, as in "zh-CN". */
+  /** The user's language, for example "zh-CN". */
   locale: string;
   switches: readonly string[];
   openExternally(address: string): Promise<void>;
@@ -76,7 +79,7 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
     const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
     await pipe.send('Page.setDocumentContent', { frameId: targetId, html }, sessionId);
     const window = new BrowserWindow(browser, options, storage, { child, ended, pipe, targetId, sessionId });
-    // Before, an end of the browser is a failure to open.
+    // Until now, an end of the browser counted as a failure to open.
     void ended.then(() => window.reportClosed());
     return window;
   } catch (error) {
@@ -99,19 +102,19 @@ function startBrowser(
     ...SWITCHES,
     `--user-data-dir=${profileDirectory}`,
     `--window-size=${width},${height}`,
-    // It may have no texts of its own in the user's language; the page has.
+    // The browser may not be translated into the user's language, but the page is.
     `--accept-lang=${locale}`,
     ...(isDark ? ['--force-dark-mode'] : []),
-    // Root can't have the sandbox; the second one keeps the browser from saying so over the page for good.
+    // Root can't use the sandbox. The second switch hides the permanent warning about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
-    // The window's title shows this address until there is a page.
+    // The window's title shows this address until a page is loaded.
     `--app=data:,${encodeURIComponent(title)}`,
   ];
   return spawn(executable, parameters, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     env: childEnvironment(),
-    // Ctrl-C in a terminal is for the shell, which stops everything in order.
+    // Ctrl-C in a terminal is meant for the shell, which stops everything in order.
     detached: hostPlatform.detached,
   });
 }
@@ -127,12 +130,12 @@ function firstPage(pipe: DevToolsPipe, child: ChildProcess): Promise<string> {
     child.once('exit', (code, signal) => fail(String(signal ?? code)));
     pipe.onEvent(({ method, params }) => {
       const target = params.targetInfo as Target | undefined;
-      // Some browsers greet their user with a page of their own.
+      // Some browsers open a welcome page of their own first.
       if (!method.startsWith('Target.') || target?.type !== 'page' || !target.url.startsWith('data:')) return;
       clearTimeout(timer);
       resolve(target.targetId);
     });
-    pipe.send('Target.setDiscoverTargets', { discover: true }).catch(() => {}); // The browser's exit says more.
+    pipe.send('Target.setDiscoverTargets', { discover: true }).catch(() => {}); // The exit of the browser gives a better reason.
   });
 }
 
@@ -140,7 +143,7 @@ interface Connection {
   child: ChildProcess;
   ended: Promise<void>;
   pipe: DevToolsPipe;
-  /** Also the name of the page's main frame. */
+  /** This is also the id of the page's main frame. */
   targetId: string;
   sessionId: string;
 }
@@ -150,12 +153,12 @@ class BrowserWindow implements PlatformWindow {
   private readonly options: WindowOptions;
   private readonly connection: Connection;
   private readonly storage: PageStorage;
-  /** Whose script runs where, as the browser tells it. */
+  /** The frame and origin to which each script context belongs, as reported by the browser. */
   private readonly contexts = new Map<number, PageRequest['sender']>();
   private origin = '';
   private prepared: Promise<unknown> | undefined;
   private scriptId: string | undefined;
-  /** The last request that was given the login. */
+  /** The last request that was answered with the login. */
   private signedIn = '';
   private isOpen = true;
   private crashedAt = 0;
@@ -225,13 +228,13 @@ class BrowserWindow implements PlatformWindow {
   async close(): Promise<void> {
     const { child, ended, pipe } = this.connection;
     const force = setTimeout(() => signalProcessTree(child, 'SIGKILL'), CLOSE_TIMEOUT_MS);
-    pipe.send('Browser.close').catch(() => {}); // It is ending already.
+    pipe.send('Browser.close').catch(() => {}); // The browser is ending already.
     await ended;
     clearTimeout(force);
     this.reportClosed();
   }
 
-  /** Only the first call counts. */
+  /** Only the first call has an effect. */
   reportClosed(): void {
     if (!this.isOpen) return;
     this.isOpen = false;
@@ -280,19 +283,22 @@ class BrowserWindow implements PlatformWindow {
     if (method === 'Target.targetCrashed' && isOurs) this.pageCrashed(params);
     if (method === 'Target.targetDestroyed' && isOurs) {
       this.reportClosed();
-      // On some systems the browser would stay without a window.
+      // On some systems the browser would keep running without a window.
       void this.close();
     }
     if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
     const target = params.targetInfo as Target;
-    // A page that is still empty will tell its address. The browser's own tools for developers may open.
+    // A page that is still empty will report its address later. The browser's own developer tools are allowed.
     const isKnown = !['', 'about:blank'].includes(target.url) && !target.url.startsWith('devtools:');
     if (target.type !== 'page' || target.targetId === targetId || !isKnown) return;
-    pipe.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}); // It is gone already.
+    pipe.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}); // The page is gone already.
     this.openOutside(target.url);
   }
 
-  /** The page comes back by itself. One that crashes again at once waits for its user, to whom the browser offers it. */
+  /**
+   * The page reloads by itself. If it crashes again right away, it stays as it is, and the browser offers the user to
+   * reload it.
+   */
   private pageCrashed({ status, errorCode }: DevToolsEvent['params']): void {
     this.options.onPageCrashed(String(status), errorCode);
     const isRepeated = Date.now() - this.crashedAt < REPEATED_CRASH_MS;
@@ -308,19 +314,19 @@ class BrowserWindow implements PlatformWindow {
     else this.storage.set(String(params.key), String(params.newValue));
   }
 
-  /** The page stays where it is while the browser refuses to leave for a foreign address. */
+  /** If the browser tries to leave for a foreign address, the request is stopped and the page stays. */
   private guardNavigation({ requestId, request, frameId }: PausedRequest): void {
     const isAllowed = frameId !== this.connection.targetId || originOf(request.url) === this.origin;
     const action = isAllowed
       ? this.send('Fetch.continueRequest', { requestId })
       : this.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    action.catch(() => {}); // The page has given the request up.
+    action.catch(() => {}); // The page has cancelled the request.
     if (!isAllowed) this.openOutside(request.url);
   }
 
   private signIn({ requestId, request }: PausedRequest): void {
     const { login } = this.options;
-    // The same request asks again when the login was refused.
+    // If the login was refused, the same request asks again and must not get it a second time.
     const isKnown = requestId !== this.signedIn && originOf(request.url) === this.origin;
     this.signedIn = requestId;
     const authChallengeResponse = isKnown ? { response: 'ProvideCredentials', ...login } : { response: 'Default' };
@@ -329,7 +335,7 @@ class BrowserWindow implements PlatformWindow {
 
   private openOutside(address: string): void {
     if (!isHttpUrl(address)) return;
-    this.browser.openExternally(address).catch(() => {}); // The user sees that nothing opens.
+    this.browser.openExternally(address).catch(() => {}); // The user can see that nothing opens.
   }
 
   private isWorkbench({ isMainFrame, origin }: PageRequest['sender']): boolean {
@@ -338,7 +344,7 @@ class BrowserWindow implements PlatformWindow {
 
   private async answer(context: number, payload: string): Promise<void> {
     const sender = this.contexts.get(context);
-    // Any frame could call the function, with anything.
+    // Any frame can call this function with any argument.
     const message = parseJsonRecord(payload) as PageMessage | undefined;
     if (!sender || !message) return;
     if (message.kind === 'open') {
@@ -356,20 +362,20 @@ class BrowserWindow implements PlatformWindow {
     }
   }
 
-  /** The page itself never learns where its files lie; the browser tells us. */
+  /** The page never learns where its files are stored. Only the browser tells us. */
   private async filePath(context: number, id: number): Promise<string> {
     try {
       const { result } = await this.call(context, 'file', [id], false);
       const { path } = await this.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId });
       return path;
     } catch {
-      // It is no file, or one that only the page has.
+      // The object isn't a file, or is one that exists only in the page.
       return '';
     }
   }
 
   private tell(context: number, member: keyof PageReceiver, ...values: unknown[]): void {
-    this.call(context, member, values, true).catch(() => {}); // The page has gone, and nobody waits any more.
+    this.call(context, member, values, true).catch(() => {}); // The page is gone, and nobody waits for this any more.
   }
 
   private call(
@@ -380,7 +386,7 @@ class BrowserWindow implements PlatformWindow {
   ): Promise<{ result: { objectId?: string } }> {
     return this.send('Runtime.callFunctionOn', {
       executionContextId: context,
-      // Values travel beside the program, never in it.
+      // Values are passed as arguments and never become part of the code.
       functionDeclaration: '(name, member, ...values) => window[Symbol.for(name)][member](...values)',
       arguments: [LINE_NAME, member, ...values].map((value) => ({ value })),
       returnByValue,

@@ -3,9 +3,9 @@ import type { JsonRecord } from '../../contracts/common.ts';
 
 export interface DevToolsEvent {
   method: string;
-  /** As the browser's protocol describes them for this method. */
+  /** The parameters that the browser's protocol defines for this method. */
   params: JsonRecord;
-  /** Of the page that it concerns. */
+  /** The session of the page that this message concerns. */
   sessionId?: string;
 }
 
@@ -16,8 +16,8 @@ interface Reply {
 }
 
 /**
- * Talks to a browser that was started with `--remote-debugging-pipe`: nobody else can reach this line, and the browser ends
- * as soon as it is cut.
+ * The connection to a browser that was started with `--remote-debugging-pipe`. Nobody else can reach this pipe, and the
+ * browser ends as soon as it is closed.
  */
 export class DevToolsPipe {
   private readonly input: Writable;
@@ -43,7 +43,7 @@ export class DevToolsPipe {
     this.listeners.add(listener);
   }
 
-  /** The result has the shape that the browser's protocol describes for the method. */
+  /** Returns the result that the browser's protocol defines for the method. */
   send<Result = JsonRecord>(method: string, params: JsonRecord = {}, sessionId?: string): Promise<Result> {
     return new Promise((resolve, reject) => {
       if (this.isClosed) return reject(new Error('The browser has ended'));

@@ -5,8 +5,9 @@ import { Failure, failureCode } from '../../node/failure.ts';
 import type { Question } from './platform.ts';
 
 /**
- * The system's own dialogs, through the programs that it has for scripts. Texts go to them as data only: as arguments, or in
- * variables where the program itself is a text. Every program answers a refusal with the exit status 1.
+ * The system's own dialogs, shown by the programs that it offers to scripts. Texts reach them only as data: as
+ * arguments, or in variables if the program itself is given as text. Every program exits with status 1 if the user
+ * declines.
  */
 interface DialogProgram {
   command: string;
@@ -80,7 +81,7 @@ const POWERSHELL: DialogProgram = {
       DIALOG_TEXT: message,
     }),
   question: ({ title, message, detail, accept }) =>
-    // These buttons have fixed names, so the last line says what the first one does.
+    // The names of these buttons are fixed, so the last line of the text says what the first button does.
     powerShell(
       "$answer = [Windows.Forms.MessageBox]::Show($owner, $env:DIALOG_TEXT, $env:DIALOG_TITLE, 'OKCancel', 'Warning', 'Button2')\n" +
         "if ($answer -ne 'OK') { exit 1 }",
@@ -107,11 +108,11 @@ export async function confirm(question: Question): Promise<boolean> {
 
 export async function chooseDirectory(title: string): Promise<string | undefined> {
   const output = await ask((program) => program.directory(title));
-  // One line end is the program's own; a folder's name may end with another.
+  // The program itself adds one line feed. A folder's name may end with another.
   return output?.replace(/\r?\n$/, '') || undefined;
 }
 
-/** What the first program that there is prints, or nothing when the user refuses. */
+/** Returns what the first available program prints, or nothing if the user declines. */
 async function ask(call: (program: DialogProgram) => Call): Promise<string | undefined> {
   for (const program of PROGRAMS[process.platform] ?? [ZENITY, KDIALOG]) {
     try {
@@ -125,24 +126,24 @@ async function ask(call: (program: DialogProgram) => Call): Promise<string | und
 
 async function run(command: string, { parameters, variables }: Call): Promise<string | undefined> {
   const child = spawn(command, parameters, { stdio: ['ignore', 'pipe', 'ignore'], env: childEnvironment(variables) });
-  // A question whose asker has gone must not stay on the screen.
+  // The dialog must not stay on the screen when this process has gone.
   const end = () => child.kill();
   process.once('exit', end);
   try {
     const output = text(child.stdout);
     const status = await new Promise((resolve, reject) => child.once('error', reject).once('close', resolve));
     if (status === 0) return await output;
-    // Without a status it was closed from outside.
+    // No status means that the program was ended from outside.
     if (status === 1 || status === null) return undefined;
   } finally {
     process.off('exit', end);
   }
-  // Where the user's locale isn't installed, programs take their texts for ASCII and refuse all others.
+  // If the user's locale isn't installed, programs expect plain ASCII and refuse all other texts.
   if (!variables) return run(command, { parameters, variables: { LC_ALL: 'C.UTF-8' } });
   throw new Error(`No dialog could be shown with ${command}`);
 }
 
-/** It guesses whether a text is HTML, so it always gets some. */
+/** The program guesses whether a text is HTML, so it always gets HTML. */
 function richText(message: string): string {
   const lines = message.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
   return `<qt>${lines}</qt>`;
@@ -156,7 +157,7 @@ function powerShell(program: string, variables: Record<string, string>): Call {
   const prelude = [
     'Add-Type -AssemblyName System.Windows.Forms',
     '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
-    // Without an owner in front the dialog opens behind the workbench.
+    // Without an owner window in front, the dialog would open behind the workbench.
     '$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }',
   ];
   return {

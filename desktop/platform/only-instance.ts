@@ -10,8 +10,8 @@ const KNOCK_ATTEMPTS = 20;
 const KNOCK_PAUSE_MS = 100;
 
 /**
- * True for the first start on this data, until its process ends, however that happens. Any other start gives false once the
- * first one knows of it.
+ * Returns true for the first start on this data, until its process ends, however that happens. Any later start gets
+ * false once the first one has been told.
  */
 export async function becomeOnlyInstance(dataDirectory: string, onSecondStart: () => void): Promise<boolean> {
   const door = doorOf(dataDirectory);
@@ -23,13 +23,13 @@ export async function becomeOnlyInstance(dataDirectory: string, onSecondStart: (
     await knock(door);
     return false;
   }
-  // Left behind by a shell that was killed; only the holder of the lease comes here.
+  // A killed shell leaves this file behind. Only the holder of the lease gets here, so nobody is using it.
   if (process.platform !== 'win32') rmSync(door, { force: true });
   const server = createServer((visitor) => {
     visitor.on('error', () => {}).destroy();
     onSecondStart();
   });
-  // In a folder with a very long name there is no door; a second start then ends without a word.
+  // If the folder's name is too long, this socket can't be opened, and a second start then just ends.
   server.on('error', () => {});
   server.listen(door).unref();
   return true;
@@ -41,7 +41,7 @@ function doorOf(dataDirectory: string): string {
   return `\\\\.\\pipe\\orbanquel-desktop-${name}`;
 }
 
-/** The first instance may have begun only a moment ago. */
+/** The first instance may have started only a moment ago. */
 async function knock(door: string): Promise<void> {
   for (let attempt = 0; attempt < KNOCK_ATTEMPTS && !(await isOpen(door)); attempt += 1) await delay(KNOCK_PAUSE_MS);
 }

@@ -1,12 +1,12 @@
 import type { PagePort } from './platform.ts';
 
-/** What the page sends to the window. */
+/** Messages from the page to the window. */
 export type PageMessage =
   | { kind: 'request'; id: number; channel: string; argument?: unknown }
   | { kind: 'file'; id: number }
   | { kind: 'open'; address: string };
 
-/** What the window finds in the page, under the symbol of the line's name. */
+/** The object through which the window reaches the page. It is stored under the symbol of the line's name. */
 export interface PageReceiver {
   settle(id: number, failure: string | null, value: unknown): void;
   push(channel: string, value: unknown): void;
@@ -14,23 +14,24 @@ export interface PageReceiver {
 }
 
 export interface PageSetup {
-  /** Of the function that the browser put into the page for us. */
+  /** The name of the function that the browser adds to the page for us. */
   name: string;
   origin: string;
-  /** Differs for each address that the window was given. */
+  /** Different each time the window loads an address. */
   load: string;
   storage: [key: string, value: string][];
 }
 
-/** Runs in the page, from its text: nothing outside this function exists there. */
+/** This function runs in the page. It is passed there as text, so it can't use anything outside itself. */
 export function installPagePort({ name, origin, load, storage }: PageSetup, expose: (port: PagePort) => void): void {
   const line = Reflect.get(window, name) as (message: string) => void;
-  // Frames of other pages get the function too; the window refuses them, and here they don't even find it.
+  // Frames of other pages get the function as well. The window ignores their calls, and removing it here means that
+  // they don't even find it.
   Reflect.deleteProperty(window, name);
   if (window !== window.top || location.origin !== origin) return;
   const send = (message: PageMessage) => line(JSON.stringify(message));
 
-  // A storage belongs to an address, and the host has a new one at every start.
+  // Local storage belongs to an address, and the host has a new one at every start.
   if (sessionStorage.getItem(name) !== load) {
     localStorage.clear();
     for (const [key, value] of storage) localStorage.setItem(key, value);
@@ -62,7 +63,7 @@ export function installPagePort({ name, origin, load, storage }: PageSetup, expo
         send({ kind: 'request', id: lastId, channel, argument });
       }),
     subscribe(channel, listener) {
-      // Its own function, so that a listener may be registered twice.
+      // Wrapped in a new function, so that the same listener can subscribe twice.
       const own = (value: unknown) => listener(value);
       const registered = listeners.get(channel) ?? new Set();
       listeners.set(channel, registered.add(own));
@@ -90,7 +91,7 @@ export function installPagePort({ name, origin, load, storage }: PageSetup, expo
     event.preventDefault();
     openOutside(link.href);
   };
-  // After all of the page's own listeners, which may have done something else with the click.
+  // These run after all listeners of the page itself, which may already have handled the click.
   window.addEventListener('click', followLink);
   window.addEventListener('auxclick', followLink);
 }

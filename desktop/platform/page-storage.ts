@@ -2,10 +2,12 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { replaceFileAtomic } from '../../node/json-storage.ts';
 
-/** Drafts change with every key that is pressed. */
+/** Drafts change with every keystroke. */
 const SAVE_DELAY_MS = 500;
 
-/** The page's local storage between two starts of the host, which serves the page under another address each time. */
+/**
+ * Keeps the page's local storage from one start of the host to the next, since the page's address changes each time.
+ */
 export class PageStorage {
   private readonly file: string;
   private readonly items: Map<string, string>;
@@ -35,7 +37,7 @@ export class PageStorage {
     this.saveSoon();
   }
 
-  /** Writes what isn't on the disk yet. */
+  /** Writes changes that aren't on the disk yet. */
   flush(): void {
     if (!this.timer) return;
     clearTimeout(this.timer);
@@ -44,7 +46,7 @@ export class PageStorage {
       mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 });
       replaceFileAtomic(this.file, JSON.stringify(this.entries()));
     } catch {
-      // The page still has all of it; the next change tries again.
+      // The page still has everything, and the next change tries again.
     }
   }
 
@@ -58,7 +60,7 @@ function readItems(file: string): [string, string][] {
     const items: unknown = JSON.parse(readFileSync(file, 'utf8'));
     return Array.isArray(items) ? items.filter(isItem) : [];
   } catch {
-    // The first start, or a damaged file: the page begins with its defaults.
+    // This is the first start, or the file is damaged. The page begins with its defaults.
     return [];
   }
 }

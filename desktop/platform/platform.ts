@@ -1,25 +1,28 @@
 /**
- * All that the desktop shell needs of the system under it: windows with a line to their page, dialogs, printing, one
- * running instance. `browserPlatform` gives it with the browser and the dialog programs of the user's machine; whatever
- * gives the same can take its place.
+ * Everything the desktop shell needs from the system: windows that can talk to their page, dialogs, printing, a single
+ * running instance. `browserPlatform` provides it through the browser and the dialog programs on the user's machine.
+ * Any other implementation can replace it.
  */
 export interface DesktopPlatform {
-  /** The user's language, as in "zh-CN". */
+  /** The user's language, for example "zh-CN". */
   readonly locale: string;
-  /** Whether windows come with a title bar and buttons. Otherwise the workbench draws its own. */
+  /** Whether windows come with a title bar and buttons. If not, the workbench draws its own. */
   readonly framesWindows: boolean;
   downloadsDirectory(): Promise<string>;
-  /** False when this user's application runs already on the same data; that one then hears of the second start. */
+  /**
+   * Returns false if this user's application is already running on the same data. That instance is then told about the
+   * second start.
+   */
   becomeOnlyInstance(dataDirectory: string, onSecondStart: () => void): Promise<boolean>;
-  /** Gives the window while it shows its waiting page. */
+  /** Resolves as soon as the window shows its waiting page. */
   openWindow(options: WindowOptions): Promise<PlatformWindow>;
-  /** An A4 document. Its scripts don't run, and it reaches neither the network nor a file. */
+  /** Prints an A4 document. Its scripts don't run, and it can reach neither the network nor a file. */
   printToPdf(html: string): Promise<Uint8Array>;
-  /** Done when the user has read it. */
+  /** Resolves when the user has dismissed the message. */
   showError(title: string, text: string): Promise<void>;
-  /** True only when the user chose `accept`; doing nothing and closing the question are refusals. */
+  /** Returns true only if the user chose `accept`. Closing the question counts as a refusal. */
   confirm(question: Question): Promise<boolean>;
-  /** Nothing when the user cancels. */
+  /** Returns nothing if the user cancels. */
   chooseDirectory(title: string): Promise<string | undefined>;
 }
 
@@ -35,25 +38,25 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** What the window shows until an address is loaded. `stored` is the page's local storage. */
+  /** Creates the page that the window shows until an address is loaded. `stored` is the page's local storage. */
   waitingPage(stored: ReadonlyMap<string, string>): WaitingPage;
   /**
-   * Runs in the page before the page's own scripts, with the line to the shell. It is handed over as text: it can use
-   * nothing but its argument and what every page has.
+   * Runs in the page before the page's own scripts and gets the line to the shell. It is passed there as text, so it
+   * can use nothing but its argument and what every page has.
    */
   pageScript(port: PagePort): void;
-  /** For the addresses that the window is given, when they ask for one. */
+  /** Used when an address that the window loads asks for a login. */
   login: Login;
   onRequest(request: PageRequest): Promise<unknown>;
-  /** The page's process ended. */
+  /** Called when the page's process has ended. */
   onPageCrashed(reason: string, exitCode: unknown): void;
   onClosed(): void;
 }
 
 export interface WaitingPage {
-  /** A document that has nothing outside of itself. */
+  /** A self-contained document. */
   html: string;
-  /** Whether the window itself is to be dark as well. */
+  /** Whether the window's own frame should be dark too. */
   isDark: boolean;
 }
 
@@ -63,36 +66,36 @@ export interface Login {
 }
 
 /**
- * A window that stays with its page: it never shows another origin than that of the address that it was given last, and never
- * opens a second window. Web addresses that would lead there open in the user's own browser. What the page keeps in its local storage is
- * there again at the next start and at the next address.
+ * A window that stays with its page. It never shows an origin other than that of the last address it loaded, and never
+ * opens a second window: links elsewhere open in the user's own browser. The page's local storage is preserved across
+ * starts and addresses.
  */
 export interface PlatformWindow {
   load(address: string): Promise<void>;
-  /** To everybody in the page who subscribed to the channel. */
+  /** Sends a value to everybody in the page who subscribed to the channel. */
   push(channel: string, value: unknown): void;
-  /** What the page's session sends with a request to this address. */
+  /** Returns the cookies that the page would send with a request to this address. */
   cookies(address: string): Promise<string>;
   focus(): Promise<void>;
   minimize(): Promise<void>;
   toggleMaximize(): Promise<void>;
   isMaximized(): Promise<boolean>;
-  /** Done when nothing of the window is left. */
+  /** Resolves when nothing of the window is left. */
   close(): Promise<void>;
 }
 
 /** The page's end of the line to the shell. */
 export interface PagePort {
   request(channel: string, argument?: unknown): Promise<unknown>;
-  /** Gives the action that ends it. */
+  /** Returns the function that ends the subscription. */
   subscribe(channel: string, listener: (value: unknown) => void): () => void;
-  /** Where a file object lies on the disk; empty when it doesn't. */
+  /** Returns the path of a file object on the disk, or an empty text if it has none. */
   filePath(file: object): Promise<string>;
 }
 
 export interface PageRequest {
   channel: string;
   argument: unknown;
-  /** As the platform knows it, not as the page says. */
+  /** Determined by the platform, not claimed by the page. */
   sender: { isMainFrame: boolean; origin: string };
 }

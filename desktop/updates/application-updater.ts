@@ -19,14 +19,14 @@ export interface Release {
   version: string;
   fileName: string;
   size: number;
-  /** Lower-case hexadecimal digits. */
+  /** In lower-case hexadecimal. */
   sha256: string;
   notes: string;
 }
 
 /**
- * Finds the newest installer, and brings it to the disk. No file gets its own name there before its size and digest are those
- * of the feed, and whoever runs it has them looked at again.
+ * Finds the newest installer and downloads it. A file gets its final name only after its size and digest have matched
+ * the feed, and whoever runs it must check them again.
  */
 export class ApplicationUpdater {
   private readonly source: ReleaseSource;
@@ -39,19 +39,19 @@ export class ApplicationUpdater {
     this.directory = directory;
   }
 
-  /** Nothing when there is no newer one, or no feed for this system. */
+  /** Returns nothing if there is no newer version, or no feed for this system. */
   async findUpdate(): Promise<Release | undefined> {
     const address = `${this.source.downloadOrigin}/releases/latest-${process.platform}-${process.arch}.json`;
     const signal = AbortSignal.timeout(FEED_TIMEOUT_MS);
     const response = await fetch(address, { headers: { 'Cache-Control': 'no-cache' }, signal });
-    // Some stores answer with 403 for what they don't have.
+    // Some storage services answer 403 for a missing file.
     if (response.status === 404 || response.status === 403) return undefined;
     if (!response.ok) throw new Error('Release feed check failed');
     const release = parseRelease(await response.text(), this.source);
     return compareReleaseVersions(release.version, this.currentVersion) > 0 ? release : undefined;
   }
 
-  /** Also true for one that was downloaded before the last start. */
+  /** Also true for an installer that was downloaded before the last start. */
   async isDownloaded(release: Release): Promise<boolean> {
     const file = this.installerFile(release);
     try {
@@ -64,7 +64,7 @@ export class ApplicationUpdater {
   async download(release: Release, onProgress: (percent: number) => void): Promise<void> {
     const { version, fileName, size, sha256 } = release;
     await mkdir(this.directory, { recursive: true, mode: 0o700 });
-    // Installers are large, and older ones are of no use any more.
+    // Installers are large, and older ones are no longer needed.
     for (const name of await readdir(this.directory)) await rm(join(this.directory, name), { force: true });
     const file = this.installerFile(release);
     const silence = new AbortController();
@@ -100,13 +100,13 @@ export class ApplicationUpdater {
     }
   }
 
-  /** Only a file that `isDownloaded` is one to run. */
+  /** The file may only be run after `isDownloaded` has confirmed it. */
   installerFile({ fileName }: Release): string {
     return join(this.directory, fileName);
   }
 }
 
-/** The file's name has the form of an installer's, and so can't lead anywhere else. */
+/** The file's name must have the form of an installer's, so it can't lead to another place. */
 function parseRelease(text: string, source: ReleaseSource): Release {
   const { version, file, size, sha256, releaseNotes } = parseJsonRecord(text) ?? {};
   const bytes = asPositiveInteger(size);

@@ -4,12 +4,12 @@ import { compareReleaseVersions } from './release-version.ts';
 const READ_TIMEOUT_MS = 15_000;
 const LINK = /<a\s(?:[^>]*?\s)?href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/gi;
 
-/** Where releases are published, and which of the files there are installers for this system. */
+/** Where releases are published, and which files there are installers for this system. */
 export interface ReleaseSource {
   pageUrl: string;
-  /** Nothing from another origin counts. */
+  /** Links to any other origin are ignored. */
   downloadOrigin: string;
-  /** Its first group is the version. */
+  /** The first group of this pattern is the version. */
   installerPattern: string;
 }
 
@@ -17,17 +17,17 @@ export function releaseSource(installerPattern: string): ReleaseSource {
   return { pageUrl: WEBSITE_URL, downloadOrigin: new URL(WEBSITE_URL).origin, installerPattern };
 }
 
-/** Where an installer lies below the origin of the downloads. */
+/** Returns the path of an installer on the download server. */
 export function installerPath(version: string, fileName: string): string {
   return `/releases/v${version}/${fileName}`;
 }
 
-/** The version in the name of an installer for this system; nothing for any other file. */
+/** Returns the version in an installer's name, or nothing if the file isn't an installer for this system. */
 export function installerVersion(fileName: string, { installerPattern }: ReleaseSource): string | undefined {
   return new RegExp(installerPattern).exec(fileName)?.[1];
 }
 
-/** The newest version that the release page has an installer for. */
+/** Returns the newest version for which the release page has an installer. */
 export async function readWebsiteRelease(source: ReleaseSource): Promise<string | undefined> {
   const response = await fetch(source.pageUrl, {
     headers: { 'Cache-Control': 'no-cache' },
@@ -47,13 +47,13 @@ export function websiteReleaseVersion(html: string, source: ReleaseSource): stri
   return versions.sort(compareReleaseVersions).at(-1);
 }
 
-/** The path of a link to the origin of the downloads. */
+/** Returns the path of a link if it leads to the download server. */
 function linkedFile(address: string, { pageUrl, downloadOrigin }: ReleaseSource): string | undefined {
   try {
     const url = new URL(address, pageUrl);
     return url.origin === downloadOrigin ? decodeURIComponent(url.pathname) : undefined;
   } catch {
-    // Other people's links may be anything.
+    // The page may contain any kind of link.
     return undefined;
   }
 }

@@ -3,16 +3,25 @@ import { once } from 'node:events';
 import { childEnvironment } from '../../node/child-environment.ts';
 import { openNativeTarget } from '../../node/host-platform.ts';
 
-/** It replaces this program's own files, so another one has to wait for its end and start the application again. */
+/**
+ * The installer replaces this program's own files, so another process has to wait for its end and start the application
+ * again.
+ */
 const RUN_AND_RESTART = `try { Start-Process -FilePath $env:ORBANQUEL_INSTALLER -Wait }
 finally { Start-Process -FilePath $env:ORBANQUEL_PROGRAM -ArgumentList ('"' + $env:ORBANQUEL_SCRIPT + '"') }`;
 
-/** Windows ends this program's own children with it, but not theirs; a child without any console would not run at all. */
+/**
+ * Windows ends this program's children together with it, but not their children. A child without any console wouldn't
+ * run at all.
+ */
 const START_WAITER =
   "$ErrorActionPreference = 'Stop'; Start-Process -FilePath powershell.exe -WindowStyle Hidden " +
   "-ArgumentList '-NoProfile', '-NonInteractive', '-EncodedCommand', $env:ORBANQUEL_WAITER";
 
-/** Done when the installer will run, whatever becomes of this process. On macOS the user puts the new application in place. */
+/**
+ * Resolves when the installer is sure to run, even if this process ends. On macOS the user moves the new application
+ * into place.
+ */
 export async function startInstaller(installer: string): Promise<void> {
   if (process.platform !== 'win32') return openNativeTarget(installer);
   const [program, script] = process.argv;

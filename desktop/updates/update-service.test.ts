@@ -23,7 +23,7 @@ test.each([
   ['no other form of version', `<a href="${link('3.09.0')}">`, undefined],
   ['no other attribute', `<a data-href="${link('3.9.0')}">`, undefined],
   ['no broken address', '<a href="/releases/%E0%A4%A">', undefined],
-])('the release page tells %s', (_, html, version) => {
+])('the release page yields %s', (_, html, version) => {
   expect(websiteReleaseVersion(html, SOURCE)).toBe(version);
 });
 

@@ -5,9 +5,9 @@ import { compareReleaseVersions } from './release-version.ts';
 
 const CHECKED_PHASES: UpdatePhase[] = ['idle', 'up-to-date', 'unavailable', 'manual-available', 'available', 'error'];
 
-/** What an installation needs of the application around it. */
+/** What an installation needs from the application around it. */
 export interface UpdateInstallation {
-  /** Stops the host when nothing is at work there; a refusal for that reason has the code "host_busy". */
+  /** Stops the host if it has no work in progress. Otherwise it fails with the code "host_busy". */
   prepare(): Promise<void>;
   /** Starts the installer and ends the application. */
   run(installer: string): Promise<void>;
@@ -17,7 +17,7 @@ export interface UpdateInstallation {
 
 export interface UpdateServiceOptions {
   currentVersion: string;
-  /** Only a packaged build can be replaced by another. */
+  /** Only a packaged build can be replaced by an update. */
   isEnabled: boolean;
   /** Absent where no installers are published for this system. */
   releases?: {
@@ -28,14 +28,15 @@ export interface UpdateServiceOptions {
 }
 
 /**
- * Takes each step to a newer version only when the user asks for it, one at a time. No operation fails: what went wrong is
- * part of the state, as a code and never as a text, since such texts may hold signed addresses.
+ * Takes each step towards a newer version only when the user asks for it, one step at a time. No operation throws.
+ * Errors become part of the state, always as a code and never as a text, because such texts may contain signed
+ * addresses.
  */
 export class UpdateService {
   private readonly options: UpdateServiceOptions;
   private readonly listeners = new Set<(state: UpdateState) => void>();
   private state: UpdateState;
-  /** What the updater would download or install. */
+  /** The release that would be downloaded or installed next. */
   private release: Release | undefined;
   private operation: Promise<UpdateState> | undefined;
 
@@ -90,7 +91,7 @@ export class UpdateService {
       const { releases, installation } = this.options;
       if (!release || !releases) return;
       this.publish({ phase: 'preparing', errorCode: undefined });
-      // It may have lain on the disk for long.
+      // The file may have been on the disk for a long time.
       if (!(await releases.updater.isDownloaded(release))) return this.fail('download_failed');
       try {
         await installation.prepare();
@@ -103,7 +104,7 @@ export class UpdateService {
     });
   }
 
-  /** The installer may be tried again, once the workbench is back. */
+  /** Once the workbench is back, the user can try the installation again. */
   private async recoverInstallation(errorCode: UpdateErrorCode): Promise<void> {
     try {
       await this.options.installation.recover();
@@ -113,11 +114,11 @@ export class UpdateService {
     }
   }
 
-  /** An update is offered only when the release page and the updater agree on it. */
+  /** Offers an update only if the release page and the updater agree on its version. */
   private async look(): Promise<void> {
     const { releases, currentVersion } = this.options;
     const latestVersion = await releases?.readLatestRelease();
-    // Also known when the feed then fails.
+    // Published first, so that the version is known even if the feed fails.
     this.publish({ latestVersion });
     this.release = await releases?.updater.findUpdate();
     if (this.release && releases && this.release.version === latestVersion) {
@@ -137,7 +138,7 @@ export class UpdateService {
     }
   }
 
-  /** Runs alone: whoever asks meanwhile gets what comes of the running one. */
+  /** Only one operation runs at a time. Whoever asks for another meanwhile gets the result of the running one. */
   private run(isPossible: boolean, execute: () => Promise<void>): Promise<UpdateState> {
     if (this.operation) return this.operation;
     if (!isPossible) return Promise.resolve(this.getState());
@@ -153,13 +154,13 @@ export class UpdateService {
     this.publish({ phase: 'error', errorCode });
   }
 
-  /** Forgets what was known of another version. */
+  /** Starts a new phase and drops what was known about another version. */
   private become(phase: UpdatePhase, latestVersion?: string): void {
     const { currentVersion } = this.options;
     this.replace({ currentVersion, phase, ...(latestVersion && { latestVersion }) });
   }
 
-  /** A member given as undefined is removed. */
+  /** Members set to undefined are removed. */
   private publish(changes: Partial<UpdateState>): void {
     const members = Object.entries({ ...this.state, ...changes }).filter(([, value]) => value !== undefined);
     this.replace(Object.fromEntries(members) as unknown as UpdateState);
