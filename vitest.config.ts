@@ -9,6 +9,7 @@ export default defineConfig({
   test: {
     include: ['**/*.test.ts', '**/*.test.tsx'],
     exclude: ['**/node_modules/**', 'dist/**', '.venv/**'],
+    setupFiles: ['tests/support/no-navigator.ts'],
     env: { PATH: PYTHON_FOLDER + delimiter + PATH },
     // Many tests start real programs; on a busy machine a start takes seconds.
     testTimeout: 120_000,

@@ -78,7 +78,8 @@ const VIEWS: Readonly<Record<string, (page: Page) => Promise<void>>> = {
       async (page: Page) => {
         await page.keyboard.press('Control+,');
         await page.locator('.settings-nav li button').nth(index).click();
-        await page.locator('.settings-loading').waitFor({ state: 'detached' });
+        // Two parts of a section may load at a time.
+        await page.waitForFunction(() => !document.querySelector('.settings-loading'));
       },
     ]),
   ),
