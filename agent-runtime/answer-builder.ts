@@ -6,22 +6,25 @@ import { parsePartialObject } from './partial-json.ts';
 import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
 
 /**
- * Builds an assistant message from the stream of its pieces and announces it as it grows. Each update carries the whole
- * message so far, so pieces are gathered for a moment first, and longer the longer the message is; only the first piece
- * of each kind goes at once. An update's delta is exactly what its message has more than the one before.
+ * Builds an assistant message from the pieces that stream in, and announces it as it grows. Every update carries the
+ * whole message so far, so pieces are collected for a moment before the next one, and the longer the message, the
+ * longer the wait. Only the first piece of each kind is announced at once. The delta of an update is exactly what was
+ * added since the previous one.
  */
 
 const SHORTEST_PAUSE_MS = 40;
-/** Keeps the updates of a very long answer below some 2.5 million characters a second. */
+/** Keeps the updates of a very long answer below about 2.5 million characters a second. */
 const CHARACTERS_A_MS = 2_500;
 
-/** Where the pieces go that wait for the next update: a text, a reasoning, or one tool call's arguments. */
+/**
+ * What the pieces waiting for the next update belong to: the text, the reasoning, or the arguments of one tool call.
+ */
 type Channel = 'text_delta' | 'thinking_delta' | number;
 
 export class AnswerBuilder implements AnswerSink {
   readonly message: AssistantMessage;
   private readonly announce: (event: JsonRecord) => void;
-  /** The tool calls by the index that the server gives them, each with the JSON text of its arguments. */
+  /** The tool calls by the index that the server gives them, with the JSON text of their arguments so far. */
   private readonly calls = new Map<number, { part: ToolCallPart; argumentText: string }>();
   private pending: { channel: Channel; delta: string } | undefined;
   private timer: NodeJS.Timeout | undefined;
@@ -59,7 +62,7 @@ export class AnswerBuilder implements AnswerSink {
   thinking(delta: string, origin: { field?: string; signature?: string }): void {
     this.gather('thinking_delta', delta);
     const last = this.message.content.at(-1);
-    // A seal ends what it belongs to.
+    // A signature ends the reasoning that it belongs to, so what comes next starts a new part.
     if (last?.type === 'thinking' && last.signature === undefined) {
       last.thinking += delta;
       Object.assign(last, origin);
@@ -88,8 +91,8 @@ export class AnswerBuilder implements AnswerSink {
   }
 
   /**
-   * Announces what still waits and ends the calls. Gives what is wrong with the arguments of calls that can't be run, by
-   * the call's id.
+   * Announces what is still waiting and ends the tool calls. For calls whose arguments can't be used, it returns the
+   * fault by the id of the call.
    */
   finish(): Map<string, string> {
     this.flush();
@@ -105,7 +108,9 @@ export class AnswerBuilder implements AnswerSink {
     return faults;
   }
 
-  /** Called before the message takes the delta, so that what waited for another channel goes out without it. */
+  /**
+   * Must be called before the delta is added to the message, so that an update for another channel goes out without it.
+   */
   private gather(channel: Channel, delta: string): void {
     this.begin();
     if (this.pending && this.pending.channel !== channel) this.flush();
@@ -146,14 +151,14 @@ export class AnswerBuilder implements AnswerSink {
 }
 
 /**
- * The host replays or refuses a call whose id it has seen, and model servers repeat theirs. Some servers take no more than
- * 40 characters back.
+ * The host replays or refuses a call whose id it has seen, and model servers do repeat ids, so every call gets a new
+ * one. Some servers accept no more than 40 characters.
  */
 function newCallId(): string {
   return `call_${randomUUID().replaceAll('-', '')}`;
 }
 
-/** Tools without arguments are called with an empty text by some servers. */
+/** Some servers send an empty text for a tool without arguments. */
 function readArguments(text: string): JsonRecord {
   const value: unknown = text.trim() === '' ? {} : JSON.parse(text);
   if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error('not a JSON object');

@@ -14,9 +14,9 @@ const MAX_RETRIES = 3;
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
 const COMPACT_AT_SHARE = 0.8;
-/** How often a request that is too long is made shorter. */
+/** How many times a request that is too long is shortened. */
 const MAX_SHORTENINGS = 4;
-/** Also of a gateway that takes no body of this size, whatever the model can read. */
+/** A gateway may also answer this if it refuses bodies of this size, however much the model can read. */
 const TOO_LARGE = 413;
 const CONTENT_REFUSALS = [400, TOO_LARGE, 415, 422];
 
@@ -26,15 +26,15 @@ export interface AnswerParts extends RequestParts {
 }
 
 /**
- * Gets answers from the model: tries again after failures that pass, makes the context shorter when it has grown too long,
- * and leaves out what the service refuses. An answer that was announced is in the history, whole or broken off.
+ * Gets answers from the model. It tries again after temporary failures, shortens the context when it has grown too
+ * long, and leaves out what the service refuses. Every answer that was announced is in the history, complete or not.
  */
 export class AnswerSource {
   isCompacting = false;
   autoCompaction = true;
   private readonly parts: AnswerParts;
   private readonly requests: RequestWriter;
-  /** The answer that is coming in, and the model that gives it or gave the last one. */
+  /** The answer that is coming in, and the model that is giving it or gave the last one. */
   private answering: AnswerBuilder | undefined;
   private model: UsableModel | undefined;
 
@@ -43,12 +43,12 @@ export class AnswerSource {
     this.requests = new RequestWriter(parts);
   }
 
-  /** Throws with the reason when there is no model to ask. */
+  /** Throws if there is no model to ask, with the reason. */
   requireModel(): void {
     this.model = this.parts.models.require();
   }
 
-  /** One answer of the model, stored and announced, however many attempts it takes. */
+  /** Gets one answer from the model, however many attempts it takes, and stores and announces it. */
   async answer(signal: AbortSignal): Promise<Answer> {
     await this.compactWhenFull(signal);
     this.requests.begin();
@@ -79,7 +79,7 @@ export class AnswerSource {
         if (await this.shorten(model, failure, signal)) continue;
       }
       if (!failure.isTemporary || retries === MAX_RETRIES) {
-        // What the service said to the whole request tells best what is wrong.
+        // The service's first refusal was about the complete request, so it says best what is wrong.
         const { message: errorMessage } = isContentRefused(failure) && refusal ? refusal : failure;
         endRetry({ success: false, finalError: errorMessage });
         return this.storeAnswer(builder, 'error', { errorMessage });
@@ -94,14 +94,14 @@ export class AnswerSource {
     }
   }
 
-  /** A single attempt. Gives the failure when the model did not answer to the end. */
+  /** Makes a single attempt. It returns the failure if the model didn't finish its answer. */
   private async ask(model: UsableModel, builder: AnswerBuilder, signal: AbortSignal): Promise<Answer | ModelFailure> {
     this.answering = builder;
     try {
       const { request, askedWith } = this.requests.write(model, signal);
       if (askedWith !== undefined) builder.message.askedWith = askedWith;
       const { stopReason, usage } = await model.protocol.ask(request, builder);
-      // Behind the answer, what was left out would no longer count as refused.
+      // This must happen before the answer is stored: after it, the parts left out would no longer count as refused.
       this.requests.keep(model);
       return this.storeAnswer(builder, stopReason, { usage });
     } catch (error) {
@@ -116,11 +116,11 @@ export class AnswerSource {
     const delayMs = Math.min(LONGEST_RETRY_MS, failure.retryAfterMs ?? FIRST_RETRY_MS * 2 ** (attempt - 1));
     const errorMessage = failure.message;
     this.parts.announce({ type: 'auto_retry_start', attempt, maxAttempts: MAX_RETRIES, delayMs, errorMessage });
-    // An abort ends the wait, and the next attempt finds it.
+    // An abort ends the wait, and the next attempt notices it.
     await delay(delayMs, undefined, { signal }).catch(() => {});
   }
 
-  /** A model that disappears from the settings still ends the run that it began. */
+  /** If the model disappears from the settings, the run that it began still ends with it. */
   private nextModel(): UsableModel {
     this.model = this.parts.models.model ?? this.model ?? this.parts.models.require();
     return this.model;
@@ -158,18 +158,21 @@ export class AnswerSource {
     return { message, faults };
   }
 
-  /** Marks a run as aborted that was not in the middle of an answer. */
+  /** Marks a run as aborted if no answer was under way. */
   addAborted(): void {
     this.storeAnswer(this.newAnswer(), 'aborted');
   }
 
-  /** Stores what has come in of an answer, for a process that ends now. By its error it differs from one that the user stopped. */
+  /**
+   * Stores the unfinished answer of a process that is ending. The error message tells it apart from one that the user
+   * stopped.
+   */
   storeUnfinished(): void {
     const errorMessage = 'The agent ended in the middle of this answer';
     if (this.answering?.isBegun) this.storeAnswer(this.answering, 'aborted', { errorMessage });
   }
 
-  /** How many tokens the next request would take. */
+  /** The size of the next request in tokens. */
   contextTokens(): number {
     return this.requests.tokens(this.parts.models.model ?? this.model);
   }
@@ -182,7 +185,10 @@ export class AnswerSource {
     return this.contextTokens() >= this.requests.window(this.nextModel()) * COMPACT_AT_SHARE;
   }
 
-  /** After a refusal: the window may be smaller than anybody has said, or the text denser than others. */
+  /**
+   * Makes the context fit after a refusal. The window may be smaller than anybody has stated, or the text may have more
+   * tokens than estimated.
+   */
   private async shorten(
     model: UsableModel,
     { isContextOverflow }: ModelFailure,
@@ -191,12 +197,14 @@ export class AnswerSource {
     const tokensBefore = this.contextTokens();
     const answerTokens = (isContextOverflow && this.requests.outputLimit(model)) || 0;
     this.requests.shrinkWindow(model, tokensBefore + answerTokens);
-    // It may have been too much only together with the answer that it asked for, which is shorter now.
+    // The request may only have been too long together with the answer it asked for, and that limit is lower now.
     if (!this.isFull()) return true;
     return (await this.tryToCompact(signal)) || this.contextTokens() < tokensBefore || signal.aborted;
   }
 
-  /** A context that can't be made shorter is sent as it is: the server's own answer says best what is wrong. */
+  /**
+   * If the context can't be shortened, it is sent as it is, because the server's own answer says best what is wrong.
+   */
   private async tryToCompact(signal: AbortSignal): Promise<boolean> {
     try {
       await this.compact(signal);
@@ -207,7 +215,7 @@ export class AnswerSource {
     }
   }
 
-  /** Replaces the older part of the context by a summary, or throws with the reason why not. */
+  /** Replaces the older part of the context with a summary, or throws with the reason why it can't. */
   async compact(signal: AbortSignal): Promise<void> {
     const { history, announce } = this.parts;
     const plan = planCompaction(history.entries, this.requests.window(this.nextModel()));
@@ -228,7 +236,7 @@ export class AnswerSource {
   }
 }
 
-/** Whether the service takes exception to something that the request holds. */
+/** Whether the service objects to something in the request itself. */
 function isContentRefused(failure: ModelFailure): boolean {
   return !failure.isContextOverflow && CONTENT_REFUSALS.includes(failure.status ?? 0);
 }

@@ -1,19 +1,19 @@
 import type { ModelRecord } from '../contracts/model-library.ts';
 
-/** The providers that need no more than a key, with the models known when this was built. */
+/** The providers that only need a key, with the models known at the time of the build. */
 export interface BuiltinProvider {
   id: string;
   name: string;
   api: string;
-  /** What servers speak that take this provider's place under another address, where that is something else. */
+  /** The protocol to use if the user gives this provider another address. Absent if it is the same. */
   apiElsewhere?: string;
   baseUrl: string;
-  /** The environment variable that may hold its key. */
+  /** The environment variable that may hold the provider's key. */
   keyVariable: string;
-  /** Which entries of the provider's model list can hold a conversation with tools. */
+  /** Tells which entries of the provider's model list can hold a conversation with tools. */
   isChatModel: (id: string) => boolean;
   models: ({ id: string; name: string } & Partial<ModelAbilities>)[];
-  /** What can be said of any of its models, also of later ones, where the provider itself says nothing. */
+  /** What is assumed about any of its models, later ones included, when the provider itself says nothing. */
   abilities: (id: string) => ModelAbilities;
 }
 
@@ -53,7 +53,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinProvider[] = [
     ],
     abilities: (id) => {
       const lowestThinking = lowestEffort(id);
-      // They read no more than this; the rest of their window is for the answer.
+      // These models read no more than this. The rest of their window is for the answer.
       const contextWindow = id.startsWith('gpt-') && lowestThinking !== undefined ? 272_000 : 128_000;
       return { contextWindow, reasoning: lowestThinking !== undefined, input: INPUT, lowestThinking };
     },
@@ -77,7 +77,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinProvider[] = [
     ],
     abilities: () => ({
       contextWindow: 200_000,
-      // This provider must be told a limit, and every model that it still serves goes as far as this.
+      // This provider requires a limit, and every model that it still serves supports this one.
       maxTokens: 32_000,
       reasoning: true,
       input: INPUT,
@@ -114,7 +114,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinProvider[] = [
   },
 ];
 
-/** Each generation has another least effort. Nothing for models that don't reason. */
+/** Each generation has a different lowest effort. Returns nothing for models that don't reason. */
 function lowestEffort(id: string): string | undefined {
   const [, generation = '0', version] = /^gpt-(\d+)(\.\d+)?/.exec(id) ?? [];
   if (/^o\d/.test(id)) return 'low';
@@ -123,7 +123,7 @@ function lowestEffort(id: string): string | undefined {
   return generation === '5' && version === undefined ? 'minimal' : 'none';
 }
 
-/** A budget in tokens for the second generation, a level for later ones. */
+/** The second generation takes a budget in tokens, later ones a level. */
 function lowestGeminiThinking(id: string): string {
   const isFlash = id.includes('flash');
   if (id.startsWith('gemini-2')) return isFlash ? '0' : '128';

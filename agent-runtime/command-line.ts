@@ -1,18 +1,21 @@
 import { type ModelChoice, parseModelChoice } from './model-choice.ts';
 
-/** How the host starts a conversation. */
+/** The options with which the host starts a conversation. */
 export interface StartOptions {
   systemPrompt: string | undefined;
   appendedPrompt: string;
   /** In the order in which they are loaded. */
   extensions: string[];
   skills: string[];
-  /** Without one the conversation is kept in memory only. */
+  /** Without a file, the conversation exists in memory only. */
   historyFile: string | undefined;
   model: ModelChoice | undefined;
 }
 
-/** They ask for what this runtime does anyway: it searches for nothing, and calls only the chosen model's server. */
+/**
+ * These switches are accepted but have no effect: the runtime never searches for anything, and it contacts only the
+ * chosen model's server.
+ */
 const SWITCHES = [
   '--offline',
   '--no-extensions',
@@ -24,14 +27,14 @@ const SWITCHES = [
 const TEXTS = ['--mode', '--system-prompt', '--append-system-prompt', '--session', '--model'];
 const LISTS = ['--extension', '--skill'];
 
-/** Reads the command line, or throws with what is wrong with it. */
+/** Parses the command line, or throws with what is wrong with it. */
 export function parseCommandLine(parameters: readonly string[]): StartOptions {
   const values = new Map<string, string[]>();
   const left = [...parameters];
   for (let flag = left.shift(); flag !== undefined; flag = left.shift()) {
     if (SWITCHES.includes(flag)) continue;
     if (!TEXTS.includes(flag) && !LISTS.includes(flag)) throw new Error(`Unknown option: ${flag}`);
-    // Whatever follows is the value: prompts may begin with a dash.
+    // The next argument is always the value, because a prompt may begin with a dash.
     const value = left.shift();
     if (value === undefined) throw new Error(`${flag} needs a value`);
     values.set(flag, [...(values.get(flag) ?? []), value]);

@@ -11,8 +11,8 @@ import type { ModelSelection } from './model-selection.ts';
 import type { Skill } from './skills.ts';
 
 /**
- * The host's commands. Each is answered once, with `success` false and a text for people when it failed; only the answer
- * to a dialog gets none. Nothing waits for anything else: the state can be asked for at any time.
+ * The host's commands. Each gets one answer; a failed one has `success` false and an error message for people. Only the
+ * reply to a dialog is not answered. No command waits for another, so the state can be requested at any time.
  */
 
 export interface CommandParts {
@@ -22,12 +22,12 @@ export interface CommandParts {
   extensions: Extensions;
   dialogs: Dialogs;
   skills: readonly Skill[];
-  /** As the host named it: any other spelling would count as another file. */
+  /** Exactly as the host wrote it, because the host would take any other spelling for another file. */
   historyFile: string | undefined;
   send: (record: object) => void;
 }
 
-/** What a command gives is the `data` of its answer. */
+/** What a handler returns becomes the `data` of the answer. */
 type Handler = (command: JsonRecord) => JsonRecord | void | Promise<void>;
 
 export class Commands {
@@ -67,7 +67,7 @@ export class Commands {
       const handler = this.handlers.get(type);
       if (!handler) throw new Error(`Unknown command: ${type}`);
       const result = handler(command);
-      // What is known at once is answered before anything else happens.
+      // A result that isn't a promise is answered before anything else can happen.
       const data = result instanceof Promise ? await result : result;
       this.parts.send({ ...answer, success: true, ...(data ? { data } : {}) });
     } catch (error) {
@@ -77,7 +77,7 @@ export class Commands {
 
   private state(): JsonRecord {
     const { conversation, models, historyFile } = this.parts;
-    // Whoever reads the name reads the whole file again.
+    // The host reads the whole file again whenever it gets the name, so it gets it only once.
     const file = this.hasNamedHistory || historyFile === undefined ? {} : { sessionFile: historyFile };
     this.hasNamedHistory = true;
     return {

@@ -5,25 +5,28 @@ import { estimateTokens, messageTokens, sinceCompaction } from './model-context.
 import { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 
-/** Decides what a summary replaces, and has the model write it. */
+/** Decides which part of the conversation a summary replaces, and has the model write it. */
 
 export interface CompactionPlan {
-  /** As far as is known. */
+  /** In tokens, as far as it is known. */
   contextWindow: number;
   firstKeptId: string;
-  /** What the model is asked to summarise. */
+  /** The text that the model is asked to summarise. */
   transcript: string;
-  /** The user's latest message, when it does not stay: a long task must not drift with every summary of it. */
+  /**
+   * The user's latest message, if the summary replaces it. It is kept word for word, so that a long task doesn't drift
+   * from one summary to the next.
+   */
   task: string | undefined;
 }
 
-/** The part of the window that recent rows may keep for themselves. */
+/** The share of the window that recent rows may keep. */
 const KEPT_SHARE = 0.2;
-/** The part of the window that the transcript may take. */
+/** The share of the window that the transcript may take. */
 const TRANSCRIPT_SHARE = 0.6;
-/** A transcript that is still too long at this length will never fit. */
+/** If a transcript of this length is still too long, no shorter one will fit either. */
 const SHORTEST_TRANSCRIPT = 2_000;
-/** In characters a token of the window; a summary longer than that leaves too little room for the work. */
+/** In characters for each token of the window. A longer summary would leave too little room for the work. */
 const SUMMARY_SHARE = 0.3;
 const SHORTEST_SUMMARY = 1_000;
 const LONGEST_RESULT = 2_000;
@@ -31,7 +34,7 @@ const LONGEST_MESSAGE = 20_000;
 
 const COMPACTION_PROMPT = `You write the memory of an agent whose conversation has grown too long. From the transcript, write what the agent needs to go on as if it still knew everything. Keep, in this order: what the user wants, with every instruction, preference and correction that still holds; what has been done and found, with exact figures, names, file paths, ids and citation markers; what was tried and did not work; what is under way and the next step. Leave out greetings and superseded attempts. Write in the language of the user. Answer with the summary alone.`;
 
-/** Nothing when there is nothing before the part that stays. */
+/** Returns nothing if there is nothing before the part that is kept. */
 export function planCompaction(entries: readonly HistoryEntry[], contextWindow: number): CompactionPlan | undefined {
   const { summary, kept } = sinceCompaction(entries);
   const firstKept = firstKeptIndex(kept, contextWindow * KEPT_SHARE);
@@ -59,8 +62,8 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
 }
 
 /**
- * As many of the newest rows as the budget allows, from a question or an answer on: a tool's result stays with its call.
- * A conversation that is short enough to stay as a whole keeps its last exchange.
+ * Keeps as many of the newest rows as the budget allows. The kept part begins with a question or an answer, so that no
+ * tool result loses its call. If the whole conversation would fit, only its last exchange is kept.
  */
 function firstKeptIndex(entries: readonly HistoryEntry[], budget: number): number {
   const starts = entries.flatMap((entry, index) => {

@@ -20,12 +20,12 @@ import { editTool } from './tools/edit.ts';
 import { readTool } from './tools/read.ts';
 import { writeTool } from './tools/write.ts';
 
-/** How long the commands that came before the end of the input may take to be answered. */
+/** How long the last commands before the end of the input may take to be answered. */
 const LAST_ANSWERS_MS = 400;
 
 /**
- * Builds the conversation from the command line and serves it until the input ends or a signal comes. Then everything
- * accepted is in the history and nothing that the agent started runs any more.
+ * Builds the conversation from the command line and serves it until the input ends or a signal arrives. When the
+ * process exits, everything that was accepted is in the history, and nothing that the agent started is still running.
  */
 export function startConversation(parameters: readonly string[]): void {
   const output = new JsonOutput();
@@ -68,12 +68,12 @@ export function startConversation(parameters: readonly string[]): void {
       void end(1);
     },
   );
-  // The input is watched from the start: a host that dies while extensions load must take this process along.
+  // The input is read from the start, because this process must end if the host dies while extensions are loading.
   const answers = new Set<Promise<void>>();
   const take = (command: JsonRecord) => {
     const answer = started
       .then(({ commands }) => commands.run(command))
-      // Only a failed start comes here, and that has been reported.
+      // Only a failed start gets here, and it has been reported.
       .catch(() => {})
       .finally(() => answers.delete(answer));
     answers.add(answer);
@@ -98,7 +98,7 @@ async function build(options: StartOptions, output: JsonOutput) {
   }
   const models: ModelSelection = new ModelSelection(catalogue, history, options.model, (what) => {
     if (what === 'thinking') announce({ type: 'thinking_level_changed', level: models.level });
-    // The command that made the change is answered first.
+    // The answer to the command that made the change goes out first.
     setImmediate(() => extensions.changed(what));
   });
   const toolbox = new Toolbox(() => extensions.changed('tools'));

@@ -10,16 +10,16 @@ import { ToolRunner } from './tool-runner.ts';
 import type { Toolbox } from './toolbox.ts';
 
 /**
- * The run loop: asks the model, runs the tools it calls, and asks again until there is nothing left to do.
+ * The run loop: asks the model, runs the tools that it calls, and asks again until there is nothing left to do.
  *
  * - Every accepted message comes back exactly once as a user message with the same text, whatever happens in between.
  * - Every message is in the history before the event that announces it.
  * - Every tool call gets a result, and every run ends with one `agent_settled`, at most 3 s after an abort.
  */
 
-/** The host gives up on the command after a minute. */
+/** The host gives up on this command after a minute. */
 const COMMANDED_COMPACTION_MS = 50_000;
-/** Answers in a row that may end at the output limit in the middle of a tool call. */
+/** How many answers in a row may reach the output limit in the middle of a tool call. */
 const MAX_CUT_ANSWERS = 3;
 
 export interface ConversationParts {
@@ -28,7 +28,7 @@ export interface ConversationParts {
   toolbox: Toolbox;
   systemPrompt: () => string;
   announce: (event: JsonRecord) => void;
-  /** Ends the dialogs that still wait for the user. */
+  /** Ends the dialogs that are still waiting for the user. */
   closeDialogs: () => void;
 }
 
@@ -39,7 +39,7 @@ export class Conversation {
   private readonly tools: ToolRunner;
   private readonly answers: AnswerSource;
   private readonly queue = { steering: [] as AcceptedMessage[], followUp: [] as AcceptedMessage[] };
-  /** Fires when the user stops what is going on. */
+  /** Aborted when the user stops the current work. */
   private stopping = new AbortController();
 
   constructor(parts: ConversationParts) {
@@ -63,7 +63,7 @@ export class Conversation {
     this.answers.autoCompaction = isOn;
   }
 
-  /** How many accepted messages have not come back yet. */
+  /** How many accepted messages haven't come back yet. */
   get pendingMessageCount(): number {
     return this.queue.steering.length + this.queue.followUp.length;
   }
@@ -75,7 +75,7 @@ export class Conversation {
     return { tokens, contextWindow: window, percent: (tokens / window) * 100 };
   }
 
-  /** What all answers of the conversation have cost. */
+  /** The tokens used by all answers of the conversation. */
   get tokenTotals(): Usage {
     const totals: Usage = { input: 0, cachedInput: 0, output: 0, total: 0 };
     for (const message of this.parts.history.entries.map(entryMessage)) {
@@ -89,8 +89,8 @@ export class Conversation {
   }
 
   /**
-   * Takes a message, or throws with the reason why not. An idle conversation begins a run with it; a busy one takes a
-   * steering message after the tool call or answer that is under way, and a follow-up when the run would end.
+   * Takes a message, or throws with the reason why it can't. An idle conversation starts a run with it. In a busy one,
+   * a steering message is read after the current tool call or answer, and a follow-up when the run would otherwise end.
    */
   accept(message: AcceptedMessage, kind: 'steering' | 'followUp'): void {
     if (this.isStreaming || this.isCompacting) {
@@ -101,13 +101,13 @@ export class Conversation {
     }
   }
 
-  /** Ends the run, the compaction or the wait that is under way. Messages in the queue come back unanswered. */
+  /** Aborts the current run, compaction or wait. Queued messages come back unanswered. */
   abort(): void {
     this.stopping.abort();
     this.parts.closeDialogs();
   }
 
-  /** Replaces the older part of the context by a summary, or throws with the reason why not. */
+  /** Replaces the older part of the context with a summary, or throws with the reason why it can't. */
   async compact(): Promise<void> {
     if (this.isStreaming || this.isCompacting) throw new Error('The agent is working. Compact when it has finished.');
     this.answers.requireModel();
@@ -126,7 +126,7 @@ export class Conversation {
   }
 
   /**
-   * Stores what is under way, for a process that ends now: the answer so far, a result for every tool call, and every
+   * Stores all unfinished work of a process that is ending: the answer so far, a result for every tool call, and every
    * accepted message.
    */
   close(): void {
@@ -150,7 +150,7 @@ export class Conversation {
 
   private async run(signal: AbortSignal): Promise<void> {
     try {
-      // The command that began the run is answered first.
+      // The answer to the command that started the run goes out first.
       await setImmediate();
       await this.takeTurns(signal);
     } catch (error) {
@@ -177,7 +177,7 @@ export class Conversation {
       const { stopReason } = answer.message;
       await this.tools.runAll(answer, signal);
       if (signal.aborted) {
-        // Without it the run would count as ended normally.
+        // Without this, the run would seem to have ended normally.
         if (stopReason !== 'aborted') this.answers.addAborted();
         return;
       }
@@ -193,7 +193,7 @@ export class Conversation {
     }
   }
 
-  /** The messages that come before the next request; nothing when the run is over. */
+  /** Returns the messages to add before the next request, or nothing if the run is over. */
   private takeNext(hasToolResults: boolean): AcceptedMessage[] | undefined {
     const next = this.queue.steering.splice(0);
     if (next.length === 0 && hasToolResults) return next;
@@ -203,7 +203,7 @@ export class Conversation {
     return next;
   }
 
-  /** Gives every message of the queue back without asking the model. */
+  /** Sends every queued message back without asking the model. */
   private returnQueue(): void {
     const messages = [...this.queue.steering.splice(0), ...this.queue.followUp.splice(0)];
     if (messages.length === 0) return;
@@ -213,7 +213,7 @@ export class Conversation {
       } catch (error) {
         this.reportError('A message could not be saved', error);
       }
-      // A message that never came back would keep the conversation busy for good.
+      // If a message never came back, the host would take the conversation for busy for ever.
       this.log.announceUser(message);
     }
     this.announceQueue();

@@ -3,8 +3,8 @@ import type { JsonRecord } from '../contracts/common.ts';
 import type { DialogRequest, ExtensionUi } from '../contracts/extension.ts';
 
 /**
- * What extensions show to the user and ask them. The workbench keeps a dialog's time; one that nobody sees is ended here a
- * little later.
+ * What extensions show and ask the user. The workbench watches a dialog's time limit. A dialog that nobody sees is
+ * ended here a little later.
  */
 
 const UNSEEN_GRACE_MS = 5_000;
@@ -28,7 +28,7 @@ export class Dialogs {
     setEditorText: (text) => this.tell('set_editor_text', { text }),
   };
 
-  /** Takes the user's answer. An answer to a dialog that has ended changes nothing. */
+  /** Takes the user's answer. Answers to a dialog that has already ended are ignored. */
   answer(response: JsonRecord): void {
     this.open.get(String(response.id))?.(response);
   }

@@ -7,7 +7,9 @@ import type { History } from './history.ts';
 import type { ModelSelection } from './model-selection.ts';
 import type { Toolbox } from './toolbox.ts';
 
-/** Loads the extensions and gives each its view of the conversation. A failure of one never reaches the others. */
+/**
+ * Loads the extensions and gives each of them access to the conversation. A failure in one never affects the others.
+ */
 
 export interface ExtensionParts {
   cwd: string;
@@ -21,7 +23,7 @@ export interface ExtensionParts {
 type Change = 'tools' | 'model' | 'thinking';
 
 export class Extensions {
-  /** By name; each with the file that brought it. */
+  /** The commands by name, each with the file that registered it. */
   readonly commands = new Map<string, CommandDefinition & { path: string }>();
   private readonly parts: ExtensionParts;
   private readonly startListeners: (() => void | Promise<void>)[] = [];
@@ -32,7 +34,7 @@ export class Extensions {
     this.parts = parts;
   }
 
-  /** Loads the files in order and then calls their start listeners, also in order. */
+  /** Loads the files in order and then calls their start listeners, in order too. */
   async load(paths: readonly string[]): Promise<void> {
     for (const path of paths) {
       try {
@@ -47,7 +49,10 @@ export class Extensions {
     for (const listener of this.startListeners) await this.guard(listener);
   }
 
-  /** Tells the extensions of a change. Before the start there is nobody to tell: they look for themselves then. */
+  /**
+   * Tells the extensions about a change. Nobody needs telling before the start, because extensions look at the state
+   * themselves then.
+   */
   changed(what: Change): void {
     if (!this.hasStarted) return;
     for (const listener of this.changeListeners) void this.guard(() => listener(what));

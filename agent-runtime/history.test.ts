@@ -18,7 +18,7 @@ const rows = () =>
     .slice(0, -1)
     .map((line) => JSON.parse(line));
 
-it('begins with the first user message, whole, and never over a file of somebody else', () => {
+it("begins with the first user message, complete, and never replaces somebody else's file", () => {
   const history = new History(file, folder);
   history.append('custom', { customType: 'early' });
   expect(existsSync(file)).toBe(false);
@@ -32,7 +32,7 @@ it('begins with the first user message, whole, and never over a file of somebody
   expect(readFileSync(join(folder, 'other.jsonl'), 'utf8')).toBe('mine');
 });
 
-it('takes a row back that a full disk has cut, and goes on when there is room again', async () => {
+it('removes a row that a full disk has cut short, and goes on when there is room again', async () => {
   const program = startSourceProgram(
     `const { History } = await load('agent-runtime/history.ts');
      const history = new History(process.argv.at(-1), '/');
@@ -44,7 +44,7 @@ it('takes a row back that a full disk has cut, and goes on when there is room ag
      }
      history.append('custom', { data: 'small' });
      say('done');`,
-    // A limit on the size of files fails in the middle of a write, as a full disk does.
+    // Like a full disk, a limit on the size of files makes a write fail in the middle.
     { args: [file], shell: "trap '' XFSZ; ulimit -f 16" },
   );
   expect([await program.heard(), await program.heard()]).toEqual(['EFBIG', 'done']);

@@ -18,9 +18,9 @@ import { failureCode } from '../node/failure.ts';
 import { entryMessage } from './messages.ts';
 
 /**
- * The conversation's history: one JSON object a line, each row the child of the row before. When `append` returns, the
- * row is in the file, whole; a row that can't be written whole is not there at all. A new conversation gets its file
- * with its first user message, and rows from before it are held back until then.
+ * The conversation's history: one JSON object a line, each row the child of the one before. When `append` returns, the
+ * complete row is in the file; if it couldn't be written completely, nothing of it is. The file of a new conversation
+ * is created with its first user message, and earlier rows are held back until then.
  */
 export class History {
   /** The rows of the current branch, in file order. */
@@ -28,11 +28,11 @@ export class History {
   private readonly path: string | undefined;
   private readonly cwd: string;
   private descriptor: number | undefined;
-  /** How much of the file is whole rows. */
+  /** The length of the complete rows in the file. */
   private size = 0;
   private lastMessageTime: number;
 
-  /** Continues the file at `path`, or begins it later when there is none. Without a path nothing is stored. */
+  /** Continues the file at `path`, or creates it later if there is none. Without a path nothing is stored. */
   constructor(path: string | undefined, cwd: string) {
     this.path = path;
     this.cwd = cwd;
@@ -47,7 +47,7 @@ export class History {
     return this.descriptor !== undefined;
   }
 
-  /** A time for the next message: now, but later than every message so far. */
+  /** Returns the time for the next message: now, but always later than all messages so far. */
   nextMessageTime(): number {
     this.lastMessageTime = Math.max(Date.now(), this.lastMessageTime + 1);
     return this.lastMessageTime;
@@ -67,14 +67,14 @@ export class History {
     return entry;
   }
 
-  /** Puts what was appended so far on the disk. */
+  /** Makes sure that everything appended so far is on the disk. */
   flush(): void {
     if (this.descriptor !== undefined) fsyncSync(this.descriptor);
   }
 
   /**
-   * Creates the file with everything held back, or fails when somebody else has created it. A crash leaves the whole
-   * beginning or no file: half a first line would lock the conversation for good.
+   * Creates the file with everything that was held back, or fails if somebody else has created it. A crash leaves
+   * either all of this or no file, because half a first line would make the conversation unreadable for good.
    */
   private begin(path: string, firstMessage: HistoryEntry): void {
     const header = {
@@ -91,7 +91,7 @@ export class History {
       linkSync(temporary, path);
     } catch (error) {
       if (!['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(failureCode(error) ?? '')) throw error;
-      // This file system knows no second names.
+      // This file system doesn't support hard links.
       writeFileSync(path, text, { flag: 'wx', mode: 0o600, flush: true });
     } finally {
       rmSync(temporary, { force: true });
@@ -117,7 +117,7 @@ export class History {
     if (lastLine) {
       this.write(this.descriptor, '\n');
     } else if (end < bytes.length) {
-      // A crash cut this row; anything written behind it would leave a line that is no JSON.
+      // A crash cut this row short. Anything appended to it would make a line that isn't valid JSON.
       ftruncateSync(this.descriptor, end);
       this.size = end;
     }

@@ -1,15 +1,15 @@
 import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 
 /**
- * The two ends of the runtime's channel to the host: one JSON object a line. Once taken, standard output belongs to
- * `JsonOutput`; whatever else is printed there, by an extension for instance, goes to standard error.
+ * The runtime's channel to the host: one JSON object a line in each direction. `JsonOutput` takes standard output for
+ * itself, and whatever else is printed there, for instance by an extension, goes to standard error.
  */
 export class JsonOutput {
   private readonly write = process.stdout.write.bind(process.stdout);
 
   constructor() {
     process.stdout.write = process.stderr.write.bind(process.stderr);
-    // The host has gone; the end of the input says so too.
+    // The host has gone. The end of the input will tell us too.
     process.stdout.on('error', () => {});
     process.stderr.on('error', () => {});
   }
@@ -18,13 +18,13 @@ export class JsonOutput {
     this.write(`${JSON.stringify(record)}\n`);
   }
 
-  /** Completes when everything sent has left the process. */
+  /** Resolves when everything that was sent has left the process. */
   flushed(): Promise<void> {
     return new Promise((resolve) => this.write('', () => resolve()));
   }
 }
 
-/** Gives each line to `take` as a record, of whatever length, and calls `end` after the last one. */
+/** Passes each line, however long, to `take` as a record, and calls `end` after the last one. */
 export function readJsonLines(input: NodeJS.ReadStream, take: (record: JsonRecord) => void, end: () => void): void {
   let pieces: Buffer[] = [];
   const takeLine = () => {

@@ -1,6 +1,6 @@
 /**
- * The agent runtime: one process for one live conversation, driven by JSON lines on its standard input and output. It
- * ends when its input ends. `--version` prints the version alone and needs nothing else to work.
+ * The agent runtime: one process for one live conversation, controlled by JSON lines on its standard input and output.
+ * It ends when its input ends. `--version` only prints the version and works even if nothing else does.
  */
 
 const RUNTIME_VERSION = '0.80.10';

@@ -6,7 +6,9 @@ import { interruptedText, openToolCalls } from './model-context.ts';
 import { failedOutput } from './toolbox.ts';
 import { limitOutput } from './tools/output-limit.ts';
 
-/** Bytes of Base64 in one message, and of its details; rows and events must stay small. */
+/**
+ * The limits for the pictures in one message, in bytes of Base64, and for its details. Rows and events must stay small.
+ */
 const LONGEST_PICTURES = 1024 * 1024;
 const LONGEST_DETAILS = 2 * 1024 * 1024;
 
@@ -16,8 +18,8 @@ export interface AcceptedMessage {
 }
 
 /**
- * Brings the messages into the history and then to the host, in this order. Pictures that are too large for both travel
- * without their data, which stays here for the requests to the model.
+ * Writes messages to the history and then sends them to the host, in this order. Pictures that are too large for both
+ * go without their data, which is kept here for requests to the model.
  */
 export class MessageLog {
   private readonly history: History;
@@ -63,8 +65,8 @@ export class MessageLog {
   }
 
   /**
-   * Gives the calls of the last answer the results that a sudden end has kept from them. Without one a call would be
-   * shown as running for ever, and model servers would refuse it.
+   * Stores results for those calls of the last answer that a sudden end left without one. Otherwise such a call would
+   * appear to run for ever, and model servers would refuse the conversation.
    */
   storeMissingResults(): void {
     for (const call of openToolCalls(this.history.entries)) {
@@ -72,7 +74,7 @@ export class MessageLog {
     }
   }
 
-  /** The output in the form in which it can be stored and sent. */
+  /** Returns the output in a form that can be stored and sent. */
   fitOutput(output: ToolOutput): ToolOutput {
     const content = this.withSmallPictures(limitOutput(output.content));
     if (output.details !== undefined && Buffer.byteLength(JSON.stringify(output.details) ?? '') > LONGEST_DETAILS) {
@@ -81,7 +83,7 @@ export class MessageLog {
     return { ...output, content };
   }
 
-  /** Puts everything on the disk. From then on nothing is stored or announced. */
+  /** Makes sure that everything is on the disk. From then on nothing is stored or announced. */
   close(): void {
     this.isClosed = true;
     this.history.flush();

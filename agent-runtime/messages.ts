@@ -1,14 +1,14 @@
 import type { JsonRecord } from '../contracts/common.ts';
 import type { HistoryEntry, ImagePart, TextPart } from '../contracts/extension.ts';
 
-/** The messages of a conversation, as they stand in the history, in the events and in what the model is sent. */
+/** The messages of a conversation, in the form used by the history, the events and the requests to the model. */
 export type Message = UserMessage | AssistantMessage | ToolResultMessage;
 
 export interface UserMessage {
   role: 'user';
-  /** A text alone, or one text part with the pictures behind it. */
+  /** Either a plain text, or one text part followed by pictures. */
   content: string | (TextPart | ImagePart)[];
-  /** In milliseconds; every message of a conversation has a later one than the message before. */
+  /** In milliseconds, and always later than that of the message before. */
   timestamp: number;
 }
 
@@ -17,12 +17,15 @@ export interface AssistantMessage {
   content: (ThinkingPart | AnswerTextPart | ToolCallPart)[];
   provider: string;
   model: string;
-  /** Unique in the conversation, whatever ids the server gives. */
+  /** Unique in the conversation, whatever ids the server assigns. */
   responseId: string;
   stopReason?: StopReason;
   errorMessage?: string;
   usage?: Usage;
-  /** A hash of all that it was asked with, for models that take their thinking back only behind the same. */
+  /**
+   * A hash of everything the model was sent for this answer. Some models accept their thinking back only after exactly
+   * the same input.
+   */
   askedWith?: string;
   timestamp: number;
 }
@@ -31,16 +34,16 @@ export interface AssistantMessage {
 export type StopReason = 'stop' | 'tool_use' | 'length' | 'aborted' | 'error';
 
 export interface AnswerTextPart extends TextPart {
-  /** What the server says the text is, such as a word on the way or the end; it wants to be told again. */
+  /** The server's label for this text, such as a remark on the way or the final answer. It expects the label back. */
   phase?: string;
 }
 
 export interface ThinkingPart {
   type: 'thinking';
   thinking: string;
-  /** The name under which the server sent it; it wants it back under the same name. */
+  /** The name of the member in which the server sent the reasoning. It expects it back under the same name. */
   field?: string;
-  /** The server's seal on it, which goes back unread. */
+  /** The server's signature for this reasoning. It is returned unread. */
   signature?: string;
 }
 
@@ -49,9 +52,9 @@ export interface ToolCallPart {
   id: string;
   name: string;
   arguments: JsonRecord;
-  /** The server's own id of the call, unless it gave none or the same to another call of the answer. */
+  /** The id that the server gave the call. Absent if it gave none, or the same one to another call of this answer. */
   serverId?: string;
-  /** The server's seal on the reasoning behind the call, which goes back unread. */
+  /** The server's signature for the reasoning that led to this call. It is returned unread. */
   signature?: string;
 }
 
@@ -65,7 +68,7 @@ export interface ToolResultMessage {
   timestamp: number;
 }
 
-/** Token counts. `cachedInput` is the part of `input` that the server did not have to read again. */
+/** Token counts. `cachedInput` is the part of `input` that the server had cached. */
 export interface Usage {
   input: number;
   cachedInput: number;
@@ -73,7 +76,7 @@ export interface Usage {
   total: number;
 }
 
-/** A message row's message. Rows of earlier versions may hold a text where there is a list now. */
+/** Returns the message of a message row. In rows of earlier versions, the content may be a text instead of a list. */
 export function entryMessage(entry: HistoryEntry): Message | undefined {
   const message = entry.type === 'message' ? (entry.message as Message | undefined) : undefined;
   if (!message || !['user', 'assistant', 'toolResult'].includes(message.role)) return undefined;
@@ -86,7 +89,7 @@ export function toolCallsOf(message: AssistantMessage): ToolCallPart[] {
   return partsOf(message).filter((part) => part.type === 'toolCall');
 }
 
-/** The parts of any message's content, in the one form. */
+/** Returns the content of any message as a list of parts. */
 export function partsOf<Part extends { type: string }>(message: { content: string | Part[] }): (Part | TextPart)[] {
   return typeof message.content === 'string' ? [{ type: 'text', text: message.content }] : message.content;
 }

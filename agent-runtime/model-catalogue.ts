@@ -8,9 +8,10 @@ import type { WireProtocol } from './wire/protocol.ts';
 import { wireProtocol } from './wire/wire-protocols.ts';
 
 /**
- * All providers and models of an agent directory with their keys, as three files give them: `auth.json` the stored keys,
- * `models.json` the user's own providers and changes, and the list that the built-in providers gave when last asked.
- * Only reads; the files are read again by `reload`, and a failed `reload` leaves everything as it was.
+ * All providers and models of an agent directory with their keys. They come from three files: `auth.json` has the
+ * stored keys, `models.json` the user's own providers and changes, and the third lists the models that the built-in
+ * providers offered when last asked. Nothing here writes them. `reload` reads them again, and changes nothing if that
+ * fails.
  */
 
 export interface CatalogueFiles {
@@ -26,11 +27,11 @@ export interface Provider {
   baseUrl: string;
   models: ModelRecord[];
   builtin: BuiltinProvider | undefined;
-  /** A key that stands in `models.json`. */
+  /** A key that is written in `models.json`. */
   configuredKey: string | undefined;
 }
 
-/** A model with all that a request needs. */
+/** A model with everything that a request needs. */
 export interface UsableModel {
   record: ModelRecord;
   apiKey: string | undefined;
@@ -49,8 +50,8 @@ export function catalogueFiles(agentDirectory: string): CatalogueFiles {
 }
 
 /**
- * The models that each built-in provider named when it was last asked, with what it said of them; earlier versions kept
- * their ids alone. The file can be made again at any time.
+ * Reads the models that each built-in provider listed when it was last asked, with what it said about them. Earlier
+ * versions stored only the ids. The file can be fetched again at any time.
  */
 export function readFetchedModels(files: CatalogueFiles): JsonRecord {
   try {
@@ -122,7 +123,7 @@ export class ModelCatalogue {
     );
   }
 
-  /** The models that a request can be sent to now. */
+  /** The models that are ready to use. */
   available(): UsableModel[] {
     return this.providers
       .filter((provider) => this.authStatus(provider).configured && provider.baseUrl !== '')
@@ -137,14 +138,14 @@ export class ModelCatalogue {
   }
 }
 
-/** What a model can be asked for, from the least thinking to the most. */
+/** Returns the levels of thinking that a model offers, lowest first. */
 export function thinkingLevelsOf({ record, protocol }: UsableModel): ThinkingLevel[] {
   return record.reasoning ? ['off', ...protocol.thinkingLevels] : ['off'];
 }
 
 /**
- * The longest answer to ask for. Some servers refuse a request whose longest answer would not fit into the `room` that it
- * leaves of the window, in tokens.
+ * Returns the limit to set for the next answer. `room` is what the request leaves of the window, in tokens: some
+ * servers refuse a request if the longest possible answer wouldn't fit into it.
  */
 export function outputLimitOf({ record, protocol }: UsableModel, room: number): number | undefined {
   const limit = record.maxTokens ?? protocol.assumedOutputLimit;
@@ -155,7 +156,7 @@ export function outputLimitOf({ record, protocol }: UsableModel, room: number): 
 function fromBuiltin(builtin: BuiltinProvider, fetched: unknown): Provider {
   const known = new Map(builtin.models.map((model) => [model.id, model]));
   const named = Array.isArray(fetched) ? fetched.flatMap(fetchedModel) : [...known.values()];
-  // Who has chosen no model gets the first one, which must not be the oldest.
+  // If the user hasn't chosen a model, the first one is used, so the newest come first.
   const order = [...known.keys()].reverse();
   named.sort((one, other) => order.indexOf(other.id) - order.indexOf(one.id));
   const provider = { id: builtin.id, name: builtin.name, api: builtin.api, baseUrl: builtin.baseUrl };
@@ -175,7 +176,7 @@ function fetchedModel(entry: unknown): (JsonRecord & { id: string })[] {
   return id === undefined ? [] : [{ ...model, id }];
 }
 
-/** The user's entry laid over the built-in provider of the same id, if there is one. */
+/** Applies the user's settings for a provider on top of the built-in provider with the same id, if there is one. */
 function configure(id: string, entry: JsonRecord, base: Provider | undefined): Provider {
   const baseUrl = textOf(entry.baseUrl)?.replace(/\/+$/, '') ?? base?.baseUrl ?? '';
   const isElsewhere = baseUrl !== base?.baseUrl;

@@ -10,32 +10,33 @@ import {
 } from './messages.ts';
 import { shortenResults } from './shortened-results.ts';
 
-/** What of a conversation's history the model is sent, and how much that is. */
+/** Selects the part of a conversation's history that the model is sent, and measures it. */
 
-/** Stands in the history in place of everything before `firstKeptId`, which stays in the file. */
+/** A row that replaces everything before `firstKeptId` for the model. The replaced rows stay in the file. */
 export interface Compaction {
   summary: string;
   firstKeptId: string;
   tokensBefore: number;
 }
 
-/** A message as the model is sent it. */
+/** One message as it is sent to the model. */
 export interface ContextRow {
-  /** Its row in the history. The summary and the result of an interrupted call have none. */
+  /** The message's row in the history. The summary and the result of an interrupted call have none. */
   id: string | undefined;
   message: Message;
-  /** Everything up to its end, where the server has counted that. */
+  /** The tokens of the context up to the end of this message, if the server has counted them. */
   tokens: number | undefined;
 }
 
 /**
- * The newest summary and what follows it, every tool call with its result right behind it, and nothing that failed or
- * says nothing. The results of one answer have so many characters together at most.
+ * Returns the newest summary and the messages after it. Every tool call is directly followed by its result, and
+ * messages that failed or are empty are left out. `resultRoom` limits the characters that the results of one answer
+ * have together.
  */
 export function contextRows(entries: readonly HistoryEntry[], resultRoom: number): ContextRow[] {
   const { summary, kept } = sinceCompaction(entries);
   const results = new Map(entries.flatMap((entry) => resultRow(entry) ?? []));
-  // Before the summary was there, the server counted something else.
+  // Earlier counts don't apply, because the context was a different one before the summary.
   const compactedAt = kept.findLastIndex((entry) => entry.type === 'compaction');
   const rows = summary === undefined ? [] : [summaryRow(summary)];
   for (const [index, entry] of kept.entries()) {
@@ -53,21 +54,21 @@ export function contextRows(entries: readonly HistoryEntry[], resultRoom: number
   return rows;
 }
 
-/** The calls of the last answer that have no result yet. */
+/** Returns the calls of the last answer that have no result yet. */
 export function openToolCalls(entries: readonly HistoryEntry[]): ToolCallPart[] {
   const answer = entries.map(entryMessage).findLast((message) => message?.role === 'assistant');
   const results = new Map(entries.flatMap((entry) => resultRow(entry) ?? []));
   return answer ? toolCallsOf(answer).filter((call) => !results.has(call.id)) : [];
 }
 
-/** Some tools tell what became of a call when they are given its id. */
+/** The text includes the id because some tools can say what became of a call. */
 export function interruptedText({ id }: ToolCallPart): string {
   return `Interrupted, the result is unknown\ntoolCallId: ${id}`;
 }
 
 /**
- * What the server counted for the last answer, and an estimate for what came after it. `overhead` is the estimate for the
- * prompt and the tools, needed while no server has counted.
+ * Returns the server's count for the last answer plus an estimate for what came after it. `overhead` is the estimate
+ * for the prompt and the tools, which is needed only until a server has counted.
  */
 export function contextTokens(rows: readonly ContextRow[], overhead: number): number {
   const counted = rows.findLastIndex(({ tokens }) => tokens !== undefined);
@@ -75,14 +76,14 @@ export function contextTokens(rows: readonly ContextRow[], overhead: number): nu
   return later.reduce((sum, { message }) => sum + messageTokens(message), rows[counted]?.tokens ?? overhead);
 }
 
-/** Four Latin letters make about one token; most other letters make one each. */
+/** Four Latin letters make about one token; most other letters are one token each. */
 export function estimateTokens(text: string): number {
   let others = 0;
   for (let index = 0; index < text.length; index += 1) if (text.charCodeAt(index) > 0x2ff) others += 1;
   return Math.ceil((text.length - others) / 4 + others);
 }
 
-/** Of a table full of numbers, the densest that agents read. */
+/** The value for tables full of numbers, the densest text that agents read. */
 export const CHARACTERS_A_TOKEN = 1.7;
 const PICTURE_TOKENS = 1_200;
 
@@ -104,12 +105,12 @@ export function sinceCompaction(entries: readonly HistoryEntry[]): { summary?: s
     | (HistoryEntry & Compaction)
     | undefined;
   const firstKept = entries.findIndex((entry) => entry.id === compaction?.firstKeptId);
-  // Rows of another origin may carry this type too.
+  // Rows from other sources may have this type too.
   if (typeof compaction?.summary !== 'string' || firstKept < 0) return { kept: entries };
   return { summary: compaction.summary, kept: entries.slice(firstKept) };
 }
 
-/** By the id of its call. */
+/** Returns the result with the id of its call. */
 function resultRow(entry: HistoryEntry): [string, ContextRow & { message: ToolResultMessage }][] | undefined {
   const message = entryMessage(entry);
   if (message?.role !== 'toolResult') return undefined;

@@ -51,7 +51,7 @@ it('offers the models of configured providers, with the user’s own and changed
   expect(runtime.getProviderAuthStatus('closed')).toEqual({ configured: true, source: 'stored' });
 });
 
-it('leaves nothing of a key behind after a logout, and the other keys where they are', async () => {
+it('leaves no trace of a key after a logout, and keeps the other keys', async () => {
   const runtime = await ModelRuntime.create(files);
   await login(runtime, 'openai', 'secret-one');
   writeFileSync(
@@ -65,7 +65,7 @@ it('leaves nothing of a key behind after a logout, and the other keys where they
   expect(readFileSync(files.authPath, 'utf8')).not.toContain('secret-one');
 });
 
-it('reports a damaged configuration until it is mended', async () => {
+it('reports a damaged configuration until it is repaired', async () => {
   const runtime = await ModelRuntime.create(files);
   writeFileSync(files.modelsPath, '{"providers":');
   await runtime.reloadConfig();
@@ -147,7 +147,7 @@ it('keeps what the providers’ lists say of their models, and reads lists that 
   }
 });
 
-it('speaks the newer protocol with OpenAI alone, and not with who takes its place', async () => {
+it('speaks the newer protocol with OpenAI only, and not with servers that take its place', async () => {
   const apiOf = async (openai: object) => {
     configure({ openai });
     const [model] = (await ModelRuntime.create(files)).getModels('openai');

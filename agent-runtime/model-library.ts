@@ -17,8 +17,8 @@ import { wireProtocol } from './wire/wire-protocols.ts';
 const LONGEST_NAME = 200;
 
 /**
- * The model library that the host loads. A key is written to `auth.json` and to no other file, a backup included: a key
- * that was removed must be gone.
+ * The model library that the host loads. Keys are written to `auth.json` and nowhere else, not even to a backup,
+ * because a key that was removed must be gone.
  */
 export class ModelRuntime implements ModelRuntimeContract {
   private readonly files: CatalogueFiles;
@@ -147,7 +147,7 @@ async function fetchModels(
   return models.sort((one, other) => (one.id < other.id ? -1 : 1));
 }
 
-/** What a provider says of a model, each in its own words. */
+/** Reads what a provider says about a model. Each provider uses names of its own. */
 function listedModel(model: JsonRecord): JsonRecord & { id: string } {
   const capabilities = asRecord(model.capabilities);
   const isSupported = (capability: unknown) => asRecord(capability)?.supported;
@@ -167,7 +167,7 @@ function listedModel(model: JsonRecord): JsonRecord & { id: string } {
   };
 }
 
-/** Only the cause of a failed request says what is wrong. */
+/** `fetch` only says that it failed; the reason is in the cause. */
 function reasonOf(error: unknown): string {
   const cause = error instanceof Error && error.cause instanceof Error ? `: ${error.cause.message}` : '';
   return messageOf(error) + cause;

@@ -5,7 +5,7 @@ import type { History } from './history.ts';
 import { type ModelCatalogue, thinkingLevelsOf, type UsableModel } from './model-catalogue.ts';
 import type { ModelChoice } from './model-choice.ts';
 
-/** The conversation's model and thinking level. Each change stands in the history before anybody hears of it. */
+/** The conversation's model and thinking level. Each change is in the history before anybody is told about it. */
 export class ModelSelection {
   private readonly catalogue: ModelCatalogue;
   private readonly history: History;
@@ -14,7 +14,7 @@ export class ModelSelection {
   private current: UsableModel | undefined;
   private wantedLevel: ThinkingLevel;
 
-  /** Without a choice the conversation goes on with the model and the level of its history. */
+  /** Without a choice, the conversation continues with the model and the level in its history. */
   constructor(
     catalogue: ModelCatalogue,
     history: History,
@@ -32,7 +32,7 @@ export class ModelSelection {
     this.resolve();
   }
 
-  /** Nothing while the chosen model can't be used. */
+  /** Undefined while the chosen model can't be used. */
   get model(): UsableModel | undefined {
     return this.current;
   }
@@ -41,12 +41,12 @@ export class ModelSelection {
     return this.current?.record ?? null;
   }
 
-  /** The wanted level, or the nearest lower one that the model has. */
+  /** The wanted level, or the nearest lower one that the model offers. */
   get level(): ThinkingLevel {
     return this.current ? nearestLevel(this.wantedLevel, thinkingLevelsOf(this.current)) : this.wantedLevel;
   }
 
-  /** The chosen model with its key as it stands now, or the reason why there is none, for the user. */
+  /** Returns the chosen model with its current key, or throws with a reason that the user can read. */
   require(): UsableModel {
     this.refresh();
     if (this.current) return this.current;
@@ -57,7 +57,7 @@ export class ModelSelection {
     );
   }
 
-  /** Reads the model files again. A change of the model's record counts as a change of the model. */
+  /** Reads the model files again. If the model's record has changed, that counts as a change of the model. */
   reload(): void {
     this.catalogue.reload();
     const before = JSON.stringify(this.record);
@@ -96,7 +96,10 @@ export class ModelSelection {
     if (next) this.setLevel(next);
   }
 
-  /** A key that the user has just mended serves the very next message; files that can't be read change nothing. */
+  /**
+   * Reads the files before each request, so that a corrected key works for the very next message. Unreadable files
+   * change nothing.
+   */
   private refresh(): void {
     try {
       this.reload();

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { parsePartialObject } from './partial-json.ts';
 
-it('reads every beginning of an object without ever losing what was there', () => {
+it('reads every beginning of an object without losing anything that was already there', () => {
   const whole = { path: 'a"\\b/ü.md', list: [1, { deep: true }, 'x'], content: 'line\nline' };
   const text = JSON.stringify(whole).replace('ü', '\\u00fc');
   let before = '{}';

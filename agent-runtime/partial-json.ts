@@ -1,8 +1,11 @@
 import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 
-/** The members of a JSON object whose text has arrived only in part; a text value in the middle counts as it is. */
+/**
+ * Returns the members of a JSON object whose text is still arriving. A text value that is cut off counts with what is
+ * there.
+ */
 export function parsePartialObject(text: string): JsonRecord {
-  /** The longest beginning that closing brackets make whole, and those brackets. */
+  /** The longest part of the text that becomes valid JSON with closing brackets, and those brackets. */
   let end = 0;
   let closing = '';
   const open: string[] = [];
@@ -37,7 +40,7 @@ export function parsePartialObject(text: string): JsonRecord {
     } else if (character === ':') {
       isKey = false;
     } else if (character === ',') {
-      // What stands before a comma is whole, numbers and words included.
+      // A value is only known to be complete when a comma follows: numbers and words could go on.
       markWhole(position);
       isKey = open.at(-1) === '}';
     }

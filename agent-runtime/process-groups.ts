@@ -2,9 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 
 /**
- * The commands of the agent, each with everything that it starts in a group of its own. What a command leaves running in
- * the background goes on after the command, but never longer than this process: `stopAllGroups` ends every group, and a
- * watcher does when this process is killed.
+ * The commands that the agent runs, each in a process group of its own together with everything it starts. Background
+ * processes may outlive their command, but never this process: `stopAllGroups` ends every group, and if this process is
+ * killed, a watcher does so.
  */
 
 const KILL_AFTER_MS = 1_000;
@@ -15,7 +15,10 @@ const isWindows = process.platform === 'win32';
 const groups = new Set<number>();
 let isChecking = false;
 
-/** Each line names all groups of now. The system ends the input together with this process, however that one dies. */
+/**
+ * Each line that the watcher reads lists all current groups. Its input ends together with this process, however that
+ * happens.
+ */
 const WATCHER_SCRIPT = 'while read -r line; do groups=$line; done; for group in $groups; do kill -9 -"$group"; done';
 let watcher: ChildProcess | undefined;
 
@@ -29,17 +32,18 @@ export function startGroup(command: string, parameters: string[], options: { cwd
   const { pid } = child;
   if (pid !== undefined) {
     groups.add(pid);
-    // There the id of a process that has ended leads to nothing it left behind, and soon to a stranger.
+    // On Windows, the id of an ended process doesn't lead to the processes it left behind, and may soon belong to a
+    // stranger.
     if (isWindows) child.once('exit', () => groups.delete(pid));
   }
   tellWatcher();
-  // Ids of groups are used again one day, so a group that has ended is soon forgotten.
+  // The system reuses the ids of groups, so groups that have ended are forgotten soon.
   if (!isChecking) setInterval(forgetEnded, CHECK_INTERVAL_MS).unref();
   isChecking = true;
   return child;
 }
 
-/** Ends the group, by force when it does not end by itself. Calling it again does no harm. */
+/** Ends the group, by force if necessary. It may be called more than once. */
 export function stopGroup(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined || !groups.has(pid)) return;
@@ -49,10 +53,10 @@ export function stopGroup(child: ChildProcess): void {
   }, KILL_AFTER_MS).unref();
 }
 
-/** Completes when nothing that the agent started runs any more. */
+/** Resolves when nothing that the agent started is still running. */
 export async function stopAllGroups(): Promise<void> {
   if (isWindows) {
-    // The commands that end them would themselves end with this process.
+    // Wait for these commands, because they would end together with this process.
     await Promise.all([...groups].map(killTree));
     return;
   }
@@ -71,13 +75,13 @@ function forgetEnded(): void {
 }
 
 function tellWatcher(): void {
-  // There, whoever kills this process takes its whole tree.
+  // On Windows, whoever kills this process kills its whole tree.
   if (isWindows) return;
   if (!watcher || watcher.exitCode !== null || watcher.signalCode !== null) watcher = startWatcher();
   watcher.stdin?.write(`${[...groups].join(' ')}\n`);
 }
 
-/** In a group of its own, or it would be killed together with this process. */
+/** The watcher has a group of its own. Otherwise it would be killed together with this process. */
 function startWatcher(): ChildProcess {
   const shell = spawn('/bin/sh', ['-c', WATCHER_SCRIPT], {
     cwd: '/',
@@ -101,7 +105,7 @@ function isRunning(pid: number): boolean {
 }
 
 function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
-  // Console programs there know no request to end.
+  // Console programs on Windows can't be asked to end.
   if (isWindows) return void killTree(pid);
   try {
     process.kill(-pid, signal);
@@ -111,7 +115,7 @@ function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
 }
 
 function killTree(pid: number): Promise<void> {
-  // By its bare name the workspace's own "taskkill" would be run.
+  // With the bare name, a "taskkill" in the workspace would be run instead.
   const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
   return new Promise((resolve) => {
     const killer = spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });

@@ -19,43 +19,49 @@ export interface RequestParts {
   systemPrompt: () => string;
 }
 
-/** The part of the window that is kept free for the answer, unless the answer's own limit is lower. */
+/** The share of the window that is kept free for the answer, unless the answer's own limit is lower. */
 const ANSWER_SHARE = 0.25;
-/** What the results of one answer may take of the rest; a summary and the next results need their place too. */
+/**
+ * The share of the remaining window that the results of one answer may take. A summary and later results need room too.
+ */
 const RESULTS_SHARE = 0.6;
-/** Of the window, for the results of one answer, however long the prompt is. */
+/** The share of the window that the results of one answer always get, however long the prompt is. */
 const SMALLEST_RESULTS_SHARE = 0.1;
-/** How much smaller than a refused request the next one is. */
+/** The size of the next request compared with one that was refused as too long. */
 const SHRINKAGE = 0.7;
 
-/** The row that keeps pictures out of the requests to the model whose service has refused them. */
+/** The type of the history row that keeps refused pictures out of later requests to the same model. */
 const REFUSED_PICTURES = 'refused_pictures';
 
-/** What the next request does without, because the service has refused the last one. */
+/** What the next request leaves out because the service refused the last one. */
 interface Trial {
-  /** Without thoughts from before the last question. */
+  /** Leaves out all thinking from before the last question. */
   isShort?: boolean;
-  /** Without the pictures of these rows. */
+  /** Leaves out the pictures of these rows. */
   pictureRows?: string[];
-  /** Without the thoughts of these rows. */
+  /** Leaves out the thinking of these rows. */
   thinkingRows?: string[];
 }
 
 /**
- * Writes the conversation as requests that the model's service takes. Each begins as the one before it, so that the service
- * needs to read only what is new. What a service refuses is left out from then on.
+ * Writes the conversation as requests that the model's service accepts. Each request begins like the previous one, so
+ * that the service only has to read what is new. Whatever a service has refused is left out from then on.
  */
 export class RequestWriter {
   private readonly parts: RequestParts;
-  /** By model, where its window has shown to be smaller than anybody has said, or the text denser than others. */
+  /**
+   * The window of models for which it proved smaller than stated, or for which the text had more tokens than estimated.
+   */
   private readonly knownWindows = new Map<string, number>();
-  /** The models whose servers refuse thoughts from before the last question. */
+  /** The models whose servers refuse thinking from before the last question. */
   private readonly forgetful = new Set<string>();
-  /** The rows whose thoughts a server has refused even so: they come from another account, for example. */
+  /**
+   * The rows whose thinking a server has refused for other reasons, for example because it comes from another account.
+   */
   private readonly forgottenRows = new Set<string>();
-  /** The context of the last request. */
+  /** The messages of the last request. */
   private written: readonly ContextRow[] = [];
-  /** Until the service takes a request, nobody knows what it has refused. */
+  /** What the current attempt leaves out. Only when the service accepts it is it clear what had been refused. */
   private trial: Trial = {};
   private trials: Trial[] | undefined;
   private triedWindow: number | undefined;
@@ -64,14 +70,14 @@ export class RequestWriter {
     this.parts = parts;
   }
 
-  /** Forgets what the last answer was tried with in vain. */
+  /** Forgets the unsuccessful attempts at the last answer. */
   begin(): void {
     this.trial = {};
     this.trials = undefined;
     this.triedWindow = undefined;
   }
 
-  /** `askedWith` belongs into the answer, if there is one. */
+  /** If `askedWith` is set, it must be stored in the answer. */
   write(model: UsableModel, signal: AbortSignal): { request: ModelRequest; askedWith: string | undefined } {
     const { log, models, systemPrompt } = this.parts;
     const { record } = model;
@@ -102,30 +108,30 @@ export class RequestWriter {
     return { request, askedWith };
   }
 
-  /** How many tokens the next request takes. */
+  /** The size of the next request in tokens. */
   tokens(model: UsableModel | undefined): number {
     return contextTokens(this.rows(model), this.overhead());
   }
 
-  /** The longest answer that the next request asks for. */
+  /** The limit that the next request sets for its answer. */
   outputLimit(model: UsableModel): number | undefined {
     return outputLimitOf(model, this.window(model) - this.tokens(model));
   }
 
-  /** How many tokens a request may take together with its answer, as far as is known. */
+  /** How many tokens a request and its answer may have together, as far as is known. */
   window({ record }: UsableModel): number {
     const known = this.triedWindow ?? this.knownWindows.get(keyOf(record));
     return Math.min(record.contextWindow, known ?? Number.POSITIVE_INFINITY);
   }
 
-  /** After a request of so many tokens that was too long. */
+  /** Called after a request with this many tokens was too long. */
   shrinkWindow(model: UsableModel, tokens: number): void {
     this.triedWindow = Math.floor(Math.min(this.window(model), tokens) * SHRINKAGE);
   }
 
   /**
-   * Has the next request do without something that the service may have refused. Gives false when everything has been
-   * tried. What was left out in vain is there again in the next attempt.
+   * Leaves out the next thing that the service may have refused, and restores what was left out in vain. Returns false
+   * when everything has been tried.
    */
   leaveOutMore({ record }: UsableModel): boolean {
     this.trials ??= this.possibleTrials(record);
@@ -152,7 +158,7 @@ export class RequestWriter {
     ];
   }
 
-  /** Has the requests stay as the service has just taken one. */
+  /** Called when the service has accepted a request: later ones leave out the same things. */
   keep({ record }: UsableModel): void {
     const { isShort, pictureRows, thinkingRows = [] } = this.trial;
     const { provider, id } = record;
@@ -167,7 +173,7 @@ export class RequestWriter {
     return contextRows(this.parts.history.entries, model ? this.resultRoom(model) : Number.POSITIVE_INFINITY);
   }
 
-  /** In characters, for the results of one answer. */
+  /** The room for the results of one answer, in characters. */
   private resultRoom(model: UsableModel): number {
     const window = this.window(model);
     const answer = Math.min(model.record.maxTokens ?? Number.POSITIVE_INFINITY, window * ANSWER_SHARE);
@@ -195,7 +201,7 @@ export class RequestWriter {
   }
 }
 
-/** Newer models of this protocol take their thoughts back only behind exactly what they were asked with. */
+/** Newer models with this protocol accept their thinking only after exactly the same input. */
 function tiesThinking({ api, thinkingKinds }: ModelRecord): boolean {
   return api === 'anthropic-messages' && thinkingKinds?.includes('adaptive') !== false;
 }

@@ -15,7 +15,7 @@ it.each([
   ['what it was asked with', 'tools', question, true],
   ['other tools', 'more tools', question, false],
   ['another message', 'tools', { ...question, content: 'Shorter' }, false],
-])('gives a model that ties its thinking to what came before its thinking back behind %s: %#', (...row) => {
+])('returns its thinking to a model that ties it to what came before, after %s: %#', (...row) => {
   const [, opening, asked, goesBack] = row;
   const answer: Message = {
     role: 'assistant',

@@ -5,24 +5,24 @@ import type { ContextRow } from './model-context.ts';
 import { answersToLastQuestion, isAnswerOf } from './wire/turns.ts';
 
 /**
- * Leaves that thinking in the context that the model gets back: its own, behind which it called a tool. It stays where it
- * was sent for as long as it can, because a service reads a conversation anew from the first change on, and the user pays
+ * Decides which thinking the model gets back: its own, if it led to a tool call. Once sent, thinking stays in the
+ * context as long as possible, because a service has to read everything after the first change again, and the user pays
  * for that.
  */
 
 export interface ThinkingRules {
   model: ModelRecord;
-  /** Whether only what the model has thought since the last question goes back: some servers refuse older thoughts. */
+  /** Whether only the thinking since the last question is returned, because some servers refuse older thinking. */
   isShort: boolean;
   forgottenRows: ReadonlySet<string | undefined>;
   /**
-   * The prompt and the tools, for a model that takes its thinking back only behind exactly what it was asked with. Each of
-   * its answers keeps a hash of that.
+   * The prompt and the tools, if the model accepts its thinking only after exactly the same input. Each of its answers
+   * stores a hash of that input.
    */
   opening: string | undefined;
 }
 
-/** Gives also the hash for the next answer. */
+/** Also returns the hash to store in the next answer. */
 export function returnThinking(
   rows: readonly ContextRow[],
   { model, isShort, forgottenRows, opening }: ThinkingRules,

@@ -1,16 +1,16 @@
 import type { ToolCallPart, ToolResultMessage } from './messages.ts';
 
 /**
- * Fits the results of one answer into the room that the model's window leaves for them. Nothing else decides on it, so a
- * result reads the same in every request.
+ * Fits the results of one answer into the room that the model's window leaves for them. Nothing else influences this,
+ * so a result reads the same in every request.
  */
 
-/** A shorter piece tells nothing beside the note that it is one. */
+/** Shorter pieces would say nothing beyond the note that they were cut. */
 const SHORTEST = 200;
-/** The part of a shortened output that shows how it begins; how it went out says more. */
+/** The share of a shortened output that shows its beginning. Its end usually says more. */
 const HEAD_SHARE = 0.3;
 
-/** Short results stay as they are, and the long ones share what is left. */
+/** Short results stay as they are, and the long ones share the room that is left. */
 export function shortenResults<Row extends { message: ToolResultMessage }>(
   calls: readonly ToolCallPart[],
   rows: Row[],
@@ -40,7 +40,7 @@ function longestFor(lengths: readonly number[], room: number): number {
   return Number.POSITIVE_INFINITY;
 }
 
-/** Whole lines, so that the agent can go on behind them. */
+/** Cuts after a complete line, so that the agent can continue reading from the next one. */
 function startOfFile(text: string, length: number, { arguments: { offset } }: ToolCallPart): string {
   const end = text.lastIndexOf('\n', length - 1) + 1;
   if (end === 0) return `${text.slice(0, length)}\n\n[The line goes on. Read the rest of it with a script.]`;

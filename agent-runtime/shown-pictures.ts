@@ -4,14 +4,14 @@ import type { Message } from './messages.ts';
 import type { ContextRow } from './model-context.ts';
 
 /**
- * Leaves those pictures in the context that the model's service takes, and puts a line of text in the place of every other
- * one: because of a single picture it would refuse the whole conversation, for good.
+ * Decides which pictures stay in the context, and replaces every other one with a line of text. A single picture that
+ * the service doesn't accept would make it refuse the whole conversation, for good.
  */
 
 export interface PictureRules {
-  /** Whether the model sees pictures at all. */
+  /** Whether the model can see pictures at all. */
   isSeen: boolean;
-  /** Finds the data of pictures that are too large for the history. */
+  /** Returns the data of pictures that are too large for the history. */
   dataOf: (part: ImagePart) => string | undefined;
   /** The rows whose pictures the service has refused. */
   refusedRows: ReadonlySet<string | undefined>;
@@ -19,10 +19,10 @@ export interface PictureRules {
 
 type CheckedPicture = ImagePart & { data: string };
 
-/** Services take larger pictures only in requests with few of them. */
+/** Services accept larger pictures only in requests with few of them. */
 const FEW = 20;
 const LONGEST_SIDE_OF_MANY = 2_000;
-/** In characters of Base64, for all pictures of a request. */
+/** The limit for all pictures of a request together, in characters of Base64. */
 const LONGEST_DATA = 16 * 1024 * 1024;
 
 const GONE = note('A picture that is no longer at hand; read its file again');
@@ -51,7 +51,7 @@ function examine(part: ImagePart, { isSeen, dataOf }: PictureRules): CheckedPict
   if (!isSeen) return note('A picture; this model reads text only');
   const data = dataOf(part);
   if (data === undefined) return GONE;
-  // Histories hold whatever a browser called an image.
+  // The history contains whatever a browser called an image, so the type is determined from the data.
   const mimeType = pictureType(Buffer.from(data.slice(0, 16), 'base64'));
   if (!mimeType) return note('A picture of a kind that models do not see. Make a copy as PNG and read that');
   return withinSide({ type: 'image', data, mimeType });
@@ -63,8 +63,8 @@ function withinSide(picture: CheckedPicture, longestSide?: number): CheckedPictu
 }
 
 /**
- * How many of the oldest pictures are too many for one request. The number grows in large steps: each step makes the
- * service read the conversation anew.
+ * Returns how many of the oldest pictures must go to make the request fit. The number grows in large steps, because
+ * each change makes the service read the conversation again.
  */
 function countBeyond(lengths: readonly number[]): number {
   let count = 0;

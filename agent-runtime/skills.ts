@@ -10,7 +10,7 @@ export interface Skill {
   path: string;
 }
 
-/** Reads what a skill file says of itself. A file that can't be read is reported and left out. */
+/** Reads what each skill file says about itself. Files that can't be read are reported and left out. */
 export function readSkills(paths: readonly string[]): Skill[] {
   return paths.flatMap((path) => {
     try {

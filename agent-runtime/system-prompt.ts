@@ -3,7 +3,10 @@ import type { Skill } from './skills.ts';
 
 const OWN_PROMPT = 'You are an agent that works in the folder of its user with the tools at hand.';
 
-/** The host's prompts, then what only the runtime knows: the rules of the active tools and what the skills are for. */
+/**
+ * Joins the host's prompts with what only the runtime knows: the rules of the active tools and the purposes of the
+ * skills.
+ */
 export function buildSystemPrompt(
   prompt: string | undefined,
   appendedPrompt: string,

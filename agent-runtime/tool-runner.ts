@@ -4,7 +4,7 @@ import type { MessageLog } from './message-log.ts';
 import { type AssistantMessage, type ToolCallPart, toolCallsOf } from './messages.ts';
 import { failedOutput, type Toolbox } from './toolbox.ts';
 
-/** How long an aborted tool may take to give a result of its own. */
+/** How long an aborted tool may take to return a result of its own. */
 const GRACE_MS = 2_000;
 
 export interface Answer {
@@ -13,14 +13,17 @@ export interface Answer {
   faults: Map<string, string>;
 }
 
-/** Runs the tool calls of an answer, one after the other. Each gets a result, whether it ran or not. */
+/** Runs the tool calls of an answer, one after the other. Each call gets a result, whether it ran or not. */
 export class ToolRunner {
   private readonly toolbox: Toolbox;
   private readonly log: MessageLog;
   private readonly announce: (event: JsonRecord) => void;
   private readonly hasNewMessage: () => boolean;
 
-  /** `hasNewMessage` tells that the user wants something else than what has not begun yet. */
+  /**
+   * `hasNewMessage` returns true when the user has written something new. Calls that haven't started yet are then
+   * skipped.
+   */
   constructor(toolbox: Toolbox, log: MessageLog, announce: (event: JsonRecord) => void, hasNewMessage: () => boolean) {
     this.toolbox = toolbox;
     this.log = log;
@@ -66,7 +69,7 @@ export class ToolRunner {
   }
 }
 
-/** A tool that does not heed the signal is left behind. */
+/** A tool that ignores the signal is abandoned. */
 async function withinGrace(running: Promise<ToolOutput>, signal: AbortSignal): Promise<ToolOutput> {
   let timer: NodeJS.Timeout | undefined;
   let startTimer = () => {};

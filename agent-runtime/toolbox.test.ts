@@ -22,12 +22,12 @@ async function call(input: object): Promise<string> {
   return content.map((block) => ('text' in block ? block.text : '')).join('');
 }
 
-test('arguments that a model has packed into texts arrive as what they stand for', async () => {
+test('arguments that a model has packed into texts are unpacked', async () => {
   const packed = { mode: 'fast', scene: '{"layers": "[1, \\"2\\"]"}' };
   expect(JSON.parse(await call(packed))).toEqual({ mode: 'fast', scene: { layers: [1, 2] } });
 });
 
-test('a refusal says what would fit', async () => {
+test('a refusal says which arguments would fit', async () => {
   expect(await call({ mode: 'slow', speed: 1 })).toContain('allowed values: fast, exact');
   expect(await call({ mode: 'fast', speed: 1 })).toContain('additional properties: speed');
   expect(await call({ mode: 'fast', scene: 'all' })).toContain('arguments/scene must be object');

@@ -4,7 +4,10 @@ import type { ToolCall, ToolDefinition, ToolOutput, ToolState } from '../contrac
 import { messageOf } from '../node/failure.ts';
 import type { ToolCallPart } from './messages.ts';
 
-/** Every tool of the conversation. A call never throws: whatever goes wrong is a result that the model can read. */
+/**
+ * All tools of the conversation. Running one never throws: whatever goes wrong becomes a result that the model can
+ * read.
+ */
 export class Toolbox {
   private readonly tools = new Map<string, RegisteredTool>();
   private readonly changed: () => void;
@@ -14,7 +17,7 @@ export class Toolbox {
     this.changed = changed;
   }
 
-  /** Gives false when the name is taken; the first owner keeps it. */
+  /** Returns false if the name is taken. The first owner keeps it. */
   register(definition: ToolDefinition, sourcePath: string): boolean {
     if (this.tools.has(definition.name)) return false;
     this.tools.set(definition.name, { definition, sourcePath, isActive: true, validate: undefined });
@@ -63,7 +66,10 @@ export class Toolbox {
     }
   }
 
-  /** Converts texts that stand for numbers, lists and the like, which many models send, and tells what still does not fit. */
+  /**
+   * Converts texts that should be numbers, lists and the like, which many models send, and returns what still doesn't
+   * fit.
+   */
   private async findFault(tool: RegisteredTool, input: JsonRecord): Promise<string | undefined> {
     this.validator ??= import('ajv').then(({ Ajv }) => new Ajv({ strict: false, allErrors: true, coerceTypes: true }));
     tool.validate ??= (await this.validator).compile(tool.definition.parameters);
@@ -77,7 +83,7 @@ export class Toolbox {
   }
 }
 
-/** Puts the object or the list in the place of the text that holds it as JSON. Gives false where there is none. */
+/** Replaces a text that contains JSON with the object or list in it. Returns false if the text contains none. */
 function unpack(input: JsonRecord, pointer: string): boolean {
   const names = pointer.split('/').map((name) => name.replaceAll('~1', '/').replaceAll('~0', '~'));
   const last = names.pop() ?? '';

@@ -10,15 +10,18 @@ import { LimitedText } from './output-limit.ts';
 
 const PROGRESS_INTERVAL_MS = 250;
 const PROGRESS_CHARACTERS = 8_000;
-/** What still holds the output when the command has ended is background work; it gets this long to finish its words. */
+/**
+ * A process that still holds the output after the command has ended runs in the background. It gets this long to finish
+ * what it is printing.
+ */
 const QUIET_MS = 150;
 const LAST_WORDS_MS = 1_000;
-/** Timers can't wait any longer, and models that think in milliseconds come near it. */
+/** Timers can't wait any longer, and models that think in milliseconds do ask for such limits. */
 const LONGEST_LIMIT_MS = 2 ** 31 - 1;
 
 /**
- * The passwords of the host, the tokens of its services and the keys of the model providers: what a command prints
- * goes to the model's server, whoever runs it, and into the conversation's file.
+ * The host's passwords, the tokens of its services and the keys of the model providers. Whatever a command prints goes
+ * to the model's server and into the conversation's file, so commands don't get these variables.
  */
 const SECRET_NAMES = new RegExp(
   `^(BRELK_(\\w+_TOKEN|USER|PASS|COOKIE_SECRET)|${BUILTIN_PROVIDERS.map(({ keyVariable }) => keyVariable).join('|')})$`,
@@ -29,7 +32,7 @@ export function bashTool(cwd: string): ToolDefinition {
   return {
     name: 'bash',
     description:
-      'Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its begin and end. The command has no input and no terminal. Start servers and other endless programs in the background with "&"; they end with the conversation.',
+      'Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its beginning and its end. The command has no input and no terminal. Start servers and other endless programs in the background with "&"; they end with the conversation.',
     parameters: {
       type: 'object',
       properties: {
@@ -49,7 +52,7 @@ export function bashTool(cwd: string): ToolDefinition {
 async function runCommand({ input, signal, progress }: ToolCall, cwd: string): Promise<ToolOutput> {
   assertWorkspace(cwd);
   const output = new LimitedText();
-  // One stream for both outputs keeps their lines in order.
+  // With one stream for both outputs, their lines stay in order.
   const child = startGroup(bashPath(), ['-c', `exec 2>&1; ${String(input.command)}`], {
     cwd,
     env: commandEnvironment(),
@@ -113,19 +116,19 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
     clearInterval(report);
     clearTimeout(limit);
     signal.removeEventListener('abort', stop);
-    // Background work may go on writing; with its output closed it would fail.
+    // Background processes may go on writing, and would fail if their output were closed.
     for (const { stream } of streams) stream.removeAllListeners('data').resume();
   }
 }
 
-/** A terminal shows only the last state of a line that a progress display writes again and again. */
+/** Like a terminal, shows only the last state of a line that a progress display keeps overwriting. */
 function asShown(output: string): string {
   return output.replace(/^[^\n]*\r(?=[^\r\n])/gm, '');
 }
 
 function commandEnvironment(): NodeJS.ProcessEnv {
   const variables = Object.entries(process.env).filter(([name]) => !SECRET_NAMES.test(name));
-  // Python on Windows would take files and pipes for the system's older encoding.
+  // Without this, Python on Windows would expect files and pipes in the system's older encoding.
   return { PYTHONUTF8: '1', ...Object.fromEntries(variables) };
 }
 
@@ -135,11 +138,12 @@ function bashPath(): string {
   const programs = [ProgramFiles, olderPrograms, LocalAppData, LocalAppData && join(LocalAppData, 'Programs')];
   const folders = [
     ...programs.map((folder) => folder && join(folder, 'Git', 'bin')),
-    // Git puts only its own command on the path, in the folder beside.
+    // Git adds only the folder of its own command to the path. Bash is in the `bin` folder beside it.
     ...(PATH ?? '').split(delimiter).flatMap((folder) => [folder, folder && join(folder, '..', 'bin')]),
   ];
   const found = folders
-    // A relative one would lead into the workspace, and the system's own bash belongs to a Linux that sees other files.
+    // A relative folder would lead into the workspace, and the system's own bash belongs to a Linux subsystem that sees
+    // other files.
     .filter((folder) => folder && isAbsolute(folder) && !/system32|windowsapps/i.test(folder))
     .map((folder) => join(folder ?? '', 'bash.exe'))
     .find((file) => existsSync(file));

@@ -32,7 +32,7 @@ export function editTool(cwd: string): ToolDefinition {
   };
 }
 
-/** Models write plain line ends whatever the file has, so these are no part of the comparison. */
+/** Models write plain line ends whatever the file has, so the comparison ignores the difference. */
 function findOnce(text: string, oldText: string): { start: number; end: number } {
   const searched = plain(text);
   const wanted = plain(oldText);
@@ -50,7 +50,7 @@ function findOnce(text: string, oldText: string): { start: number; end: number }
   return { start: positionIn(text, start), end: positionIn(text, start + wanted.length) };
 }
 
-/** Where the text itself has what stands at `plainPosition` once its line ends are plain. */
+/** Converts a position in the text with plain line ends to the position in the original text. */
 function positionIn(text: string, plainPosition: number): number {
   let position = plainPosition;
   for (
@@ -63,7 +63,7 @@ function positionIn(text: string, plainPosition: number): number {
   return position;
 }
 
-/** Where the same lines stand with other blanks: the usual reason why a piece is not found. */
+/** Looks for the same lines with different white space, which is the usual reason why a piece isn't found. */
 function similarPlace(text: string, wanted: string): string {
   const lines = text.split('\n');
   const bare = lines.map(withoutBlanks);
@@ -81,7 +81,7 @@ function withoutBlanks(line: string): string {
   return line.replace(/\s+/g, '');
 }
 
-/** Whether the line at the position ends that way, or the one before when it is the last. */
+/** Whether the line at the position ends in the Windows way. For the last line, the one before decides. */
 function hasWindowsLineEnds(text: string, position: number): boolean {
   const next = text.indexOf('\n', position);
   return text[(next < 0 ? text.lastIndexOf('\n') : next) - 1] === '\r';

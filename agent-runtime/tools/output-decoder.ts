@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { encodingOf } from '../../contracts/text-encoding.ts';
 
-/** Blanks, line ends and commas lie below it, and no byte of a longer character does, in either encoding. */
+/** Spaces, line ends and commas are below this value, and no byte of a multi-byte character is, in either encoding. */
 const FIRST_INNER_BYTE = 0x30;
 const LONGEST_WORD = 4_096;
 const LONGEST_CHARACTER = 4;
@@ -10,8 +10,8 @@ const LINE_FEED = 0x0a;
 const gb18030 = new TextDecoder('gb18030', { fatal: true, ignoreBOM: true });
 
 /**
- * Turns the output of a command into text as it comes, line by line: most programs write UTF-8, but those of a Chinese
- * Windows, and older tables anywhere, are in GB18030.
+ * Decodes the output of a command as it arrives, line by line. Most programs write UTF-8, but programs on a Chinese
+ * Windows, and older tables anywhere, use GB18030.
  */
 export class OutputDecoder {
   private rest: Buffer = Buffer.alloc(0);
@@ -19,13 +19,13 @@ export class OutputDecoder {
   add(bytes: Buffer): string {
     const all = Buffer.concat([this.rest, bytes]);
     const word = all.subarray(all.findLastIndex((byte) => byte < FIRST_INNER_BYTE) + 1);
-    // Whatever can be read already is shown at once.
+    // Everything that can already be decoded is shown at once.
     const readable = isUtf8(word) ? word.length : word.length > LONGEST_WORD ? wholeCharacters(word) : 0;
     this.rest = word.subarray(readable);
     return decode(all.subarray(0, all.length - this.rest.length));
   }
 
-  /** What is left when nothing more comes. */
+  /** Returns the rest once nothing more will arrive. */
   end(): string {
     const { rest } = this;
     this.rest = Buffer.alloc(0);
@@ -33,7 +33,7 @@ export class OutputDecoder {
   }
 }
 
-/** How many bytes there are up to the end of the last character that is complete. */
+/** Returns the length up to the end of the last complete character. */
 function wholeCharacters(word: Buffer): number {
   const ends = Array.from({ length: LONGEST_CHARACTER }, (_, missing) => word.length - missing);
   const endIn = (isWhole: (bytes: Buffer) => boolean) => ends.find((end) => isWhole(word.subarray(0, end)));
@@ -53,12 +53,12 @@ function decode(bytes: Buffer): string {
 
 function decodeLine(line: Buffer): string {
   if (isUtf8(line)) return line.toString('utf8');
-  // UTF-8 that is cut in a character often reads as whole characters of the older kind.
+  // UTF-8 that is cut inside a character can often be read as complete GB18030 characters.
   const older = line.at(-1) === LINE_FEED ? decodeOlder(line) : undefined;
   return older ?? new TextDecoder(encodingOf(line) ?? 'utf-8', { ignoreBOM: true }).decode(line);
 }
 
-/** Nothing for what isn't whole in it. */
+/** Returns nothing if the bytes aren't complete characters of the older encoding. */
 function decodeOlder(bytes: Buffer): string | undefined {
   if (bytes.includes(0)) return undefined;
   try {

@@ -1,14 +1,14 @@
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 
-/** What a model gets to read of one tool result; the workbench shows no more either. */
+/** How much of one tool result a model can read. The workbench shows no more either. */
 const LONGEST_OUTPUT = 50_000;
-/** What a tool may give of a text, so that its own notes on it still fit. */
+/** How much of a text a tool may return, so that its own notes still fit. */
 export const LONGEST_TEXT = LONGEST_OUTPUT - 200;
 
-/** The begin of a long output says what it is about, and its end how it went out. */
+/** The beginning of a long output says what it is about, and the end says how it went. */
 const HEAD = 10_000;
 
-/** Collects an output of any length and keeps its begin and its end. */
+/** Collects output of any length and keeps its beginning and its end. */
 export class LimitedText {
   private head = '';
   private tail = '';
@@ -19,7 +19,7 @@ export class LimitedText {
     const room = HEAD - this.head.length;
     this.head += text.slice(0, room);
     this.tail += text.slice(room);
-    // Cut in large steps, or every short piece would copy the whole tail.
+    // Cutting in large steps avoids copying the whole tail for every short piece.
     if (this.tail.length > 2 * LONGEST_TEXT) this.tail = this.tail.slice(-LONGEST_TEXT);
   }
 
@@ -30,13 +30,13 @@ export class LimitedText {
     return `${this.head}\n\n[… ${omitted} characters omitted …]\n\n${this.tail.slice(-room)}`;
   }
 
-  /** The last `maximum` characters. */
+  /** Returns the last characters, at most `maximum`. */
   end(maximum: number): string {
     return (this.head + this.tail).slice(-maximum);
   }
 }
 
-/** The parts with all their texts together within the limit. */
+/** Shortens the texts of all parts so that together they stay within the limit. */
 export function limitOutput(content: (TextPart | ImagePart)[]): (TextPart | ImagePart)[] {
   let room = LONGEST_OUTPUT;
   return content.map((part) => {

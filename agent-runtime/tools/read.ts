@@ -8,7 +8,7 @@ import { resolvePath } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';
 
 const SAMPLE_BYTES = 256 * 1024;
-/** Nearly every text of other Asian encodings can be read as one of this, too. */
+/** Nearly every text in another Asian encoding can be decoded as GB18030 too. */
 const GUESS =
   'Not in UTF-8: read as GB18030, which is a guess. If it makes no sense, read the file with a script that names another encoding, such as Big5, Shift-JIS or EUC-KR.';
 
@@ -45,7 +45,7 @@ export function readTool(cwd: string, seesPictures: () => boolean): ToolDefiniti
 async function regularFile(path: string) {
   const status = await stat(path);
   if (status.isDirectory()) throw new Error(`${path} is a folder. List it with "ls".`);
-  // A pipe or a device may have no end.
+  // A pipe or a device may never end.
   if (!status.isFile()) throw new Error(`${path} is not a regular file`);
   return status;
 }
@@ -60,7 +60,7 @@ async function startOf(path: string): Promise<Buffer> {
   }
 }
 
-/** Whether there is nothing but line ends and the like among the signs that no text has. */
+/** Whether the bytes contain no control characters other than those found in texts, such as line ends. */
 function isPrintable(bytes: Buffer): boolean {
   return !/[^\t\n\f\r\x1b\x20-\xff]/.test(bytes.toString('latin1'));
 }
@@ -80,7 +80,7 @@ async function readPicture(path: string, size: number, mimeType: string, isSeen:
   };
 }
 
-/** Reads no further than it needs to: a table may have gigabytes. */
+/** Reads only as far as necessary, because a table may have gigabytes. */
 async function readLines(path: string, encoding: TextEncoding, first: number, count: number): Promise<ToolOutput> {
   const decoder = new TextDecoder(encoding);
   let text = '';

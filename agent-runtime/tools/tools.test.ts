@@ -53,7 +53,7 @@ describe('read', () => {
     ],
     ['a picture', Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex'), {}, /picture\|image\/png$/],
     ['nothing', '', {}, '[Empty file]'],
-  ])('gives %s', async (what, content, input, expected) => {
+  ])('returns %s', async (what, content, input, expected) => {
     const path = join(folder, what.replaceAll(' ', '-'));
     writeFileSync(path, content);
     const { isError, text } = await call('read', { path, ...input });
@@ -70,7 +70,7 @@ describe('read', () => {
     ['small.zip', 'a binary file'],
     ['wide.png', 'has 9000 × 1 pixels. Make a smaller copy'],
     ['heavy.png', 'has 4000000 bytes. Make a smaller copy'],
-  ])('says why it can not read %s', async (path, reason) => {
+  ])("says why it can't read %s", async (path, reason) => {
     writeFileSync(join(folder, 'café.txt'), 'caf\xe9\n', 'latin1');
     writeFileSync(join(folder, 'small.zip'), 'PK\x03\x04\xe9\n', 'latin1');
     writeFileSync(join(folder, 'wide.png'), pngOf(9_000, 1));
@@ -89,15 +89,18 @@ describe('edit', () => {
   it.each([
     ['a\r\nb\r\nc\r\n', 'a\nb', '$&\nx', '$&\r\nx\r\nc\r\n'],
     ['mixed\nab\r\nc\r\nd', 'b\nc\n', 'x\ny\n', 'mixed\nax\r\ny\r\nd'],
-  ])('replaces a piece that stands there once, in the file’s own line ends: %j', async (before, old, text, after) => {
-    expect(await edit(before, old, text)).toMatchObject({ isError: false, after });
-  });
+  ])(
+    'replaces a piece that occurs exactly once, using the file’s own line ends: %j',
+    async (before, old, text, after) => {
+      expect(await edit(before, old, text)).toMatchObject({ isError: false, after });
+    },
+  );
 
   it.each([
     ['a\na\n', 'a', 'at lines 1, 2'],
     ['  if (x) {\n\ty();\n', 'if (x) {\n  y();', 'From line 1 on it stands with other blanks:\n  if (x) {\n\ty();'],
     ['a', 'b', 'Read the file again'],
-  ])('changes nothing when %j does not hold %j once', async (before, oldText, reason) => {
+  ])('changes nothing if %j does not contain %j exactly once', async (before, oldText, reason) => {
     expect(await edit(before, oldText, 'new')).toMatchObject({
       isError: true,
       text: expect.stringContaining(reason),
@@ -106,7 +109,7 @@ describe('edit', () => {
   });
 });
 
-it('write keeps links and permissions, and makes folders', async () => {
+it('write keeps links and permissions, and creates folders', async () => {
   writeFileSync(join(folder, 'script.sh'), 'old');
   chmodSync(join(folder, 'script.sh'), 0o750);
   symlinkSync('script.sh', join(folder, 'link'));
@@ -140,7 +143,7 @@ describe('bash', () => {
     ],
     ['a text that was cut in a character', { command: "printf '中文' | head -c 4" }, false, '中\ufffd'],
     ['a command that leaves work behind', { command: 'sleep 2 & yes | head -n 100000 >&2' }, false, /y$/],
-  ])('gives %s', async (_what, input, isError, expected) => {
+  ])('returns %s', async (_what, input, isError, expected) => {
     const result = await call('bash', input);
     expect(result.isError).toBe(isError);
     if (typeof expected === 'string') expect(result.text).toBe(expected);
@@ -148,7 +151,7 @@ describe('bash', () => {
   });
 });
 
-it('makes nothing at the place of a workspace that was moved away', async () => {
+it('creates nothing in the place of a workspace that was moved away', async () => {
   renameSync(folder, `${folder}-moved`);
   const answers = [
     await call('write', { path: 'new.md', content: '' }),

@@ -8,10 +8,10 @@ import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protoc
 import { askInForms } from './thinking-forms.ts';
 import { answersToLastQuestion, callIdsFor, ownAnswers, toolName, turnsOf, type UserTurn } from './turns.ts';
 
-/** In tokens. The server insists on a limit. */
+/** In tokens. The server requires a limit. */
 const ASSUMED_OUTPUT_LIMIT = 16_384;
 
-/** "anthropic-messages": POST `<baseUrl>/messages`, with the version in the path also where the address leaves it out. */
+/** "anthropic-messages": POST `<baseUrl>/messages`. If the address contains no version, it is added to the path. */
 export const anthropicMessages: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
   assumedOutputLimit: ASSUMED_OUTPUT_LIMIT,
@@ -20,7 +20,7 @@ export const anthropicMessages: WireProtocol = {
   ask,
 };
 
-/** In tokens. The server thinks at least this long when it is asked to think at all. */
+/** In tokens. If the server is asked to think at all, it requires at least this much. */
 const SHORTEST_THINKING = 1_024;
 const THINKING_BUDGETS = new Map([
   ['low', 4_096],
@@ -29,8 +29,8 @@ const THINKING_BUDGETS = new Map([
 ]);
 
 /**
- * What stands before it is read from the server's memory the next time. The server looks for an earlier mark no further
- * than some twenty parts back, which a few calls at once fill.
+ * Everything before this mark is cached by the server for the next request. The server looks for an earlier mark only
+ * about twenty parts back, and a few simultaneous calls can fill those.
  */
 const CACHED = { cache_control: { type: 'ephemeral' } };
 
@@ -72,7 +72,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
       stopReason = delta?.stop_reason ?? stopReason;
       if (stopReason === 'refusal') throw refusal(asRecord(delta?.stop_details)?.explanation);
       const counts = Object.entries(asRecord(event.usage) ?? {});
-      // What it has counted before may come as null now.
+      // A value that was counted before may be null in this event.
       usage = { ...usage, ...Object.fromEntries(counts.filter(([, count]) => count !== null)) };
     } else if (event.type === 'message_stop') {
       return answerEnd(stopReason, usage);
@@ -115,7 +115,7 @@ function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
 function requestBody(request: ModelRequest, outputLimit: number, thinkingForm: JsonRecord): JsonRecord {
   const { model, system, thinkingLevel, tools } = request;
   const kind = asRecord(thinkingForm.thinking)?.type;
-  // With nothing said about it from the beginning, the model thinks on as it is used to.
+  // If the request doesn't mention thinking, the model does what it does by default.
   const isThinking = kind === undefined ? thinkingLevel === 'off' : kind !== 'disabled';
   return {
     model: model.id,
@@ -152,7 +152,7 @@ function thinkingForms({ model, messages, thinkingLevel }: ModelRequest, outputL
   return kinds.includes('adaptive') ? [adaptive(thinkingLevel), ...enabled] : enabled;
 }
 
-/** Within a budget the server only thinks on when the work on the last question began with thinking. */
+/** With a budget, the server continues to think only if the work on the last question began with thinking. */
 function canThinkOn(model: ModelRecord, messages: readonly Message[]): boolean {
   const [first] = answersToLastQuestion(messages);
   return first === undefined || (ownAnswers(model, messages).has(first) && isSealed(first.content[0]));
@@ -162,7 +162,7 @@ function isSealed(part: AssistantMessage['content'][number] | undefined): boolea
   return part?.type === 'thinking' && part.signature !== undefined;
 }
 
-/** A server that is not to think refuses what it has thought about the last question, though nothing older. */
+/** If thinking is off, the server refuses thinking since the last question, but accepts older thinking. */
 function requestMessages({ model, messages }: ModelRequest, isThinking: boolean): JsonRecord[] {
   const callId = callIdsFor(model, messages);
   const withThinking = ownAnswers(model, messages);
@@ -192,7 +192,7 @@ function userBlocks({ results, parts }: UserTurn, callId: (callId: string) => st
   ];
 }
 
-/** Texts without a word are refused. */
+/** The server refuses blank texts. */
 function contentBlocks(parts: readonly (TextPart | ImagePart)[]): JsonRecord[] {
   return parts.flatMap((part): JsonRecord[] => {
     if (part.type === 'text') return part.text.trim() === '' ? [] : [{ type: 'text', text: part.text }];
@@ -205,7 +205,7 @@ function answerBlocks(
   callId: (callId: string) => string,
   withThinking: boolean,
 ): JsonRecord[] {
-  // Thinking that led to nothing is refused at the end of an answer.
+  // The server refuses an answer that ends with thinking.
   const end = content.findLastIndex((part) => part.type !== 'thinking') + 1;
   return content.slice(0, end).flatMap((part): JsonRecord[] => {
     if (part.type === 'text') return contentBlocks([part]);

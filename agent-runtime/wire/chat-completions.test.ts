@@ -112,7 +112,7 @@ it('sends a conversation in the order that servers insist on', async () => {
   ]);
 });
 
-it('leaves out of the history what this server would refuse again with every request', async () => {
+it('leaves out of the history what this server would refuse with every request', async () => {
   const call = { type: 'toolCall' as const, id: 'own', serverId: 'of-the-server', name: 'bash<|end|>', arguments: {} };
   const thinking = { type: 'thinking' as const, thinking: 'Hm.', field: 'reasoning' };
   server.play([{ text: 'Yes.' }]);

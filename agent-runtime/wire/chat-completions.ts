@@ -7,7 +7,9 @@ import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protoc
 import { askInForms } from './thinking-forms.ts';
 import { callIdsFor, dataUrl, ownAnswers, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
-/** "openai-completions": POST `<baseUrl>/chat/completions`, which nearly every model server speaks, local ones too. */
+/**
+ * "openai-completions": POST `<baseUrl>/chat/completions`. Nearly every model server speaks it, local ones included.
+ */
 export const chatCompletions: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
   headers: bearer,
@@ -15,7 +17,7 @@ export const chatCompletions: WireProtocol = {
   ask,
 };
 
-/** Servers give their reasoning one of these names. */
+/** Servers send their reasoning under one of these names. */
 const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
 
 function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
@@ -75,8 +77,8 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
 }
 
 /**
- * Numbers the calls of one answer. Most servers number them; some leave the number out or give every call a 0, and then
- * another id beside a name begins a new call.
+ * Numbers the tool calls of one answer. Most servers number them themselves. Some leave the number out or send 0 for
+ * every call; with them, a name together with a different id starts a new call.
  */
 class CallIndex {
   private readonly calls: { number: unknown; id: string | undefined }[] = [];
@@ -103,7 +105,8 @@ function readUsage(value: unknown): Usage | undefined {
 
 function requestBody(request: ModelRequest): JsonRecord {
   const { model, outputLimit, system, tools } = request;
-  // The protocol's inventor renamed this member, and refuses the name that all others know.
+  // The inventor of the protocol renamed this member and refuses the old name, which is the only one that all others
+  // know.
   const limitName = model.baseUrl.startsWith('https://api.openai.com/') ? 'max_completion_tokens' : 'max_tokens';
   return {
     model: model.id,
@@ -130,7 +133,7 @@ function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
   });
 }
 
-/** Some servers want the reasoning behind a tool call back until the task is done, and refuse it afterwards. */
+/** Some servers need the reasoning behind a tool call back until the task is done, and refuse it afterwards. */
 function assistantMessage(
   message: AssistantMessage,
   callId: (callId: string) => string,
@@ -157,7 +160,7 @@ function assistantMessage(
   };
 }
 
-/** A plain text where it can be one: not every server knows lists. */
+/** Uses a plain text whenever possible, because not every server understands lists. */
 function userContent(parts: (TextPart | ImagePart)[]): string | JsonRecord[] {
   if (parts.every((part) => part.type === 'text')) return parts.map((part) => part.text).join('\n\n');
   return parts.map((part) =>

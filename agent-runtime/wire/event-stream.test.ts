@@ -28,12 +28,12 @@ it.each([
   [200, ': at work\n\n', /closed/, true],
   [429, '{"error":{"code":"insufficient_quota","message":"Check your plan"}}', /429.*Check your plan/, false],
   [429, '{"error":{"code":"rate_limit_exceeded","message":"Slow down"}}', /429.*Slow down/, true],
-])('says what a server without an answer says: %i %j', async (status, body, message, isTemporary) => {
+])('reports what a server says instead of an answer: %i %j', async (status, body, message, isTemporary) => {
   const ask = await serve((_request, response) => response.writeHead(status).end(body));
   await expect(ask().next()).rejects.toMatchObject({ message: expect.stringMatching(message), isTemporary });
 });
 
-it('keeps the connection for the next request when the reader is content with the last event', async () => {
+it('keeps the connection for the next request when the reader stops at the last event', async () => {
   const connections = new Set<unknown>();
   const ask = await serve((request, response) => {
     connections.add(request.socket);
@@ -41,7 +41,7 @@ it('keeps the connection for the next request when the reader is content with th
   });
   for (let round = 0; round < 3; round += 1) {
     for await (const event of ask()) if (event.isLast) break;
-    // The server's end has come in when the connection stands ready again.
+    // Once the connection is free again, the server's answer has been read to its end.
     await expect.poll(() => Object.keys(globalAgent.freeSockets)).toHaveLength(1);
   }
   expect(connections.size).toBe(1);

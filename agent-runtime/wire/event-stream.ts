@@ -5,23 +5,25 @@ import { failureCode } from '../../node/failure.ts';
 import { ModelFailure } from './model-failure.ts';
 
 /**
- * Posts a JSON body and gives the records of the server's event stream, one by one. Nothing here gives up on a slow
- * server: a local model may read a long conversation for many minutes before its first word. A connection that has died
- * is found by the system's own probes.
+ * Posts a JSON body and yields the records of the server's event stream one by one. There is no time limit here,
+ * because a local model may read a long conversation for many minutes before its first word. The system's own probes
+ * detect a dead connection.
  */
 
 const PROBE_AFTER_MS = 30_000;
 const LONGEST_ERROR_BODY = 64 * 1024;
 const LONGEST_ERROR_TEXT = 2_000;
-/** Servers that want no key are often given a letter, which also stands in the middle of other words. */
+/**
+ * For servers that need no key, people often enter a single letter. Removing it from messages would damage other words.
+ */
 const SHORTEST_REAL_KEY = 8;
 const END = '[DONE]';
-/** How long the rest of an answer may take to come in before its connection is given up. */
+/** How long the rest of an answer may take to arrive before its connection is closed. */
 const LONGEST_REST_MS = 1_000;
 
 export interface EventStreamRequest {
   url: string;
-  /** Beside those of every request; one of them carries the key. */
+  /** Headers in addition to those of every request. One of them carries the key. */
   headers: Record<string, string>;
   apiKey: string | undefined;
   body: JsonRecord;
@@ -48,7 +50,10 @@ export async function* postForEvents(request: EventStreamRequest): AsyncGenerato
   }
 }
 
-/** Read to its end, a connection serves the next request too. The reader of the events doesn't wait for that. */
+/**
+ * Reads the response to its end, so that the connection can serve the next request too. The reader of the events
+ * doesn't wait for this.
+ */
 function readRest(response: IncomingMessage): void {
   if (response.readableEnded) return;
   const timer = setTimeout(() => response.destroy(), LONGEST_REST_MS);
@@ -58,7 +63,7 @@ function readRest(response: IncomingMessage): void {
 
 function post(options: EventStreamRequest): Promise<IncomingMessage> {
   const { url, body, signal } = options;
-  // Half a character, where a long text was cut, is refused by many servers, and would be again with every request.
+  // Cutting a long text can leave half a character. Many servers refuse that, and would do so with every later request.
   const text = Buffer.from(
     JSON.stringify(body, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value)),
   );
@@ -73,7 +78,7 @@ function post(options: EventStreamRequest): Promise<IncomingMessage> {
     const request = send(url, { method: 'POST', headers, signal }, resolve);
     request.setSocketKeepAlive(true, PROBE_AFTER_MS);
     request.on('error', (error) => {
-      // The server had just closed the connection that was kept from the request before.
+      // The connection was kept from the previous request, and the server had just closed it.
       if (request.reusedSocket && failureCode(error) === 'ECONNRESET') resolve(post(options));
       else reject(error);
     });
@@ -81,12 +86,12 @@ function post(options: EventStreamRequest): Promise<IncomingMessage> {
   });
 }
 
-/** How most servers want their key. */
+/** Returns the header in which most servers expect their key. */
 export function bearer(apiKey: string | undefined): Record<string, string> {
   return apiKey === undefined ? {} : { authorization: `Bearer ${apiKey}` };
 }
 
-/** The `data` of each event. A body without any is no answer, and says what is wrong. */
+/** Yields the `data` of each event. A body without any events isn't an answer and says what is wrong. */
 async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let held = '';
@@ -111,7 +116,7 @@ async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
 function noEvents(text: string): ModelFailure {
   const body = text.trim();
   const lines = body.split('\n');
-  // A server that only said that it is at work, and then went away.
+  // The server only sent signs of life and then closed the connection.
   if (body !== '' && lines.every((line) => /^(?::|event:|id:|retry:|\s*$)/.test(line))) return ModelFailure.cutOff();
   const answer = parseJsonRecord(body);
   if (answer) return streamFailure(answer.error ?? answer);
@@ -133,7 +138,7 @@ function parseEvent(data: string): JsonRecord {
   return event ?? {};
 }
 
-/** A failure that the server tells in place of an answer or in its middle. */
+/** Turns an error that the server sends instead of an answer, or in the middle of one, into a failure. */
 export function streamFailure(error: unknown): ModelFailure {
   const kinds = kindsOf(error);
   const text = (errorText({ error }) ?? JSON.stringify(error)).slice(0, LONGEST_ERROR_TEXT);
@@ -146,13 +151,13 @@ export function streamFailure(error: unknown): ModelFailure {
   });
 }
 
-/** Some servers name an error by a number and some by a word. */
+/** Some servers identify an error by a number, others by a word. */
 function kindsOf(error: unknown): unknown[] {
   const { code, type, status } = asRecord(error) ?? {};
   return [code, type, status].filter((kind) => kind !== undefined && kind !== null && kind !== 'error');
 }
 
-/** Servers refuse with the same status who asks too fast and who has nothing left to pay with. */
+/** Servers use the same status for too many requests and for an account without credit. */
 function isUsedUp(kinds: readonly unknown[]): boolean {
   return /insufficient_(quota|balance|credit)|exceeded_current_quota|billing/i.test(kinds.join(' '));
 }
@@ -161,7 +166,7 @@ async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const status = response.statusCode ?? 0;
   const text = await startOfBody(response);
   const body = parseJsonRecord(text);
-  // Proxies answer with pages of their own.
+  // Proxies answer with HTML pages of their own.
   const detail = body ? errorText(body) : text.trimStart().startsWith('<') ? undefined : text.trim();
   const reason = response.statusMessage || STATUS_CODES[status];
   const parts = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, detail?.slice(0, LONGEST_ERROR_TEXT)];
@@ -196,7 +201,7 @@ function isTemporaryStatus(status = 0): boolean {
   return status === 408 || status === 429 || (status >= 500 && status <= 599);
 }
 
-/** Either seconds or a date. */
+/** The header contains either seconds or a date. */
 function retryAfter(header: string | undefined): number | undefined {
   if (header === undefined) return undefined;
   const seconds = Number(header);
@@ -204,7 +209,7 @@ function retryAfter(header: string | undefined): number | undefined {
   return Number.isNaN(delay) ? undefined : Math.max(0, delay);
 }
 
-/** Servers may repeat the key that they refuse, and the message goes to the history and to every client. */
+/** Servers may quote the key that they refuse, and the message goes to the history and to every client. */
 function withoutKey(error: unknown, apiKey: string | undefined): ModelFailure {
   const failure = error instanceof ModelFailure ? error : networkFailure(error);
   if (apiKey === undefined || apiKey === '') return failure;
@@ -215,9 +220,9 @@ function withoutKey(error: unknown, apiKey: string | undefined): ModelFailure {
 }
 
 function networkFailure(error: unknown): ModelFailure {
-  // A name with several addresses gives one error for each, and no text of its own.
+  // If a host name has several addresses, there is one error for each, and the error around them has no text.
   const cause = error instanceof AggregateError ? error.errors[0] : error;
   const message = cause instanceof Error && cause.message !== '' ? cause.message : String(cause);
-  // An address or a key that can't be sent at all will not work later either.
+  // If the address or the key is malformed, trying again won't help.
   return new ModelFailure(`Network error: ${message}`, { isTemporary: !(cause instanceof TypeError), cause });
 }

@@ -26,8 +26,8 @@ import {
 } from './turns.ts';
 
 /**
- * "google-generative-ai": POST `<baseUrl>/models/<id>:streamGenerateContent`, with the version in the path also where the
- * address leaves it out.
+ * "google-generative-ai": POST `<baseUrl>/models/<id>:streamGenerateContent`. If the address contains no version, it is
+ * added to the path.
  */
 export const generativeAi: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
@@ -139,7 +139,7 @@ function requestBody({ model, messages: allMessages, outputLimit, system, tools 
   };
 }
 
-/** The second generation thinks within a budget, and later ones on a level. */
+/** The second generation takes a budget for thinking, later ones a level. */
 function thinkingForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
   const budget = THINKING_BUDGETS.get(thinkingLevel);
   if (budget === undefined) {
@@ -157,14 +157,14 @@ function isOfThirdGeneration({ id }: ModelRecord): boolean {
 }
 
 /**
- * From the third generation on, the server refuses calls since the last question that it has not sealed. Those of another
- * model, before the user changed it, are told in words together with their results.
+ * From the third generation on, the server refuses tool calls since the last question that don't carry its signature.
+ * If another model made them before the user switched, they are described in words together with their results.
  */
 function tellUnsealedCalls(model: ModelRecord, messages: readonly Message[]): Message[] {
   const unsealed = new Map<string, ToolCallPart>();
   for (const answer of answersToLastQuestion(messages)) {
     const calls = toolCallsOf(answer);
-    // One seal serves all calls of an answer.
+    // One signature is enough for all calls of an answer.
     const isSealed = isAnswerOf(model, answer) && calls.some(({ signature }) => signature !== undefined);
     if (!isSealed) for (const call of calls) unsealed.set(call.id, call);
   }

@@ -8,13 +8,16 @@ const OVERFLOWS = [
   /reduce the length/i,
 ];
 
-/** Why a model gave no whole answer. The message keeps the server's status and wording: clients sort failures by it. */
+/**
+ * The reason why a model gave no complete answer. The message keeps the server's status and wording, because clients
+ * classify failures by them.
+ */
 export class ModelFailure extends Error {
   /** Whether the same request may succeed a little later. */
   readonly isTemporary: boolean;
-  /** How long the server asks to wait. */
+  /** How long the server asks us to wait. */
   readonly retryAfterMs: number | undefined;
-  /** The HTTP status with which the server refused the request, or what comes closest when it did so in its stream. */
+  /** The HTTP status of the refusal, or the closest equivalent if the server refused inside its stream. */
   readonly status: number | undefined;
 
   constructor(
@@ -40,8 +43,8 @@ export class ModelFailure extends Error {
   }
 
   /**
-   * Whether the conversation has grown too long for the model. Servers word it in many ways, and tell in much the same words
-   * who may send so many tokens a minute.
+   * Whether the conversation has grown too long for the model. Servers word this in many ways, and use similar words
+   * when the limit of tokens a minute is reached.
    */
   get isContextOverflow(): boolean {
     return this.status !== 429 && OVERFLOWS.some((words) => words.test(this.message));

@@ -47,7 +47,7 @@ function assistant(content: AssistantMessage['content']): AssistantMessage {
   return { role: 'assistant', content, provider: 'p', model: 'm', responseId: 'r', timestamp: 1 };
 }
 
-/** A question, then a call with its reasoning, whose result has a picture. */
+/** A question, then a tool call with its reasoning, and a result with a picture. */
 function conversation(thinking: { field?: string; signature?: string }, call: { signature?: string } = {}): Message[] {
   const toolCall = { type: 'toolCall' as const, id: 'own', serverId: 'call_0', name: 'read', arguments: { path: 'a' } };
   return [
@@ -71,7 +71,7 @@ function conversation(thinking: { field?: string; signature?: string }, call: { 
   ];
 }
 
-it('openai-responses: a whole exchange', async () => {
+it('openai-responses: a complete exchange', async () => {
   const sealed = JSON.stringify(['rs_1', 'sealed']);
   const { content, end, request } = await ask('openai-responses', conversation({ signature: sealed }), [
     { type: 'response.output_item.added', output_index: 0, item: { type: 'reasoning', id: 'rs_2' } },
@@ -124,13 +124,13 @@ it('openai-responses: a whole exchange', async () => {
   ]);
 });
 
-it('openai-responses: goes on with what the provider’s model has thought in another protocol', async () => {
+it('openai-responses: continues with what the provider’s model thought in another protocol', async () => {
   const events = [{ type: 'response.completed' }];
   const { request } = await ask('openai-responses', conversation({ signature: 'sealed' }), events);
   expect(request?.input).toMatchObject([{ role: 'user' }, { role: 'assistant' }, {}, {}, { role: 'user' }]);
 });
 
-it('anthropic-messages: a whole exchange', async () => {
+it('anthropic-messages: a complete exchange', async () => {
   const { content, end, request } = await ask('anthropic-messages', conversation({ signature: 'sealed' }), [
     { type: 'message_start', message: { usage: { input_tokens: 3, cache_read_input_tokens: 6, output_tokens: 1 } } },
     { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: '' } },
@@ -187,7 +187,7 @@ it('anthropic-messages: a whole exchange', async () => {
   ]);
 });
 
-it('anthropic-messages: does without a budget where the reasoning so far can not be given back', async () => {
+it("anthropic-messages: sets no budget if the thinking so far can't be returned", async () => {
   const events = [{ type: 'message_delta', delta: { stop_reason: 'max_tokens' } }, { type: 'message_stop' }];
   const { end, request } = await ask('anthropic-messages', conversation({}), events, { thinkingKinds: ['enabled'] });
   expect(end.stopReason).toBe('length');
@@ -195,7 +195,7 @@ it('anthropic-messages: does without a budget where the reasoning so far can not
   expect(request?.messages[1]?.content).toMatchObject([{ type: 'text' }, { type: 'tool_use' }]);
 });
 
-it('anthropic-messages: keeps thoughts on the last question from a model that is not to think any more', async () => {
+it('anthropic-messages: leaves out thinking on the last question when the model must not think any more', async () => {
   const known = { thinkingKinds: ['disabled', 'enabled'], lowestThinking: 'disabled', level: 'off' as const };
   const messages = [...conversation({ signature: 'old' }), assistant([{ type: 'text', text: 'So.' }])];
   const { request } = await ask(
@@ -207,7 +207,7 @@ it('anthropic-messages: keeps thoughts on the last question from a model that is
   expect(JSON.stringify(request?.messages).match(/"signature":"\w+"/g)).toEqual(['"signature":"old"']);
 });
 
-it('google-generative-ai: a whole exchange', async () => {
+it('google-generative-ai: a complete exchange', async () => {
   const { content, end, request } = await ask('google-generative-ai', conversation({}, { signature: 'sealed' }), [
     { candidates: [{ content: { parts: [{ text: 'Again.', thought: true }] } }] },
     {
@@ -262,7 +262,7 @@ it('google-generative-ai: a whole exchange', async () => {
   ]);
 });
 
-it('google-generative-ai: tells what another model has called for the last question, which the server has not sealed', async () => {
+it("google-generative-ai: describes calls since the last question that another model made, as the server hasn't signed them", async () => {
   const { request } = await ask('google-generative-ai', conversation({}), ends['google-generative-ai'], {
     id: 'gemini-4',
   });
@@ -290,9 +290,12 @@ it.each([
   ['google-generative-ai', [{ candidates: [{ finishReason: 'SAFETY' }] }], false],
   ['anthropic-messages', [{ type: 'message_delta', delta: { stop_reason: 'refusal' } }], false],
   ['anthropic-messages', [{ type: 'message_start' }], true],
-])('%s: tells a failure in the middle of an answer, and whether it passes: %j', async (api, events, isTemporary) => {
-  await expect(ask(api, [question], events)).rejects.toMatchObject({ name: 'ModelFailure', isTemporary });
-});
+])(
+  '%s: reports a failure in the middle of an answer, and whether it is temporary: %j',
+  async (api, events, isTemporary) => {
+    await expect(ask(api, [question], events)).rejects.toMatchObject({ name: 'ModelFailure', isTemporary });
+  },
+);
 
 const ends = {
   'openai-completions': [{ choices: [{ finish_reason: 'stop' }] }],
@@ -323,12 +326,12 @@ it.each<[keyof typeof ends, ThinkingLevel, Partial<ModelRecord>, object]>([
     { id: 'gemini-4-argon' },
     { generationConfig: { thinkingConfig: { includeThoughts: true, thinkingLevel: 'HIGH' } } },
   ],
-])('%s: asks for thinking "%s" as the model wants it: %j', async (api, level, known, expected) => {
+])('%s: requests thinking "%s" in the way the model needs: %j', async (api, level, known, expected) => {
   expect((await ask(api, [question], ends[api], { ...known, level })).request).toMatchObject(expected);
 });
 
 it.each(['openai-completions', 'openai-responses', 'anthropic-messages', 'google-generative-ai'] as const)(
-  '%s: says nothing about thinking that is off to a server of which nothing is known',
+  "%s: doesn't mention thinking that is off to a server about which nothing is known",
   async (api) => {
     const { request } = await ask(api, [question], ends[api], { level: 'off' });
     expect(JSON.stringify(request)).not.toMatch(/thinking|effort/i);
@@ -350,7 +353,7 @@ it('asks in another form at once when the server refuses the one for thinking, a
   expect(kinds).toEqual(['enabled', 'adaptive', 'adaptive']);
 });
 
-it('does not try every form again for a fault that none of them mends', async () => {
+it("doesn't try every form again for a fault that none of them cures", async () => {
   const before = server.requests.length;
   const refusal: Script = () => ({ status: 400, error: 'The thinking is damaged' });
   for (let round = 0; round < 2; round += 1) {
@@ -359,7 +362,7 @@ it('does not try every form again for a fault that none of them mends', async ()
   expect(server.requests.length - before).toBe(4);
 });
 
-it('leaves a refusal of what the history holds to those who write it', async () => {
+it("leaves refusals of the history's content to the code that writes it", async () => {
   const error = 'messages.1.content.0: `thinking` blocks in the latest assistant message cannot be modified';
   const before = server.requests.length;
   await expect(ask('anthropic-messages', [question], () => ({ status: 400, error }))).rejects.toMatchObject({

@@ -2,23 +2,23 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModelRecord, ThinkingLevel } from '../../contracts/model-library.ts';
 import type { Message, StopReason, Usage } from '../messages.ts';
 
-/** Each wire protocol turns one request into its server's form and the server's stream into an answer. */
+/** Each wire protocol translates a request into its server's form, and the server's stream into an answer. */
 export interface WireProtocol {
-  /** What its servers can be asked for, beside "off". */
+  /** The levels that its servers accept, in addition to "off". */
   thinkingLevels: readonly ThinkingLevel[];
-  /** The longest answer to ask for where nobody has stated one, of servers that insist on it. */
+  /** The limit for answers if none is configured, for servers that require one. */
   assumedOutputLimit?: number;
-  /** Where its servers name their models. */
+  /** Returns the address at which its servers list their models. */
   modelList(baseUrl: string): string;
   headers(apiKey: string | undefined): Record<string, string>;
-  /** Completes when the answer is whole. Rejects with a `ModelFailure`, also when `signal` ended the request. */
+  /** Resolves when the answer is complete. Rejects with a `ModelFailure`, even if `signal` ended the request. */
   ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd>;
 }
 
 export interface ModelRequest {
   model: ModelRecord;
   apiKey: string | undefined;
-  /** The longest answer to ask for; without one the server decides. */
+  /** The limit for the answer. Without one the server decides. */
   outputLimit: number | undefined;
   thinkingLevel: ThinkingLevel;
   system: string;
@@ -28,20 +28,20 @@ export interface ModelRequest {
   signal: AbortSignal;
 }
 
-/** Takes the answer as it comes. */
+/** Receives the answer as it arrives. */
 export interface AnswerSink {
   /** A `phase` comes at the end of the text that it belongs to. */
   text(delta: string, origin?: { phase?: string }): void;
-  /** `field` is the name that the server gives to its reasoning; a `signature` comes at its end. */
+  /** `field` is the name that the server uses for its reasoning. A `signature` comes at the end of the reasoning. */
   thinking(delta: string, origin: { field?: string; signature?: string }): void;
-  /** `index` tells the calls of one answer apart. */
+  /** `index` distinguishes the calls of one answer. */
   toolCall(index: number, delta: ToolCallDelta): void;
 }
 
 export interface ToolCallDelta {
   id?: string;
   name?: string;
-  /** The next piece of its JSON text. */
+  /** The next piece of the arguments' JSON text. */
   argumentText?: string;
   signature?: string;
 }

@@ -8,8 +8,8 @@ import { askInForms } from './thinking-forms.ts';
 import { callIdsFor, dataUrl, ownAnswers, partsWithPictures, resultText, toolName, turnsOf } from './turns.ts';
 
 /**
- * "openai-responses": POST `<baseUrl>/responses`. The server keeps nothing; what it wants to know of its own reasoning
- * again is sealed and travels with the history.
+ * "openai-responses": POST `<baseUrl>/responses`. The server is told to store nothing. It encrypts the reasoning that
+ * it needs again, and the history carries that along.
  */
 export const responses: WireProtocol = {
   thinkingLevels: ['low', 'medium', 'high'],
@@ -68,7 +68,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
         } else if (item?.type === 'message' && typeof item.phase === 'string' && hasText) {
           answer.text('', { phase: item.phase });
         } else if (calls.get(index)?.hasArguments === false) {
-          // Not every server sends the arguments in pieces.
+          // Not every server sends the arguments in pieces, so the complete ones are taken here.
           answer.toolCall(index, { argumentText: String(item?.arguments ?? '') });
         }
         break;
@@ -113,7 +113,7 @@ function requestBody(request: ModelRequest): JsonRecord {
   };
 }
 
-/** Summaries are for organisations that have proved who they are. */
+/** Only organisations that have verified their identity may request summaries. */
 function reasoningForms({ model, thinkingLevel }: ModelRequest): JsonRecord[] {
   const sealed = { include: ['reasoning.encrypted_content'] };
   const withEffort = (effort: string) => ({ reasoning: { effort }, ...sealed });
@@ -146,7 +146,7 @@ function inputPart(part: TextPart | ImagePart): JsonRecord {
 }
 
 function answerItems({ content }: AssistantMessage, callId: (callId: string) => string, isOwn: boolean): JsonRecord[] {
-  // Reasoning that led to nothing is refused at the end of an answer.
+  // The server refuses an answer that ends with reasoning.
   const end = content.findLastIndex((part) => part.type !== 'thinking') + 1;
   return content.slice(0, end).flatMap((part): JsonRecord[] => {
     if (part.type === 'text') {
@@ -159,7 +159,7 @@ function answerItems({ content }: AssistantMessage, callId: (callId: string) => 
         { type: 'function_call', call_id: callId(id), name: toolName(name), arguments: JSON.stringify(part.arguments) },
       ];
     }
-    // A provider's models may have spoken another protocol before, with seals of another kind.
+    // The provider's models may have used another protocol before, with signatures of another kind.
     const [, id, encrypted_content] = /^\["([^"]*)","([^"]*)"\]$/.exec(part.signature ?? '') ?? [];
     return isOwn && id !== undefined ? [{ type: 'reasoning', id, summary: [], encrypted_content }] : [];
   });

@@ -3,16 +3,16 @@ import type { ModelRecord } from '../../contracts/model-library.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd } from './protocol.ts';
 
-/** What servers refused, by address and model, for as long as the process lives. */
+/** The forms that servers refused, by address and model, for the lifetime of the process. */
 const refusedForms = new Map<string, Set<string>>();
-/** The models that have refused every form, so that the fault must lie in something else that the request held. */
+/** Models that refused every form. The fault must lie in another part of the request. */
 const helpless = new Set<string>();
 
 /**
- * What one model insists on to be asked to think, another one refuses, and few servers tell it beforehand. So `ask` gets
- * the members of the request that speak of thinking in one form after the other, the preferred one first, until the
- * server finds no fault with them; in the end it gets none. Another form that worked is used from then on. When none did,
- * the caller may change the rest of the request, and the next attempt says nothing of thinking.
+ * Models differ in how they need to be asked to think. What one insists on, another refuses, and few servers say so
+ * beforehand. So `ask` is called with one form of the request's thinking members after the other, the preferred one
+ * first, until the server accepts it; the last attempt has none. The form that worked is used from then on. If none
+ * worked, the caller may change the rest of the request, and the next attempt doesn't mention thinking.
  */
 export async function askInForms(
   { baseUrl, id }: ModelRecord,
@@ -39,7 +39,7 @@ export async function askInForms(
   throw firstFailure;
 }
 
-/** Servers also refuse reasoning that stands in the messages; no other form would change that. */
+/** Servers also refuse reasoning inside the messages, and no other form would change that. */
 function isAboutForm({ status, message }: ModelFailure): boolean {
   return (
     (status === 400 || status === 422) &&

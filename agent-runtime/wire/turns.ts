@@ -2,16 +2,16 @@ import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import type { ModelRecord } from '../../contracts/model-library.ts';
 import { type AssistantMessage, type Message, partsOf, type ToolResultMessage, toolCallsOf } from '../messages.ts';
 
-/** What every wire protocol needs of a conversation before it writes it in its own form. */
+/** Prepares a conversation in ways that every wire protocol needs before writing it in its own form. */
 
-/** Everything that the model reads between two answers: the results of its calls, and then what the user says. */
+/** Everything that the model reads between two answers: the results of its calls, then what the user says. */
 export interface UserTurn {
   role: 'user';
   results: ToolResultMessage[];
   parts: (TextPart | ImagePart)[];
 }
 
-/** Many servers insist that user and assistant take turns, and that all results stand together behind their calls. */
+/** Many servers require that user and assistant take turns, and that all results directly follow their calls. */
 export function turnsOf(messages: readonly Message[]): (UserTurn | AssistantMessage)[] {
   const turns: (UserTurn | AssistantMessage)[] = [];
   for (const message of messages) {
@@ -30,14 +30,17 @@ export function turnsOf(messages: readonly Message[]): (UserTurn | AssistantMess
   return turns;
 }
 
-/** What the model has said since the last question. A message right behind the results of tools steers the work on it. */
+/**
+ * Returns the model's answers since the last question. A message right after tool results doesn't count as a new
+ * question: it steers the current work.
+ */
 export function answersToLastQuestion(messages: readonly Message[]): Set<AssistantMessage> {
   const turns = turnsOf(messages);
   const lastQuestion = turns.findLastIndex((turn) => turn.role === 'user' && turn.results.length === 0);
   return new Set(turns.slice(lastQuestion + 1).filter((turn) => turn.role === 'assistant'));
 }
 
-/** For protocols whose results can hold text only: their pictures come with the words of the user. */
+/** Some protocols only allow text in tool results. There, the pictures are sent with the user's words. */
 export function partsWithPictures({ results, parts }: UserTurn): (TextPart | ImagePart)[] {
   const pictures = results.flatMap(({ toolName, content }): (TextPart | ImagePart)[] => {
     const found = content.filter((part) => part.type === 'image');
@@ -54,7 +57,9 @@ export function dataUrl({ mimeType, data = '' }: ImagePart): string {
   return `data:${mimeType};base64,${data}`;
 }
 
-/** The id under which the provider knows a call. Each has its own idea of an id and refuses those of others. */
+/**
+ * Returns the id by which the provider knows a call. Each provider has its own format and refuses the ids of others.
+ */
 export function callIdsFor({ provider }: ModelRecord, messages: readonly Message[]): (callId: string) => string {
   const serverIds = new Map(
     messages.flatMap((message) =>
@@ -66,7 +71,7 @@ export function callIdsFor({ provider }: ModelRecord, messages: readonly Message
   return (callId) => serverIds.get(callId) ?? callId;
 }
 
-/** Whose reasoning the model gets back, as far as it still stands in them. */
+/** Returns the answers whose reasoning the model gets back, as far as they still contain it. */
 export function ownAnswers(model: ModelRecord, messages: readonly Message[]): Set<AssistantMessage> {
   return new Set(messages.filter((message) => isAnswerOf(model, message)));
 }
@@ -75,7 +80,10 @@ export function isAnswerOf({ provider, id }: ModelRecord, message: Message): mes
   return message.role === 'assistant' && message.provider === provider && message.model === id;
 }
 
-/** Models call tools that don't exist, and servers refuse a name with other characters in every later request. */
+/**
+ * Models call tools that don't exist, and servers would refuse the unusual characters of such a name in every later
+ * request.
+ */
 export function toolName(name: string): string {
   return name.replace(/[^\w-]+/g, '_').slice(0, 64) || 'unnamed';
 }

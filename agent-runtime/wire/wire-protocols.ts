@@ -11,7 +11,7 @@ const PROTOCOLS = new Map<string, WireProtocol>([
   ['google-generative-ai', generativeAi],
 ]);
 
-/** The protocol that a model's record names, if this build speaks it. */
+/** Returns the protocol that a model's record names, if this build supports it. */
 export function wireProtocol(api: string): WireProtocol | undefined {
   return PROTOCOLS.get(api);
 }
