@@ -1,20 +1,20 @@
-/** The tail of a prompt that tells the agent which uploaded files belong to the turn. */
+/** The end of a prompt, which tells the agent which uploaded files belong to the turn. */
 
 export const ATTACHMENT_CONTEXT_BEGIN = '<!-- orbanquel-attachment-context -->';
 export const ATTACHMENT_CONTEXT_END = '<!-- /orbanquel-attachment-context -->';
 
-/** A file that a user uploaded into a workspace; its conversations share it. */
+/** A file that a user uploaded into a workspace. All conversations of the workspace share it. */
 export interface AttachmentRecord {
   id: string;
   name: string;
-  /** `attachments/<id>/<name>` in the workspace. */
+  /** Its form is `attachments/<id>/<name>`, relative to the workspace. */
   relativePath: string;
   mimeType: string;
   size: number;
   sha256: string;
   kind: 'image' | 'pdf' | 'table' | 'archive' | 'document' | 'other';
   source: 'picker' | 'drop' | 'clipboard';
-  /** The conversation that uploaded it; null when earlier versions didn't record one. */
+  /** The conversation that uploaded it, or null if an earlier version didn't record that. */
   sourceConversationId: string | null;
   status: 'ready';
   createdAt: string;
@@ -22,13 +22,16 @@ export interface AttachmentRecord {
 
 interface PromptAttachment {
   name: string;
-  /** From the workspace directory, with forward slashes. */
+  /** Relative to the workspace directory, with forward slashes. */
   relativePath: string;
   mimeType: string;
   size: number;
 }
 
-/** Empty without attachments. The path lines are read back to match a message with its files. */
+/**
+ * Returns an empty text if there are no attachments. The lines with the paths are also read back to match a message
+ * with its files.
+ */
 export function buildAttachmentContext(attachments: readonly PromptAttachment[]): string {
   if (attachments.length === 0) return '';
   const lines = [
@@ -44,7 +47,7 @@ export function buildAttachmentContext(attachments: readonly PromptAttachment[])
   return `\n\n${ATTACHMENT_CONTEXT_BEGIN}\n${lines.join('\n')}\n${ATTACHMENT_CONTEXT_END}`;
 }
 
-/** The message as the user wrote it, without the block that ends it. */
+/** Returns the message as the user wrote it, without the attachment block at its end. */
 export function stripAttachmentContext(message: string): string {
   const begin = message.endsWith(ATTACHMENT_CONTEXT_END) ? message.lastIndexOf(`\n\n${ATTACHMENT_CONTEXT_BEGIN}`) : -1;
   return (begin < 0 ? message : message.slice(0, begin)).trimEnd();

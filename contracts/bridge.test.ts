@@ -11,7 +11,7 @@ import { diagnosticMessage } from './diagnostic.ts';
 const tool = { name: 'read', description: '', active: true };
 const envelope = { schemaVersion: 1, revision: 1, model: null, thinkingLevel: 'off', tools: [tool] };
 
-test('an accepted envelope is rebuilt from the members that it may carry', () => {
+test('an accepted envelope is rebuilt from its permitted members only', () => {
   const model = { provider: 'p', id: 'm', window: 9 };
   const parameters = { type: 'object' };
   const { ok, value } = parsePiWebBridgeEnvelopeStructured({
@@ -52,7 +52,7 @@ test.each<[object | null, string[]]>([
   expect(diagnostics.map(diagnosticMessage)).toEqual(expected);
 });
 
-test('the first valid envelope of the highest revision in a history is in force', () => {
+test('the first valid envelope with the highest revision in a history applies', () => {
   const entry = (data: unknown) => ({ type: 'custom', customType: 'pi-web-bridge', data });
   const latest = (...data: unknown[]) => latestPiWebBridgeEnvelopeStructured(data.map(entry));
   const at = (revision: number, thinkingLevel = 'off') => ({ ...envelope, revision, thinkingLevel });

@@ -17,8 +17,8 @@ import { acceptRevision, type RevisionAcceptance } from './revision.ts';
 import { BRIDGE_ENVELOPE_SCHEMA_VERSION } from './version.ts';
 
 /**
- * The manifest that the agent's web bridge writes into the history after each change: the tools that the agent really
- * has, its model and what the runtime can do. The newest revision holds.
+ * The manifest that the agent's web bridge writes into the history after each change: the tools that the agent actually
+ * has, its model and what the runtime can do. The newest revision applies.
  */
 
 export const PI_WEB_BRIDGE_ENTRY = 'pi-web-bridge';
@@ -35,7 +35,7 @@ export interface PiWebBridgeTool {
 export interface PiWebBridgeEnvelope {
   schemaVersion: number;
   revision: number;
-  /** Carried with all its members. */
+  /** The model is kept with all its members. */
   model: (JsonRecord & { provider: string; id: string }) | null;
   thinkingLevel: string;
   tools: PiWebBridgeTool[];
@@ -66,7 +66,7 @@ export function parsePiWebBridgeEnvelopeStructured(value: unknown): ParseResult<
     const tools = envelope.required('tools', list, { code: 'invalid_type', message: 'tools must be an array.' });
     const model = asRecord(envelope.raw('model')) ?? null;
     if (model && !isModel(model)) {
-      // Noted without an end, so that a malformed tool is reported beside it.
+      // This is reported without stopping the parser, so that a malformed tool is reported too.
       findings.list.push(
         diagnostic({
           code: 'unsupported_value',
@@ -122,7 +122,10 @@ export function parsePiWebBridgeEnvelope(value: unknown): PiWebBridgeEnvelope | 
   return parsePiWebBridgeEnvelopeStructured(value).value;
 }
 
-/** The envelope in force: the first valid one of the highest revision among the entries of a history branch. */
+/**
+ * Returns the envelope that applies: the first valid one with the highest revision among the entries of a history
+ * branch.
+ */
 export function latestPiWebBridgeEnvelopeStructured(entries: readonly unknown[]): ParseResult<PiWebBridgeEnvelope> {
   const candidates = entries
     .map(asRecord)

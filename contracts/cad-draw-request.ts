@@ -19,19 +19,19 @@ import { type Fields, fault, oneOf, parse, record } from './parser-kit.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from './version.ts';
 
 /**
- * What the agent asks to have drawn. Every request is exact: an unknown member refuses it and defaults are filled in. A
- * parsed request passes its own parser again, because it is stored and read back before the engine runs.
+ * The drawings that the agent can request. Requests are strict: unknown members are refused, and defaults are filled
+ * in. The parser also accepts its own results, because a request is stored and read back before the engine runs.
  */
 
 interface CadDrawRequestBase {
   protocol: typeof CAD_PROTOCOL;
   version: typeof CAD_VERSION;
-  /** Shows what would happen and commits nothing. */
+  /** Whether to show only what would happen, without committing anything. */
   dryRun: boolean;
   exportPreview?: boolean;
 }
 
-/** A new drawing made from geographic data. */
+/** Creates a drawing from geographic data. */
 export interface CadFromGeoJsonRequest extends CadDrawRequestBase {
   kind: 'from-geojson';
   fileId?: string;
@@ -48,19 +48,19 @@ export interface CadFromGeoJsonRequest extends CadDrawRequestBase {
   title?: string;
 }
 
-/** Changes of the current revision. */
+/** Changes the current revision. */
 export interface CadEditRequest extends CadDrawRequestBase {
   kind: 'edit';
   fileId: string;
   baseRevision: number;
   expectedSha256: string;
-  /** A selection that the user attached. */
+  /** A selection that the user attached to the prompt. */
   contextId?: string;
   operations: CadOperation[];
   units?: CadUnits;
 }
 
-/** A new drawing made from a DXF file of the workspace. */
+/** Creates a drawing from a DXF file in the workspace. */
 export interface CadImportRequest extends CadDrawRequestBase {
   kind: 'import';
   sourcePath: string;
@@ -69,7 +69,7 @@ export interface CadImportRequest extends CadDrawRequestBase {
   units?: CadUnits;
 }
 
-/** A DXF file that the agent wrote itself, to become the next revision. */
+/** Takes a DXF file that the agent wrote itself as the next revision. */
 export interface CadCommitCandidateRequest extends CadDrawRequestBase {
   kind: 'commit-candidate';
   fileId: string;

@@ -40,7 +40,7 @@ import {
 } from './parser-kit.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from './version.ts';
 
-/** What a drawing holds, as the CAD engine found it. */
+/** The content of a drawing, as the CAD engine found it. */
 
 const MAX_LISTED = 1_000;
 
@@ -54,7 +54,7 @@ export interface CadInspectResult {
   entities?: CadEntity[];
   blocks?: CadBlock[];
   textStyles?: CadTextStyle[];
-  /** Asks for the next page of entities. */
+  /** The cursor for the next page of entities. */
   nextCursor?: string;
   warnings: CadDiagnostic[];
 }
@@ -68,9 +68,9 @@ export interface CadInspectDrawing {
 }
 
 export interface CadInspectSummary {
-  /** Null when the drawing declares none. */
+  /** Null if the drawing declares none. */
   units: CadUnits | null;
-  /** Null when the drawing is empty. */
+  /** Null if the drawing is empty. */
   extents: CadExtents | null;
   layerCount: number;
   entityCount: number;
@@ -152,7 +152,7 @@ const parseSummary: Rule<CadInspectSummary> = (value, path, findings) => {
 const parseInspectDrawing: Rule<CadInspectDrawing> = (value, path, findings) => {
   const drawing = record(value, path, findings, fault('invalid_type', 'drawing must be an object.'));
   if (!drawing) return undefined;
-  // The engine writes what a drawing lacks as an empty value.
+  // If a drawing lacks a member, the engine writes an empty value.
   const hasValue = (key: string) => Boolean(drawing.raw(key));
   return complete(
     {

@@ -21,7 +21,7 @@ import { CAD_DRAWING_PROTOCOL, CAD_DRAWING_VERSION } from './version.ts';
 
 const MAX_REVISIONS = 10_000;
 
-/** The one authority on a managed drawing: a revision exists exactly when it stands here. */
+/** The authoritative record of a managed drawing. A revision exists if, and only if, it is listed here. */
 export interface CadDrawingManifest {
   protocol: typeof CAD_DRAWING_PROTOCOL;
   version: typeof CAD_DRAWING_VERSION;
@@ -30,9 +30,9 @@ export interface CadDrawingManifest {
   title: string;
   /** The number of the last revision. */
   currentRevision: number;
-  /** In the order of their making; none is ever changed or removed. */
+  /** In the order of their creation. No revision is ever changed or removed. */
   revisions: CadRevision[];
-  /** Null when the drawing declares none. */
+  /** Null if the drawing declares none. */
   units: CadUnits | null;
   sourceCrs?: string;
   target?: CadTarget;
@@ -48,7 +48,7 @@ export interface CadRevision {
   sha256: string;
   bytes: number;
   units?: CadUnits | null;
-  /** The digest of the revision before. */
+  /** The digest of the previous revision. */
   parentSha256?: string;
   operationCount?: number;
   createdAt: string;

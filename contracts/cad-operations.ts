@@ -32,12 +32,14 @@ import {
   text,
 } from './parser-kit.ts';
 
-/** Where a drawing lies, which of its entities are meant, and what an edit does to it. The CAD engine carries it out. */
+/**
+ * The position of a drawing, the selection of entities, and the operations of an edit. The CAD engine carries them out.
+ */
 
 const MAX_LAYER_MAP_ENTRIES = 200;
 const MAX_COPIES = 100;
 
-/** The frame of a drawing that was made from geographic data. */
+/** The coordinate system of a drawing that was made from geographic data. */
 export type CadTarget =
   { kind: 'epsg'; code: string } | { kind: 'local'; origin: CadPoint; rotationDeg: number; scale: number };
 
@@ -83,7 +85,7 @@ export const parseTarget: Rule<CadTarget> = (value, path, findings) => {
   return undefined;
 };
 
-/** Which layer the features of each key come to lie in. */
+/** Maps the key of each feature to the layer on which it is drawn. */
 export const parseLayerMap: Rule<Record<string, string>> = (value, path, findings) => {
   const invalid = fault('invalid_type', `layerMap must contain 1..${MAX_LAYER_MAP_ENTRIES} entries.`);
   const map = record(value, path, findings, invalid);
@@ -93,7 +95,7 @@ export const parseLayerMap: Rule<Record<string, string>> = (value, path, finding
   const layers = new Map<string, string>();
   for (const key of keys) {
     const layer = map.check(key, parseLayerName);
-    // An assignment to this name would change what the map inherits instead of adding an entry.
+    // Assigning to this name would change the map's prototype instead of adding an entry.
     const isName = text(120)(key) !== undefined && key !== '__proto__';
     if (isName && layer !== undefined) layers.set(key, layer);
     else map.fail(key, fault('invalid_type', 'layerMap keys and values must be non-empty strings.'));

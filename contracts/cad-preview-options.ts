@@ -7,7 +7,10 @@ const MINIMUM_PIXELS = 256;
 const MAXIMUM_PIXELS = 4_096;
 const MAX_LAYERS = 64;
 
-/** What the preview of a verified drawing covers. The names of its files hold a digest of these members in this order. */
+/**
+ * What the preview of a verified drawing covers. The names of the preview's files contain a digest of these members in
+ * this order.
+ */
 export interface CadPreviewOptions {
   bounds?: CadExtents;
   layers?: string[];
@@ -15,7 +18,7 @@ export interface CadPreviewOptions {
   height?: number;
 }
 
-/** The options that could be read, beside the findings on the others. */
+/** Returns the options that are valid and reports the others. */
 export const parsePreviewOptions: Rule<CadPreviewOptions> = (value, path, findings) => {
   const options = record(value, path, findings, fault('invalid_type', 'previewOptions must be an object.'));
   if (!options) return undefined;

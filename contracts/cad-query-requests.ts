@@ -15,9 +15,9 @@ import type { ContractDiagnostic, ParseResult } from './diagnostic.ts';
 import { complete, type Fields, fault, oneOf, parse, present, record, rule } from './parser-kit.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from './version.ts';
 
-/** What the agent asks about a drawing: what it holds, and whether it keeps to a set of rules. */
+/** The questions that the agent can ask about a drawing: what it contains, and whether it follows a set of rules. */
 
-/** A managed drawing, or any DXF file of the workspace. */
+/** A managed drawing, or any DXF file in the workspace. */
 export type CadInputRef = { fileId: string; path?: never } | { path: string; fileId?: never };
 
 const INSPECT_SECTIONS = [
@@ -48,7 +48,7 @@ export type CadVerifyPolicy = (typeof VERIFY_POLICIES)[number];
 export type CadVerifyRequest = CadInputRef & {
   protocol: typeof CAD_PROTOCOL;
   version: typeof CAD_VERSION;
-  /** Of a managed drawing; its current one when absent. */
+  /** The revision of a managed drawing. Without it, the current one is used. */
   revision?: number;
   policy: CadVerifyPolicy;
   previewOptions?: CadPreviewOptions;

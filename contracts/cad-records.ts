@@ -12,7 +12,7 @@ import {
 import { asRecord, type JsonRecord } from './common.ts';
 import { elements, fault, integer, matching, members, oneOf, type Rule, record, text } from './parser-kit.ts';
 
-/** What the CAD engine says about the drawings that it made or checked. */
+/** What the CAD engine reports about the drawings that it made or checked. */
 
 const MAX_CHECKS = 200;
 const MAX_SOURCES = 16;
@@ -30,7 +30,7 @@ export interface CadDrawingRef {
   entityCount: number;
 }
 
-/** What an edit touches. */
+/** The extent of an edit. */
 export interface CadPlan {
   operationCount: number;
   matchedCount: number;
@@ -55,7 +55,7 @@ export interface CadCheck {
   count?: number;
 }
 
-/** A file that a drawing was made from. */
+/** A file from which a drawing was made. */
 export interface CadSourceRef {
   kind: 'geojson' | 'dxf';
   path: string;
@@ -83,7 +83,7 @@ export const parseDiagnostic: Rule<CadDiagnostic> = (value, path, findings) => {
   return cadDiagnostic(value) ?? findings.report(fault('invalid_type', message), path, value);
 };
 
-/** A list that is too long only loses its end. */
+/** If the list is too long, only its end is cut off. */
 export const parseDiagnosticList: Rule<CadDiagnostic[]> = (value, path, findings) => {
   if (!Array.isArray(value)) {
     return findings.report(fault('invalid_type', 'Expected an array of CAD diagnostics.'), path, value);

@@ -18,12 +18,12 @@ import type { ContractDiagnostic, ParseResult } from './diagnostic.ts';
 import { boolean, type Fields, fault, parse, record } from './parser-kit.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from './version.ts';
 
-/** What the CAD engine answers to a draw and to a verification. */
+/** The CAD engine's answers to a drawing request and to a verification. */
 
 export interface CadDrawResult {
   protocol: typeof CAD_PROTOCOL;
   version: typeof CAD_VERSION;
-  /** When false, nothing is committed. */
+  /** If false, nothing is committed. */
   ok: boolean;
   dryRun: boolean;
   drawing?: CadDrawingRef;
@@ -31,7 +31,7 @@ export interface CadDrawResult {
   preview?: CadPreview;
   checks?: CadCheck[];
   sourceRefs?: CadSourceRef[];
-  /** Shows the committed revision; added by the host. */
+  /** Shows the committed revision. The host adds it. */
   canvas?: CanvasPresentation;
   warnings: CadDiagnostic[];
   diagnostics: CadDiagnostic[];
@@ -40,7 +40,7 @@ export interface CadDrawResult {
 export interface CadVerifyResult {
   protocol: typeof CAD_PROTOCOL;
   version: typeof CAD_VERSION;
-  /** The verdict. */
+  /** Whether the drawing passed. */
   ok: boolean;
   checks: CadCheck[];
   preview?: CadPreview;

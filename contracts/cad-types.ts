@@ -1,17 +1,17 @@
-/** The limits of the CAD contracts and what their records have in common. */
+/** The limits of the CAD contracts, and the types that their records share. */
 
-/** Edit operations of one request. */
+/** How many edit operations one request may contain. */
 export const CAD_MAX_OPERATIONS = 200;
-/** Entities that one selector may match; for the engine. */
+/** How many entities one selector may match. The engine enforces this. */
 export const CAD_MAX_MATCHED = 5_000;
-/** Entities or handles that one result lists. */
+/** How many entities or handles one result lists. */
 export const CAD_MAX_HANDLES = 500;
 export const CAD_MAX_DIAGNOSTICS = 200;
 export const CAD_MAX_POINTS = 10_000;
 export const CAD_MAX_TEXT_LENGTH = 500;
-/** A larger file is no drawing: not for the host that reads it from the disk, and not for the page that shows it. */
+/** The largest file that counts as a drawing, both for the host that reads it and for the page that shows it. */
 export const CAD_MAX_INPUT_BYTES = 52_428_800;
-/** Entities of one drawing; for the engine. */
+/** How many entities one drawing may have. The engine enforces this. */
 export const CAD_MAX_ENTITY_COUNT = 20_000;
 export const CAD_MAX_PATH_LENGTH = 1_000;
 

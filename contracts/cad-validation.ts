@@ -19,7 +19,7 @@ import {
 } from './parser-kit.ts';
 
 /**
- * The rules that all CAD records share. Each reports what it finds and never stops its caller, so that a refused request
+ * The rules that all CAD records share. They report what is wrong and never stop the parser, so that a refused request
  * tells the agent everything at once.
  */
 
@@ -63,7 +63,7 @@ export function optionalInteger(fields: Fields, key: string, minimum = 0): numbe
   return fields.has(key) ? requiredInteger(fields, key, minimum) : undefined;
 }
 
-/** A path of the workspace that ends with one of `extensions`, in any letter case. */
+/** Reads a path in the workspace that ends with one of `extensions`, in upper or lower case. */
 export function parsePath(...extensions: string[]): Rule<string> {
   return (value, path, findings) => {
     const found = asString(value, CAD_MAX_PATH_LENGTH);
@@ -79,7 +79,7 @@ export function parsePath(...extensions: string[]): Rule<string> {
   };
 }
 
-/** By the text alone: where links lead and what exists is for whoever opens the file. */
+/** Judges by the text alone. Whoever opens the file must check links and whether it exists. */
 export function isSafeRelativePosixPath(path: string): boolean {
   if (/^[A-Za-z]:|^\\|[\n\r\u2028\u2029]/.test(path)) return false;
   return path.split('/').every((segment) => segment !== '' && segment !== '.' && segment !== '..');
@@ -127,7 +127,9 @@ export function parseStringList<T>(maximum: number, parseItem: Rule<T>): Rule<T[
   };
 }
 
-/** A list of records. What is wrong in one is reported for its members, and once more for the record itself. */
+/**
+ * Reads a list of records. What is wrong in a record is reported for its members, and once more for the record itself.
+ */
 export function parseRecordList<T>(
   maximum: number,
   messages: { list: string; item: string },
@@ -150,7 +152,7 @@ export function rejectUnknown(fields: Fields, allowed: readonly string[]): void 
   fields.refuseUnknown(allowed, (key) => fault('unsupported_value', `Unknown CAD field: ${key}.`));
 }
 
-/** The two members with which every CAD record begins, as they must be. */
+/** Checks the two members with which every CAD record begins. */
 export function checkProtocol<const Protocol extends string, const Version extends string>(
   fields: Fields,
   protocol: Protocol,

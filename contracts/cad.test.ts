@@ -171,7 +171,7 @@ test.each(Object.entries(records))('%s: rebuilt as it is, in the order of its me
   expect(JSON.stringify(value)).toBe(JSON.stringify(record.valid));
 });
 
-test('what a request leaves out gets its default', () => {
+test('members that a request leaves out get their defaults', () => {
   const { units, dryRun, ...request } = records['from-geojson'].valid;
   expect(parseCadDrawRequestStructured({ ...request, target: origin }).value).toEqual(records['from-geojson'].valid);
   expect(parseCadInspectRequestStructured({ ...cad, path: 'a.dxf' }).value).toEqual(records.inspect.valid);
@@ -271,7 +271,7 @@ test.each<[keyof typeof records, object, string[]]>([
   expect([ok, value]).toEqual([false, undefined]);
 });
 
-test('a list of findings that is too long only loses its end', () => {
+test('a list of findings that is too long loses only its end', () => {
   const warnings = Array.from({ length: 250 }, (_, index) => (index < 200 ? finding : null));
   const { value, diagnostics } = parseCadDrawResultStructured({ ...records['draw result'].valid, warnings });
   expect(value?.warnings).toHaveLength(200);
@@ -293,7 +293,7 @@ test.each([
   expect(parsePath('.dxf')(path, 'path', new Findings())).toBe(isAccepted ? path : undefined);
 });
 
-test('geometry needs what its kind needs', () => {
+test('geometry needs the members of its kind', () => {
   const geometry = (value: object) => parseCadGeometry(value, 'geometry', new Findings());
   const polyline = { kind: 'polyline', points: [[0, 0]], closed: false };
   expect(geometry({ ...polyline, bulges: [0], more: 1 })).toEqual({ ...polyline, bulges: [0] });

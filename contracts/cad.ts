@@ -1,4 +1,4 @@
-/** The CAD contracts for host code: their limits and the parsers of whole records. */
+/** The CAD contracts for host code: the limits and the parsers of complete records. */
 
 export {
   type CadCommitCandidateRequest,

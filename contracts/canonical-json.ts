@@ -1,8 +1,8 @@
 import { asRecord } from './common.ts';
 
 /**
- * In "schema" the annotations of a JSON Schema don't count; in "data" every member does. A "map" holds schemas under
- * names of the author's choice, which are never taken for annotations.
+ * In a "schema", the annotations of JSON Schema are ignored. In "data", every member counts. A "map" contains schemas
+ * under names that its author chose, so these are never taken for annotations.
  */
 type Context = 'schema' | 'data' | 'map';
 
@@ -18,8 +18,8 @@ const MEMBER_CONTEXTS = new Map<string, Context>([
 ]);
 
 /**
- * The one canonical JSON text of a value: two values with equal text mean the same. Owner keys, request digests and the
- * comparison of tool contracts rest on it, and digests of it are stored, so its form never changes.
+ * Returns the canonical JSON text of a value: two values with the same text mean the same. Owner keys, request digests
+ * and the comparison of tool contracts depend on it. Digests of it are stored, so its form must never change.
  */
 export function canonicalToolSchema<Value>(
   value: Value,
@@ -34,7 +34,7 @@ function normalize(value: unknown, context: Context): unknown {
   const record = asRecord(value);
   if (!record) return value;
   const keys = Object.keys(record).sort();
-  // fromEntries defines members instead of assigning them, so that a member named __proto__ survives.
+  // Unlike an assignment, `fromEntries` also keeps a member named __proto__.
   return Object.fromEntries(
     keys
       .filter((key) => context !== 'schema' || !ANNOTATIONS.has(key))

@@ -104,7 +104,7 @@ test.each<[keyof typeof parsers, object[], object[]]>([
       { kind: 'timestamp', at: '2026-08-16T08:00:00Z' },
     ],
   ],
-])('the %s accepts what its view can show and nothing else', (name, accepted, refused) => {
+])('the %s accepts only what its view can show', (name, accepted, refused) => {
   for (const value of accepted) expect(parsers[name](value)).toEqual(value);
   for (const value of refused) expect(parsers[name](value), JSON.stringify(value)).toBeUndefined();
 });
@@ -119,7 +119,7 @@ test.each([
   expect(documentCanvasFormat(path, mimeType)).toBe(expected);
 });
 
-test('a citation opens at the most exact place that the document canvas can show', () => {
+test('a citation opens at the most precise place that the document canvas can show', () => {
   expect(citationCanvasTarget({ kind: 'document', page: 3, section: '2.1' })).toEqual({ kind: 'page', number: 3 });
   expect(citationCanvasTarget({ kind: 'document', lineStart: 3 })).toBeUndefined();
   expect(citationCanvasTarget({ kind: 'table', sheet: 's', cell: '$B$3:$D$9' })).toEqual({

@@ -13,7 +13,7 @@ import {
   shape,
 } from './parser-kit.ts';
 
-/** What the CAD canvas shows, where it looks and what is selected in it. */
+/** What the CAD canvas shows, where it is focused and what is selected in it. */
 
 export const CAD_CANVAS_ADAPTER_ID = 'com.orbanquel.canvas.cad';
 export const CAD_CANVAS_KIND = 'cad';
@@ -23,7 +23,7 @@ const MAX_SELECTED = 10_000_000;
 
 export type CadCanvasUnits = 'm' | 'mm' | null;
 
-/** One DXF revision in the workspace. */
+/** One DXF revision stored in the workspace. */
 export interface CadCanvasPayload {
   format: 'dxf';
   path: string;
@@ -46,10 +46,10 @@ export interface CadCanvasSelection {
   kind: 'cad-selection';
   handles: string[];
   layers: string[];
-  /** All selected entities, of which `handles` lists the first when `truncated` is set. */
+  /** The number of selected entities. If `truncated` is set, `handles` lists only the first of them. */
   count: number;
   truncated: boolean;
-  /** The drawing revision that the selection belongs to. */
+  /** The drawing revision to which the selection belongs. */
   drawingSha256?: string;
 }
 

@@ -3,7 +3,7 @@ import { asRecord } from './common.ts';
 import { anyText, integer, listOf, matching, oneOf, present, type Reader, shape, text } from './parser-kit.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from './version.ts';
 
-/** What the document canvas shows and where in a document it looks. */
+/** What the document canvas shows, and the place in the document to open. */
 
 export const DOCUMENT_CANVAS_ADAPTER_ID = 'com.orbanquel.canvas.document';
 export const GEO_CANVAS_ADAPTER_ID = 'com.orbanquel.canvas.geo';
@@ -47,7 +47,7 @@ const FORMAT_BY_ENDING = new Map<string, DocumentCanvasFormat>([
   ['pptx', 'pptx'],
 ]);
 
-/** The format by the MIME type when that is known, else by the path's ending. */
+/** Returns the format by the MIME type if that is known, otherwise by the file's extension. */
 export function documentCanvasFormat(path: string, mimeType?: string): DocumentCanvasFormat | undefined {
   const [type = ''] = (mimeType ?? '').split(';', 1);
   const [, ending = ''] = /\.([^./]+)$/.exec(path) ?? [];
@@ -100,7 +100,7 @@ function sheetCell(value: unknown): string | undefined {
   return matching(/^[A-Za-z]{1,3}[1-9]\d{0,6}$/, 32)(value)?.toUpperCase();
 }
 
-/** Where a cited file opens to show its evidence. */
+/** Returns the place at which a cited file opens to show its evidence. */
 export function citationCanvasTarget(locator: CitationLocator): DocumentCanvasTarget | undefined {
   if (locator.kind === 'document') {
     const { page, section, nodeId } = locator;

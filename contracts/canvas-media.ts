@@ -2,14 +2,14 @@ import { bounds, type GeoBounds } from './geo-rules.ts';
 import { finite, oneOf, shape } from './parser-kit.ts';
 import { parseVideoTimestamp } from './video-time.ts';
 
-/** Where a map or a video looks when the canvas opens it. */
+/** The places at which a map or a video can be opened on the canvas. */
 
 export interface GeoCanvasTarget {
   kind: 'map-view';
   bounds: GeoBounds;
 }
 
-/** A time on the recording's wall clock, or seconds from its start. */
+/** A time on the recording's wall clock, or a number of seconds from its start. */
 export type VideoCanvasTarget = { kind: 'timestamp'; at: string } | { kind: 'offset'; seconds: number };
 
 const mapView = shape({ kind: oneOf(['map-view']), bounds });

@@ -36,7 +36,7 @@ test.each([
   { resources: [] },
   { payload: 'x'.repeat(65_534), target: nested(12) },
   { payload: Array(4_095).fill(0) },
-])('presentation %# is accepted as it is, but for members that it may not carry', (change) => {
+])("presentation %# is accepted unchanged, except for members that aren't permitted", (change) => {
   const parsed = parseCanvasPresentationStructured({ ...presentation, ...change, other: 1 });
   expect(parsed.diagnostics).toEqual([]);
   expect(parsed.value).toEqual({ ...presentation, ...change });
@@ -112,7 +112,7 @@ test.each<[string, object, string[]]>([
   expect(diagnostics.map(diagnosticMessage)).toEqual(expected);
 });
 
-test('findings name the value received, and those of the caller count', () => {
+test("findings name the value received, and the caller's own findings count too", () => {
   const { diagnostics } = parseCanvasPresentationStructured({ ...presentation, protocol: {}, version: 1 });
   expect(diagnostics).toMatchObject([
     { expected: 'vi-vaduda', received: 'object' },
@@ -126,7 +126,7 @@ test('findings name the value received, and those of the caller count', () => {
   });
 });
 
-test('a context is read by the same rules', () => {
+test('a context follows the same rules', () => {
   const { contextId, ...context } = {
     protocol: 'vi-vaduda-context',
     version: '1.0',
@@ -144,13 +144,13 @@ test('a context is read by the same rules', () => {
   ]);
 });
 
-test('a tool result gives its presentation only when that is valid', () => {
+test('a tool result yields its presentation only if that is valid', () => {
   expect(getCanvasPresentationFromToolResult({ details: { canvas: presentation } })?.viewId).toBe('v');
   expect(getCanvasPresentationFromToolResult({ details: { canvas: {} } })).toBeUndefined();
   expect(getCanvasPresentationFromToolResult({ content: [] })).toBeUndefined();
 });
 
-test('the block that names the contexts of a turn comes off again and gives them back', () => {
+test('the block that names the contexts of a turn can be removed again and yields them', () => {
   const block = buildCanvasContextPrompt(['c1', 'c2']);
   expect(buildCanvasContextPrompt([])).toBe('');
   expect(stripCanvasContextPrompt(`One ${block}\nTwo${block}`)).toBe('One \nTwo');

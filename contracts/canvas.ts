@@ -28,7 +28,8 @@ import {
 
 /**
  * What the canvas shows, and what the user attaches from it to a prompt. Payload, target and selection belong to the
- * adapter that the envelope names: here only their size is bounded, and the adapter's own parser reads them before use.
+ * adapter that the envelope names. Only their size is checked here; the adapter's own parser reads them before they are
+ * used.
  */
 
 export const CANVAS_MAX_RESOURCES = 16;
@@ -39,16 +40,16 @@ export const CANVAS_MAX_JSON_NODES = 4_096;
 export const CANVAS_OPERATIONS = ['present', 'focus', 'update', 'clear'] as const;
 export type CanvasOperation = (typeof CANVAS_OPERATIONS)[number];
 
-/** A file of the conversation's workspace, or something that a module's service owns. */
+/** A file in the conversation's workspace, or something that belongs to a module's service. */
 export type CanvasResource =
   | { scope: 'session-file'; path: string }
   | { scope: 'capability'; moduleId: string; resourceId: string; revision?: number };
 
-/** The wish to present, refocus, update or clear one view of the canvas. */
+/** A request to present, refocus, update or clear one view of the canvas. */
 export interface CanvasPresentation {
   protocol: typeof CANVAS_PRESENTATION_PROTOCOL;
   version: typeof CANVAS_PRESENTATION_VERSION;
-  /** Fresh for every presentation, while `viewId` stays that of the view. */
+  /** New for every presentation, while `viewId` stays the same for the view. */
   presentationId: string;
   adapterId: string;
   kind: string;
@@ -62,7 +63,7 @@ export interface CanvasPresentation {
   generatedAt: string;
 }
 
-/** The user's reference to one revision of a view; never changed after it is made. */
+/** The user's reference to one revision of a view. It never changes once it is created. */
 export interface CanvasContext {
   protocol: typeof CANVAS_CONTEXT_PROTOCOL;
   version: typeof CANVAS_CONTEXT_VERSION;
@@ -76,7 +77,7 @@ export interface CanvasContext {
   createdAt: string;
 }
 
-/** Findings are added to `diagnostics`; an error that is in it already refuses the presentation too. */
+/** Adds its findings to `diagnostics`. If that already contains an error, the presentation is refused too. */
 export function parseCanvasPresentationStructured(
   value: unknown,
   diagnostics?: ContractDiagnostic[],
@@ -155,7 +156,7 @@ export function parseCanvasContext(value: unknown): CanvasContext | undefined {
   return parseCanvasContextStructured(value).value;
 }
 
-/** The presentation that a tool result carries among its details. */
+/** Returns the presentation in the details of a tool result. */
 export function getCanvasPresentationFromToolResult(message: unknown): CanvasPresentation | undefined {
   return parseCanvasPresentation(asRecord(asRecord(message)?.details)?.canvas);
 }
@@ -229,7 +230,7 @@ function constant<const T extends string>(envelope: Fields, key: string, expecte
   return envelope.required(key, oneOf([expected]), { ...invalid, expected, received: shown });
 }
 
-/** A value that its adapter owns, carried as it is once it is known to be bounded. */
+/** Reads a value that belongs to the adapter. It is passed on unchanged if it isn't too large. */
 function boundedJson(envelope: Fields, key: string): unknown {
   if (!envelope.has(key)) return undefined;
   const value = envelope.raw(key);
@@ -261,7 +262,7 @@ const PROMPT_BEGIN = '[Canvas context]\n';
 const PROMPT_END = '\n[/Canvas context]';
 const PROMPT_IDS = 'The user explicitly attached Canvas context IDs: ';
 
-/** The tail of a prompt that names the contexts of its turn; empty without any. */
+/** Returns the end of a prompt, which names the contexts of the turn, or an empty text if there are none. */
 export function buildCanvasContextPrompt(contextIds: readonly string[]): string {
   if (contextIds.length === 0) return '';
   const note =
@@ -273,7 +274,7 @@ export function buildCanvasContextPrompt(contextIds: readonly string[]): string 
   return `\n\n${PROMPT_BEGIN}${note}${PROMPT_END}`;
 }
 
-/** The message as the user wrote it. */
+/** Returns the message as the user wrote it. */
 export function stripCanvasContextPrompt(message: string): string {
   const kept: string[] = [];
   let position = 0;
@@ -286,7 +287,10 @@ export function stripCanvasContextPrompt(message: string): string {
   }
 }
 
-/** A history entry as it was sent: a user message whose text names its contexts gets them back as `canvasContextIds`. */
+/**
+ * Restores a history entry to the form in which it was sent: if the text of a user message names contexts, they return
+ * as `canvasContextIds`.
+ */
 export function restoreCanvasContextMessage(entry: JsonRecord): JsonRecord {
   const message = asRecord(entry.message);
   if (message?.role !== 'user' || Object.hasOwn(message, 'canvasContextIds')) return entry;

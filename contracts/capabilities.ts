@@ -2,7 +2,7 @@ import type { ParseResult } from './diagnostic.ts';
 import { boolean, complete, type Fault, listOf, oneOf, parse, record, text } from './parser-kit.ts';
 import { BRIDGE_ENVELOPE_SCHEMA_VERSION, GEO_ENVELOPE_VERSION, PI_RUNTIME_MINIMUM } from './version.ts';
 
-/** What an agent runtime declares that it can do, and whether that is enough for this build. */
+/** The abilities that an agent runtime declares, and whether they are enough for this build. */
 
 export const SUPPORTED_EXTENSION_UI_KINDS = ['select', 'confirm', 'input', 'editor', 'notify'] as const;
 export type ExtensionUiKind = (typeof SUPPORTED_EXTENSION_UI_KINDS)[number];
@@ -26,7 +26,7 @@ export type CapabilityMatch =
   | { ok: true; capabilities: RuntimeCapabilities }
   | { ok: false; capabilities: RuntimeCapabilities; mismatches: CapabilityMismatch[] };
 
-/** The capabilities of a runtime that declares none. */
+/** Returns the capabilities assumed for a runtime that declares none. */
 export function runtimeCapabilities(piVersion: string = PI_RUNTIME_MINIMUM): RuntimeCapabilities {
   return {
     piVersion,
@@ -76,7 +76,7 @@ export function parseRuntimeCapabilities(value: unknown): ParseResult<RuntimeCap
   });
 }
 
-/** Reports how the capabilities fall short of what this build needs; they are never corrected. */
+/** Reports where the capabilities fall short of what this build needs. It never corrects them. */
 export function matchCapabilities(capabilities: RuntimeCapabilities): CapabilityMatch {
   const mismatches: CapabilityMismatch[] = [];
   if (capabilities.bridgeVersion !== BRIDGE_ENVELOPE_SCHEMA_VERSION) {

@@ -35,7 +35,7 @@ const envelope: CitationEnvelope = {
   ],
 };
 
-test('markers count outside code only, each id once and several to a marker', () => {
+test('markers count only outside code, each id once, and a marker may name several', () => {
   const text = '`[[cite:no]]`[[cite:a , b\n,c]] ```\n[[cite:no]]\n``` [[cite:a]] [[cite: no]] [[cite:x`y`z]]';
   expect(citationIdsInText(text)).toEqual(['a', 'b', 'c']);
   expect(replaceCitationMarkers(text, (ids) => `<${ids.join('+')}>`)).toBe(
@@ -43,7 +43,7 @@ test('markers count outside code only, each id once and several to a marker', ()
   );
 });
 
-test('sources are numbered by their first citation, and an unknown id is told', () => {
+test('sources are numbered by their first citation, and unknown ids are reported', () => {
   const text = 'One [[cite:f2]] two [[cite:p1,f1]] three [[cite:lost,unknown]]. \n';
   const { markdown, numbers, unavailableIds, references } = compileCitations(text, envelope);
   expect([...numbers]).toEqual([
@@ -68,7 +68,7 @@ test('sources are numbered by their first citation, and an unknown id is told', 
   expect(exportCitationMarkdown(text, envelope)).toMatch(/^One \[1\] two \[2\]\[1\] three \[引用不可用\]\.\n\n<!--/);
 });
 
-test('references are written in the language of their reader, and replace those in the other', () => {
+test("references are written in the reader's language and replace those in the other one", () => {
   const text = 'One [[cite:f2]] two [[cite:p1,f1]] three [[cite:lost]].';
   const chinese = compileCitations(text, envelope).markdown;
   const { markdown } = compileCitations(chinese, envelope, 'gbt7714-numeric', 'en-US');
@@ -84,14 +84,14 @@ test('references are written in the language of their reader, and replace those 
   expect(exportCitationBibliography(envelope, 'ris', 'en-US')).toContain('N1  - Whole source (Excerpt)');
 });
 
-test('only the block that ends the text is replaced: what stands after an older one is kept', () => {
+test('only the block at the end of the text is replaced: text after an older block is kept', () => {
   const block = compileCitations('[[cite:p1]]', envelope).markdown.slice('[[cite:p1]]'.length);
   const text = `Old${block}\n\nNew text`;
   expect(compileCitations(text, envelope).markdown).toBe(text);
   expect(compileCitations(text + block, envelope).markdown).toBe(text);
 });
 
-test('a bibliography lists every source in the form of its format', () => {
+test('a bibliography lists every source in the chosen format', () => {
   expect(JSON.parse(exportCitationBibliography(envelope, 'csl-json'))[0]).toEqual({
     id: 'plain',
     type: 'document',

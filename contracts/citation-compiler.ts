@@ -7,20 +7,20 @@ import {
   type SourceVersion,
 } from './citation.ts';
 
-/** Turns the citation markers of a Markdown text into numbered references, and citations into bibliographies. */
+/** Turns the citation markers in a Markdown text into numbered references, and citations into bibliographies. */
 
-/** `[[cite:` ids `]]`; several ids stand between commas. */
+/** The form is `[[cite:` ids `]]`, with commas between several ids. */
 export const CITATION_MARKER_RE = /\[\[cite:[\w.:-]+(?:\s*,\s*[\w.:-]+)*\]\]/g;
 
 const REFERENCES_START = '<!-- brelk:references:start -->';
 const REFERENCES_END = '<!-- brelk:references:end -->';
 
 /**
- * A fenced block. At the start of a line anything may stand after its first backticks, in the middle of one only the name of
- * a language.
+ * A fenced block. At the start of a line, any text may follow the opening backticks; in the middle of a line, only the
+ * name of a language.
  */
 export const FENCED_BLOCK = /(?:^[ \t]*```[^`\n]*|```\w*)\n[\s\S]*?```/gm;
-/** Fenced blocks and code spans, in which a marker is only text. */
+/** Fenced blocks and code spans. A marker inside them is just text. */
 const CODE = new RegExp(`(${FENCED_BLOCK.source}|\`[^\`\n]*\`)`, 'm');
 
 export interface CitationEntry {
@@ -28,7 +28,7 @@ export interface CitationEntry {
   evidence: Evidence;
 }
 
-/** A cited source with its number and its cited items, in the order of their first citation. */
+/** A cited source with its number and its cited items, in the order in which they are first cited. */
 export interface CitationReference {
   source: SourceVersion;
   number: number;
@@ -40,12 +40,12 @@ export interface CompiledCitations {
   numbers: Map<string, number>;
   references: CitationReference[];
   citationMap: Map<string, { sourceVersionId: string; evidenceId: string; number: number }>;
-  /** Cited ids that have no evidence, in the order of their first citation. */
+  /** Cited ids without evidence, in the order in which they are first cited. */
   unavailableIds: string[];
 }
 
 export type CitationProfile = 'gbt7714-numeric' | 'plain';
-/** Of what is written around the citations; titles and names stay as they are. */
+/** The language of the words around the citations. Titles and names stay as they are. */
 export type CitationLanguage = 'zh-CN' | 'en-US';
 export type BibliographyFormat = 'csl-json' | 'ris' | 'bibtex';
 
@@ -58,7 +58,7 @@ export function replaceCitationMarkers(text: string, replace: (ids: string[]) =>
     .join('');
 }
 
-/** The cited ids, each once, in the order of their first citation. */
+/** Returns each cited id once, in the order in which they are first cited. */
 export function citationIdsInText(text: string): string[] {
   const prose = text.split(CODE).filter((_, index) => index % 2 === 0);
   return [...new Set(prose.flatMap((part) => (part.match(CITATION_MARKER_RE) ?? []).flatMap(idsOf)))];
@@ -81,7 +81,10 @@ export function citationEvidenceIndex(envelope: CitationEnvelope): Map<string, C
   return index;
 }
 
-/** Numbers the sources by their first citation and writes them as the reference block that ends the text. */
+/**
+ * Numbers the sources in the order in which they are first cited, and writes them as the reference block at the end of
+ * the text.
+ */
 export function compileCitations(
   markdown: string,
   envelope: CitationEnvelope,
@@ -121,8 +124,8 @@ export function compileCitations(
 }
 
 /**
- * The text before the block that an earlier compilation appended. It begins at the last start marker: text after an
- * older block belongs to the author.
+ * Returns the text without the block that an earlier compilation appended. That block begins at the last start marker,
+ * because text after an older block belongs to the author.
  */
 function withoutReferences(markdown: string): string {
   const text = markdown.trimEnd();
@@ -130,7 +133,7 @@ function withoutReferences(markdown: string): string {
   return start < 0 ? text : text.slice(0, start).trimEnd();
 }
 
-/** The compiled text for readers that know no markers. */
+/** Returns the compiled text for readers that don't know the markers. */
 export function exportCitationMarkdown(
   markdown: string,
   envelope: CitationEnvelope,
@@ -140,7 +143,7 @@ export function exportCitationMarkdown(
   return numberCitationMarkers(compiled.markdown, compiled.numbers, language);
 }
 
-/** The text with plain numbers in place of its markers. */
+/** Returns the text with plain numbers instead of markers. */
 export function numberCitationMarkers(
   text: string,
   numbers: ReadonlyMap<string, number>,
@@ -226,7 +229,7 @@ export function citationLocatorText(locator: CitationLocator, language: Citation
   }
 }
 
-/** Where the evidence stands, and of which kind it is. */
+/** Describes where the evidence is found and of which kind it is. */
 export function citationPlaceText({ locator, contentKind }: Evidence, language: CitationLanguage): string {
   const { note } = WORDS[language];
   return citationLocatorText(locator, language) + note(citationContentLabel(contentKind, language));
@@ -260,7 +263,7 @@ function formatPlainReference({ number, source, evidence }: CitationReference, l
   return `${number}. ${source.title}${note(places.join(semicolon))}`;
 }
 
-/** Every source of the envelope as one entry, with the places of its evidence as a note. */
+/** Exports every source of the envelope as one entry, with the places of its evidence as a note. */
 export function exportCitationBibliography(
   envelope: CitationEnvelope,
   format: BibliographyFormat,
@@ -329,7 +332,10 @@ function bibtexEntry({ sourceVersionId, title, metadata = {} }: SourceVersion, n
   return `@misc{${sourceVersionId},\n${lines.join(',\n')}\n}`;
 }
 
-/** Braces keep a name whole that a reader would take for two, and an institution's that it would turn round at the comma. */
+/**
+ * The braces keep a name together that a reader would split into two authors, and an institution's name that it would
+ * turn round at the comma.
+ */
 function bibName(name: string, separators = /\sand\s/i): string {
   return separators.test(name) ? `{${escapeBib(name)}}` : escapeBib(name);
 }

@@ -17,7 +17,7 @@ const source = { sourceVersionId: 'sv_1', sourceKey: 'k', title: 't', acquiredAt
 const item = { evidenceId: 'e_1', sourceVersionId: 'sv_1', locator: { kind: 'source' }, contentKind: 'excerpt' };
 const envelope = { protocol: 're-zuriziza', version: '3.0', sources: [source], evidence: [item] };
 
-test('an accepted envelope keeps its sources as they are and rebuilds its evidence', () => {
+test('an accepted envelope keeps its sources unchanged and rebuilds its evidence', () => {
   const full = {
     title: 't',
     sourceVersionId: 'sv_2',
@@ -110,7 +110,7 @@ test.each([
   expect(parseCitationLocator(locator)).toEqual(isAccepted ? locator : undefined);
 });
 
-test('an inline value is a text or a full table within its size', () => {
+test('an inline value is a text or a complete table of limited size', () => {
   expect(isCitationInline('x'.repeat(262_142))).toBe(true);
   expect(isCitationInline('x'.repeat(262_143))).toBe(false);
   expect(isCitationInline({ columns: ['a'], rows: Array(200).fill([null]) })).toBe(true);
@@ -120,7 +120,7 @@ test('an inline value is a text or a full table within its size', () => {
   expect(isCitationInline({ columns: ['a'], rows: [[1, 2]] })).toBe(false);
 });
 
-test('a detail is rebuilt with the preview that it may carry', () => {
+test('a detail is rebuilt with its permitted preview', () => {
   const detail = (preview: unknown) => parseCitationDetail({ source, evidence: item, preview })?.preview;
   const table = { columns: ['a'], rows: [[1]] };
   expect(detail({ kind: 'none', reason: '', code: 'missing' })).toEqual({ kind: 'none', reason: '', code: 'missing' });
@@ -135,7 +135,7 @@ test('a detail is rebuilt with the preview that it may carry', () => {
   expect(parseCitationDetail({ source, evidence: other, preview: { kind: 'none', reason: '' } })).toBeUndefined();
 });
 
-test('what leaves the host has no inline value, and no path leads out of its root', () => {
+test('what leaves the host has no inline values, and no path leads out of its root', () => {
   expect(publicCitationSource({ ...source, content: inline } as SourceVersion).content).toEqual({
     kind: 'inline',
     sha256,

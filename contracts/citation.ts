@@ -22,8 +22,8 @@ import {
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from './version.ts';
 
 /**
- * The evidence behind what the agent writes: sources named by their content, and items that point into them. Digests and
- * ids are computed over the JSON text of these records, so their members never change their order.
+ * The evidence for what the agent writes: sources identified by their content, and items that point into them. Digests
+ * and ids are calculated from the JSON text of these records, so the order of their members must never change.
  */
 
 export const CITATION_INLINE_LIMIT = 262_144;
@@ -51,7 +51,7 @@ export type CitationCell = string | number | boolean | null;
 export type CitationTable = { columns: string[]; rows: CitationCell[][] };
 export type CitationInline = string | CitationTable;
 
-/** A file as it was when it was registered; its path starts at the workspace or at the named asset. */
+/** A file as it was when it was registered. Its path is relative to the workspace or to the named asset. */
 export interface CitationFileContent {
   kind: 'file';
   scope: 'session' | 'asset';
@@ -62,7 +62,7 @@ export interface CitationFileContent {
   size: number;
 }
 
-/** A result that has no file. Its value stays in the registry; public copies carry only the digest. */
+/** A result without a file. Its value stays in the registry, and public copies contain only the digest. */
 export interface CitationInlineContent {
   kind: 'inline';
   sha256: string;
@@ -79,11 +79,11 @@ export interface SourceMetadata {
   version?: string;
   timeRange?: string;
   querySummary?: string;
-  /** The document type code of GB/T 7714. */
+  /** The document type code defined by GB/T 7714. */
   bibliographicType?: string;
 }
 
-/** The manifest of the execution that gave an inline result. */
+/** The manifest of the execution that produced an inline result. */
 export interface ExecutionReference {
   path: string;
   sha256: string;
@@ -93,7 +93,7 @@ export interface ExecutionReference {
 
 export interface SourceVersion {
   sourceVersionId: string;
-  /** The same for every version of a source. */
+  /** The same for all versions of a source. */
   sourceKey: string;
   title: string;
   acquiredAt: string;
@@ -102,7 +102,7 @@ export interface SourceVersion {
   executionRef?: ExecutionReference;
 }
 
-/** Where in a source an item lies. Pages, lines and data rows count from 1. */
+/** The place of an item in its source. Pages, lines and data rows count from 1. */
 export type CitationLocator =
   | { kind: 'source' }
   | { kind: 'result'; field: string }
@@ -130,14 +130,14 @@ export interface CitationEnvelope {
   version: typeof CITATION_ENVELOPE_VERSION;
   sources: SourceVersion[];
   evidence: Evidence[];
-  /** Set by a listing page that more evidence follows. */
+  /** Set if more evidence follows after this page of a listing. */
   nextOffset?: number;
 }
 
-/** The record that a workspace stores: every inline source has its value. */
+/** The record that is stored in a workspace. Here every inline source has its value. */
 export interface CitationRegistry extends CitationEnvelope {
   schemaVersion: 2;
-  /** The registry's own id, which belongs to its workspace and to no session. */
+  /** The registry's own id. In spite of its name it belongs to the workspace, not to a session. */
   sessionId: string;
 }
 
@@ -165,7 +165,7 @@ export function isCitationResourceErrorCode(value: unknown): value is CitationRe
   return oneOf(CITATION_RESOURCE_ERROR_CODES)(value) !== undefined;
 }
 
-/** Whether a value can stand as a source of its own: a text or a table, small enough to be carried. */
+/** Whether a value can be a source of its own: a text or a table, and small enough to be stored inline. */
 export function isCitationInline(value: unknown): value is CitationInline {
   const hasForm = typeof value === 'string' || (isTable(value) && value.columns.length > 0);
   return hasForm && (jsonBytes(value) ?? Infinity) <= CITATION_INLINE_LIMIT;
@@ -210,7 +210,7 @@ const locators: Record<CitationLocator['kind'], Reader<CitationLocator>> = {
   ),
 };
 
-/** The locator with its members in the one order over which evidence ids are computed. */
+/** Returns the locator with its members in a fixed order, because the ids of evidence are calculated from it. */
 export function parseCitationLocator(value: unknown): CitationLocator | undefined {
   const kind = oneOf(['source', 'result', 'document', 'table'])(asRecord(value)?.kind);
   const locator = kind && locators[kind](value);
@@ -230,7 +230,7 @@ function isRange(start: number | undefined, end: number | undefined): boolean {
   return end === undefined || (start !== undefined && start <= end);
 }
 
-/** A copy that may leave the host: without the value of an inline source. */
+/** Returns a copy that may leave the host, without the value of an inline source. */
 export function publicCitationSource(source: SourceVersion): SourceVersion {
   const { content } = source;
   return content.kind === 'inline' ? { ...source, content: { kind: 'inline', sha256: content.sha256 } } : source;
@@ -289,7 +289,7 @@ export function parseCitationRegistry(value: unknown): CitationRegistry | undefi
   return parseCitationRegistryStructured(value).value;
 }
 
-/** One evidence item with its source and a preview of the place that it names. */
+/** Reads one evidence item with its source and a preview of the place to which it refers. */
 export function parseCitationDetail(value: unknown): CitationDetail | undefined {
   const detail = asRecord(value);
   const envelope = parseCitationEnvelope({
@@ -324,7 +324,7 @@ function parsePreview(preview: JsonRecord | undefined): CitationPreview | undefi
   return undefined;
 }
 
-/** The members that decide which source it is; the rules of the others follow, each with its own message. */
+/** The members that identify a source. The rules for the other members follow, each with a message of its own. */
 const sourceFrame = shape(
   {
     sourceVersionId: identifier,
@@ -378,7 +378,7 @@ const evidenceItem = shape(
   { text: text(16_000) },
 );
 
-/** The source as it was received: the order of its members is part of its identity. */
+/** Returns the source exactly as it was received, because the order of its members is part of its identity. */
 function parseSource(value: unknown, known: Set<string>, findings: Findings<never>): SourceVersion {
   const source = sourceFrame(value);
   if (!source || known.has(source.sourceVersionId)) return refuse(findings, 'Invalid or duplicate SourceVersion.');

@@ -1,13 +1,13 @@
-/** Readers of single values: each gives the value when it has the required shape, and nothing otherwise. */
+/** Readers for single values. Each returns the value if it has the required form, and nothing otherwise. */
 
 export type JsonRecord = Record<string, unknown>;
 
-/** A JSON object; lists and null are none. */
+/** Returns the value if it is a JSON object. Lists and null aren't. */
 export function asRecord(value: unknown): JsonRecord | undefined {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : undefined;
 }
 
-/** The JSON object that the text holds; nothing for any other text. */
+/** Returns the JSON object in the text, or nothing for any other text. */
 export function parseJsonRecord(text: string | undefined): JsonRecord | undefined {
   if (text === undefined) return undefined;
   try {
@@ -17,7 +17,7 @@ export function parseJsonRecord(text: string | undefined): JsonRecord | undefine
   }
 }
 
-/** A text of at most `maximum` UTF-16 units, as it stands: never trimmed, never cut. */
+/** Returns a text of at most `maximum` UTF-16 units. It is never trimmed or cut. */
 export function asString(value: unknown, maximum: number): string | undefined {
   return typeof value === 'string' && value.length <= maximum ? value : undefined;
 }
@@ -26,7 +26,7 @@ export function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-/** The first of the values that is a text, be it an empty one. */
+/** Returns the first of the values that is a text, even an empty one. */
 export function firstText(...values: unknown[]): string | undefined {
   return values.find((value) => typeof value === 'string');
 }

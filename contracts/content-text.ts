@@ -1,6 +1,6 @@
 import { asRecord } from './common.ts';
 
-/** The text of a message as it stands in the history: its text blocks, one below the other. */
+/** Returns the text of a message in the history: its text blocks, one below the other. */
 export function contentText(content: unknown): string {
   if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
   const blocks = content.map(asRecord).filter((block) => block?.type === 'text');

@@ -9,6 +9,6 @@ test.each([
   ['"a\nb"\n,,\n,c', [['a\nb'], ['', 'c']]],
   ['a,"b\nc', [['a', 'b\nc']]],
   ['', []],
-])('the text %j has its rows', (text, rows) => {
+])('splits the text %j into its rows', (text, rows) => {
   expect(parseDelimited(text, ',')).toEqual(rows);
 });

@@ -1,6 +1,6 @@
 /**
- * The rows of a delimited text; rows without any text are left out. A double quote may open and close anywhere in a cell,
- * and a cell whose quote never closes takes the rest of the text.
+ * Splits a delimited text into rows, leaving out rows without any text. A double quote may open and close anywhere in a
+ * cell. If a quote never closes, the cell takes the rest of the text.
  */
 export function parseDelimited(text: string, delimiter: string): string[][] {
   const rows: string[][] = [];

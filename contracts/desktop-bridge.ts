@@ -1,12 +1,15 @@
-/** What the desktop application puts into the workbench's page as `orbanquelDesktop`. A plain browser has no such thing. */
+/**
+ * The object that the desktop application adds to the workbench's page as `orbanquelDesktop`. In an ordinary browser it
+ * doesn't exist.
+ */
 export interface DesktopBridge {
   readonly update: DesktopUpdates;
   readonly window: DesktopWindow;
-  /** The folder that the user picks, or null when they cancel. */
+  /** Returns the folder that the user picks, or null if they cancel. */
   selectWorkspaceDirectory(): Promise<string | null>;
-  /** Saves one of the host's downloads and tells where. */
+  /** Saves one of the host's downloads and returns its path. */
   download(address: string): Promise<string>;
-  /** Where a file object that was dropped or chosen in the page lies on the disk; empty when it doesn't. */
+  /** Returns the path of a file that was dropped or chosen in the page, or an empty text if it isn't on the disk. */
   filePath(file: object): Promise<string>;
 }
 
@@ -15,7 +18,7 @@ export interface DesktopUpdates {
   check(): Promise<UpdateState>;
   download(): Promise<UpdateState>;
   install(): Promise<UpdateState>;
-  /** Hands every new state to the listener until the returned function is called. */
+  /** Passes every new state to the listener until the returned function is called. */
   subscribe(listener: (state: UpdateState) => void): () => void;
 }
 
@@ -32,7 +35,7 @@ export interface UpdateState {
   latestVersion?: string;
   targetVersion?: string;
   releaseNotes?: string;
-  /** 0 to 100. */
+  /** From 0 to 100. */
   percent?: number;
   errorCode?: UpdateErrorCode;
 }

@@ -1,10 +1,10 @@
-/** The findings with which every parser of the system explains a refusal. */
+/** The findings with which every parser in the system explains a refusal. */
 
 export type Severity = 'error' | 'warning';
 
 export interface ContractDiagnostic {
   code: string;
-  /** Where in the checked value the finding lies, from the parser's root name: `envelope.tools[2].name`. */
+  /** The place of the finding in the checked value, beginning with the parser's root name: `envelope.tools[2].name`. */
   path: string;
   message: string;
   severity: Severity;
@@ -18,7 +18,7 @@ export interface ParseResult<T> {
   diagnostics: ContractDiagnostic[];
 }
 
-/** What a parser has accepted; anything else fails as `refuse` words the findings. */
+/** Returns what a parser has accepted, or throws the error that `refuse` makes from the findings. */
 export function accepted<T>(
   { value, diagnostics }: ParseResult<T>,
   refuse: (findings: readonly ContractDiagnostic[]) => Error,
@@ -36,7 +36,7 @@ export function diagnosticMessage(finding: ContractDiagnostic): string {
   return `[${finding.code}] ${severity} at ${finding.path}: ${finding.message}`;
 }
 
-/** One error message out of a list of findings. */
+/** Joins a list of findings into one error message. */
 export function diagnosticsMessage(findings: readonly ContractDiagnostic[]): string {
   return findings.map(diagnosticMessage).join('; ');
 }

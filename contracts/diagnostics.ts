@@ -1,6 +1,7 @@
 /**
- * A bounded warning emitter: each combination of code, session, command and job is written once, and after `limit`
- * distinct ones nothing more. Fields carry codes, identifiers and counts, never text received from elsewhere.
+ * Returns a function that writes a limited number of warnings. Each combination of code, session, command and job is
+ * written once, and nothing more after `limit` different ones. Fields contain codes, identifiers and counts, never text
+ * received from elsewhere.
  */
 export function boundedDiagnostics(limit = 20): (code: string, fields?: Record<string, unknown>) => void {
   const seen = new Set<string>();

@@ -1,15 +1,18 @@
 import type { ContractDiagnostic } from './diagnostic.ts';
 
-/** The one error record that travels between the programs. Stores hold this record, never a live error object. */
+/** The error record that all programs exchange. Stores contain this record, never a live error object. */
 export interface AppError {
   code: string;
   category: 'transport' | 'session' | 'protocol' | 'runtime' | 'extension';
   message: string;
-  /** A live session's id in the host's errors, a conversation's in those that arise in the page. */
+  /**
+   * In the host's errors this is the id of a live session. In errors that arise in the page, it is the id of a
+   * conversation.
+   */
   sessionId?: string;
-  /** Whether repeating the same request can succeed. */
+  /** Whether the same request can succeed if it is repeated. */
   retryable: boolean;
-  /** A short summary, never payload text. */
+  /** A short summary. It never contains text from the payload. */
   diagnostics?: Record<string, unknown>;
 }
 

@@ -18,42 +18,48 @@ export type ActivateExtension = (host: ExtensionHost) => void | Promise<void>;
 export interface ExtensionHost {
   /** The workspace directory. */
   readonly cwd: string;
-  /** The extension's own file, as the command line names it. */
+  /** The path of the extension's own file, as given on the command line. */
   readonly path: string;
-  /** Offers a tool to the model, active from the start. A name that is taken keeps its first owner. */
+  /** Offers a tool to the model. The tool is active from the start. If the name is taken, the first owner keeps it. */
   registerTool(tool: ToolDefinition): void;
-  /** Runs when the user's message is `/<name>`, alone or followed by a blank and an argument on the same line. */
+  /**
+   * The command runs when the user's message is `/<name>`, alone or followed by a space and an argument on the same
+   * line.
+   */
   registerCommand(name: string, command: CommandDefinition): void;
-  /** Every registered tool, the built-in ones first. */
+  /** Returns every registered tool, the built-in ones first. */
   tools(): ToolState[];
-  /** Exactly the named tools are offered to the model from its next request on; unknown names are ignored. */
+  /** From its next request on, the model is offered exactly the named tools. Unknown names are ignored. */
   setActiveTools(names: string[]): void;
-  /** The rows of the conversation's history in order, without the file's header. */
+  /** Returns the rows of the conversation's history in order, without the file's header. */
   branch(): HistoryEntry[];
-  /** Appends a row of type "custom" and announces it. Gives the row's id. */
+  /** Appends a row of type "custom", announces it and returns the row's id. */
   appendCustom(customType: string, data: unknown): string;
-  /** Called once, when every extension is loaded and before the first command is answered: wait for nobody in it. */
+  /**
+   * The listener is called once, when all extensions are loaded and before the first command is answered. It must not
+   * wait for the user or the host.
+   */
   onStart(listener: () => void | Promise<void>): void;
-  /** Called after the registered or active tools, the model or the thinking level changed. */
+  /** The listener is called after a change of the registered or active tools, the model or the thinking level. */
   onChange(listener: (what: 'tools' | 'model' | 'thinking') => void | Promise<void>): void;
   model(): ModelRecord | null;
   thinkingLevel(): ThinkingLevel;
-  /** Reads the model configuration and the credentials again; fails with the reason when they can't be used. */
+  /** Reads the model configuration and the credentials again. If they can't be used, it throws with the reason. */
   reloadModels(): Promise<void>;
   readonly ui: ExtensionUi;
 }
 
-/** Dialogs give null when the user closes them, when their time is over and when the run ends. */
+/** Dialogs return null if the user closes them, their time runs out or the run ends. */
 export interface ExtensionUi {
-  /** An option may be written "label — description". The user may also answer with a text of their own. */
+  /** An option may be written as "label — description". The user may also answer with a text of their own. */
   select(request: DialogRequest & { options: string[]; prefill?: string }): Promise<string | null>;
   confirm(request: DialogRequest): Promise<boolean | null>;
   input(request: DialogRequest & { placeholder?: string; prefill?: string }): Promise<string | null>;
-  /** As `input`, with several lines. */
+  /** Like `input`, but with several lines. */
   editor(request: DialogRequest & { prefill?: string }): Promise<string | null>;
   notify(message: string, type?: string): void;
   setStatus(key: string, text: string): void;
-  /** Replaces what stands in the user's message field. */
+  /** Replaces the text in the user's message field. */
   setEditorText(text: string): void;
 }
 
@@ -67,11 +73,11 @@ export interface DialogRequest {
 export interface ToolDefinition {
   name: string;
   description: string;
-  /** A JSON Schema of type "object"; arguments that do not fit never reach `run`. */
+  /** A JSON Schema of type "object". `run` never gets arguments that don't match it. */
   parameters: JsonRecord;
-  /** Rules for the model that concern this tool; part of the system prompt while the tool is active. */
+  /** Rules for using this tool. They are part of the system prompt while the tool is active. */
   promptGuidelines?: string[];
-  /** A thrown error becomes a failed result with the error's message. */
+  /** If this throws, the result is a failure with the error's message. */
   run(call: ToolCall): Promise<ToolOutput> | ToolOutput;
 }
 
@@ -79,16 +85,16 @@ export interface ToolCall {
   /** Unique in the whole conversation. */
   id: string;
   input: JsonRecord;
-  /** Fires when the user stops the run. The call then has 2 s to give its result. */
+  /** Aborted when the user stops the run. The call then has 2 s to return its result. */
   signal: AbortSignal;
-  /** Shows a result so far. Call it as often as you like. */
+  /** Shows a preliminary result. It may be called as often as needed. */
   progress(partial: ToolOutput): void;
 }
 
 export interface ToolOutput {
-  /** What the model reads. */
+  /** The part that the model reads. */
   content: (TextPart | ImagePart)[];
-  /** What the workbench and the host read; never sent to the model. */
+  /** The part that the workbench and the host read. It is never sent to the model. */
   details?: unknown;
   isError?: boolean;
 }
@@ -100,7 +106,7 @@ export interface TextPart {
 
 export interface ImagePart {
   type: 'image';
-  /** Base64. Absent in stored rows whose picture was too large to keep. */
+  /** In Base64. Absent from stored rows if the picture was too large to keep. */
   data?: string;
   mimeType: string;
 }
@@ -115,16 +121,16 @@ export interface ToolState {
   description: string;
   parameters: JsonRecord;
   promptGuidelines?: string[];
-  /** The extension's file; "<builtin>" for the tools of the runtime itself. */
+  /** The path of the extension's file, or "<builtin>" for the runtime's own tools. */
   sourcePath: string;
   active: boolean;
 }
 
-/** A row of the history file. Its further members depend on `type`. */
+/** A row of the history file. Its other members depend on `type`. */
 export interface HistoryEntry extends JsonRecord {
   type: string;
   id: string;
   parentId: string | null;
-  /** ISO 8601, UTC. */
+  /** ISO 8601, in UTC. */
   timestamp: string;
 }

@@ -18,7 +18,7 @@ test.each([
   expect(translateFailure(expected, language)).toBe(expected);
 });
 
-test('every failure is written as the programs write it', () => {
+test('every failure is worded here as the programs word it', () => {
   const written = ['host', 'contracts', 'agent-runtime', 'web'].flatMap((folder) =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|failure-texts/.test(file))
@@ -35,7 +35,7 @@ test('every failure is written as the programs write it', () => {
   expect(unknown).toEqual([]);
 });
 
-/** Texts of a source file, with a figure for each value that is put in. */
+/** Returns the texts in a source file, with a digit for each inserted value. */
 function literalsIn(source: string): string[] {
   return [...source.matchAll(/'((?:[^'\\\n]|\\.)*)'|"([^"\n]*)"|`((?:[^`\\]|\\.)*)`/g)].map(
     ([, single, double, template]) => (single ?? double ?? template ?? '').replace(/\$\{(?:[^{}]|\{[^{}]*\})*\}/g, '0'),

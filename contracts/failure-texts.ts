@@ -6,18 +6,20 @@ import { MODEL_FAILURES } from './failure-texts/models.ts';
 import { MODULE_FAILURES } from './failure-texts/modules.ts';
 
 /**
- * Failures travel in the words of the program that met them, some Chinese and some English: programs compare them, and logs
- * hold them. Whoever shows one to a person words it in that person's language here.
+ * Failures travel in the words of the program in which they occurred, some in Chinese and some in English, because
+ * programs compare them and logs contain them. Before one is shown, it is translated here into the reader's language.
  */
 
 export type TextLanguage = 'zh-CN' | 'en-US';
 /**
- * A text in both languages, with names in double braces for what is put into it; the third is how a program writes it that
- * has neither.
+ * A text in both languages, with the names of inserted values in double braces. The third member is the wording that a
+ * program uses if it is neither of the two.
  */
 export type TextPair = readonly [chinese: string, english: string, written?: string];
 
-/** Gives a known text in the language that is asked for, whichever it is written in, and any other as it is. */
+/**
+ * Returns a known text in the requested language, whichever language it is in. Any other text is returned unchanged.
+ */
 export type TextTranslator = (text: string, language: TextLanguage) => string;
 
 const PLACE = /\{\{(\w+)\}\}/;
@@ -27,7 +29,7 @@ export function textTranslator(pairs: readonly TextPair[]): TextTranslator {
   const withPlaces: { pattern: RegExp; names: string[]; pair: TextPair }[] = [];
   for (const pair of pairs) {
     for (const text of pair) {
-      // Between the fixed pieces stand the names.
+      // Splitting gives fixed pieces and names in turn.
       const pieces = text?.split(PLACE) ?? [];
       if (pieces.length === 1) plain.set(withoutStop(pieces[0] ?? ''), pair);
       if (pieces.length < 2) continue;
@@ -40,7 +42,7 @@ export function textTranslator(pairs: readonly TextPair[]): TextTranslator {
     }
   }
 
-  // One failure may begin with the whole of another.
+  // The longest patterns come first, because one failure may begin with the complete text of another.
   withPlaces.sort((one, other) => other.pattern.source.length - one.pattern.source.length);
 
   return function translate(text: string, language: TextLanguage): string {
@@ -50,7 +52,7 @@ export function textTranslator(pairs: readonly TextPair[]): TextTranslator {
     for (const { pattern, names, pair } of withPlaces) {
       const [, ...values] = pattern.exec(text) ?? [];
       if (values.length === 0) continue;
-      // What is put in may be a failure itself.
+      // An inserted value may be a failure itself.
       const byName = new Map(names.map((name, index) => [name, translate(values[index] ?? '', language)]));
       return pair[column].replace(new RegExp(PLACE, 'g'), (_, name) => byName.get(name) ?? '');
     }

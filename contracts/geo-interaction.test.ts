@@ -177,7 +177,7 @@ test.each<[keyof typeof records, object, string]>([
   expect(diagnostics.map(diagnosticMessage)).toEqual([expected]);
 });
 
-test('a context may fill its whole size, members that are dropped included', () => {
+test('a context may use its full size, even for members that are dropped', () => {
   const filled = (bytes: number) => {
     const other = 'x'.repeat(bytes - JSON.stringify({ ...viewport, other: '' }).length);
     return parseGeoClientContextStructured({ ...viewport, other });
@@ -186,7 +186,7 @@ test('a context may fill its whole size, members that are dropped included', () 
   expect(filled(262_145).diagnostics[0]?.message).toBe('Context exceeds 262144 bytes.');
 });
 
-test('the block that names the contexts of a turn comes off again', () => {
+test('the block that names the contexts of a turn can be removed again', () => {
   const block = buildGeoContextPrompt(['geoctx_a', 'geoctx_b']);
   expect(block).toContain('Geo Context IDs: ["geoctx_a","geoctx_b"]. Call');
   expect(buildGeoContextPrompt([])).toBe('');

@@ -22,7 +22,7 @@ import {
   text,
 } from './parser-kit.ts';
 
-/** What the user and the agent say to each other about a map: the user's picks, the agent's requests and their answers. */
+/** What the user and the agent exchange about a map: the user's picks, the agent's requests and the answers to them. */
 
 export const GEO_CONTEXT_MAX_FEATURES = 1_000;
 export const GEO_CONTEXT_MAX_VISIBLE_LAYERS = 64;
@@ -39,7 +39,7 @@ export const GEO_CONTEXT_PROMPT_END = '<!-- /BRELK_GEO_CONTEXT_V1 -->';
 export const GEO_INPUT_MODES = ['feature', 'point', 'rectangle', 'viewport'] as const;
 export type GeoInputMode = (typeof GEO_INPUT_MODES)[number];
 
-/** The map's camera when the user picked. */
+/** The map's camera at the time of the pick. */
 export interface GeoContextView {
   center: GeoPosition;
   zoom: number;
@@ -58,7 +58,7 @@ export interface GeoPoint {
   coordinates: GeoPosition;
 }
 
-/** One closed ring of five positions along the axes. */
+/** One closed ring of five positions, parallel to the axes. */
 export interface GeoRectangle {
   type: 'Polygon';
   coordinates: [GeoPosition[]];
@@ -70,7 +70,7 @@ type GeoPick =
   | { mode: 'rectangle'; geometry: GeoRectangle }
   | { mode: 'viewport' };
 
-/** What the user picked on one revision of a visualization; never changed after it is made. */
+/** What the user picked on one revision of a visualization. It never changes once it is created. */
 export type GeoClientContext = {
   version: 1;
   contextId: string;
@@ -82,11 +82,11 @@ export type GeoClientContext = {
   summary: string;
 } & GeoPick;
 
-/** The agent's request for map input. It is written once; its answer is a record of its own. */
+/** The agent's request for input on the map. It is written once, and its answer is a separate record. */
 export interface GeoInteractionRequest {
   version: 1;
   requestId: string;
-  /** The live session whose agent asks. */
+  /** The live session whose agent is asking. */
   sessionId: string;
   visualizationId: string;
   sceneRevision: number;
@@ -110,7 +110,7 @@ export const RESPONSE_REASONS = {
 
 export type GeoResponseReason = (typeof RESPONSE_REASONS)[keyof typeof RESPONSE_REASONS][number];
 
-/** The single answer to a request: a Geo Context, or why there is none. */
+/** The only answer to a request: a Geo Context, or the reason why there is none. */
 export type GeoInteractionResponse = { version: 1; requestId: string; completedAt: string } & (
   | { status: 'submitted'; contextId: string }
   | { status: keyof typeof RESPONSE_REASONS; reason: GeoResponseReason }
@@ -120,7 +120,7 @@ export type GeoInteractionResponse = { version: 1; requestId: string; completedA
 export interface GeoScreenshotRequest {
   version: 1;
   requestId: string;
-  /** The live session whose agent asks. */
+  /** The live session whose agent is asking. */
   sessionId: string;
   visualizationId: string;
   sceneRevision: number;
@@ -179,7 +179,7 @@ export function parseGeoClientContextStructured(value: unknown): ParseResult<Geo
   });
 }
 
-/** Each mode has its own way to say what was picked and forbids the others'. */
+/** Each mode has its own members for what was picked and forbids those of the others. */
 function pick(context: Fields<never>, mode: GeoInputMode): GeoPick {
   const forbid = (key: string) => {
     if (context.has(key)) context.fail(key, fault('unsupported_value', `${mode} mode forbids ${key}.`));
@@ -305,7 +305,7 @@ export function parseGeoScreenshotRequestStructured(value: unknown): ParseResult
   });
 }
 
-/** The marked tail of a prompt that names the contexts of its turn; empty without any. */
+/** Returns the marked end of a prompt, which names the contexts of the turn, or an empty text if there are none. */
 export function buildGeoContextPrompt(contextIds: readonly string[]): string {
   if (contextIds.length === 0) return '';
   const note =
@@ -314,7 +314,7 @@ export function buildGeoContextPrompt(contextIds: readonly string[]): string {
   return `\n\n${GEO_CONTEXT_PROMPT_BEGIN}\n${note}\n${GEO_CONTEXT_PROMPT_END}`;
 }
 
-/** The message as the user wrote it. */
+/** Returns the message as the user wrote it. */
 export function stripGeoContextPrompt(message: string): string {
   const begin = message.indexOf(GEO_CONTEXT_PROMPT_BEGIN);
   if (begin < 0) return message;
@@ -332,7 +332,7 @@ function visualizationId(fields: Fields<never>): string {
   return fields.required('visualizationId', sourceId, invalid);
 }
 
-/** The members with which both kinds of request begin. */
+/** Reads the members with which both kinds of request begin. */
 function requestOrigin(request: Fields<never>, subject: string, prefix: string) {
   return {
     version: version(request, subject),

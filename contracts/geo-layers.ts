@@ -16,7 +16,7 @@ import {
   text,
 } from './parser-kit.ts';
 
-/** How a map draws the features of its sources: layers, their visual channels, small charts and popups. */
+/** How a map draws the features of its sources: layers, visual channels, small charts and popups. */
 
 export const HEX_COLOR_RE = /^#[0-9A-Fa-f]{3,8}$/;
 
@@ -33,7 +33,7 @@ export const LAYER_CHANNELS: Record<GeoLayerType, ReadonlySet<string>> = {
 
 export type VisualOutput = string | number;
 
-/** The look of one channel: the same for every feature, or driven by a feature's property. */
+/** The look of one channel. It is the same for every feature or depends on a property of the feature. */
 export type VisualValue =
   | { mode: 'constant'; value: VisualOutput | number[] }
   | {
@@ -87,7 +87,7 @@ const fieldName = text(100);
 const hexColor = matching(HEX_COLOR_RE, 9);
 const valueFormat = oneOf(VALUE_FORMATS);
 
-/** Reads a layer of a scene that has these sources and, so far, these layers. */
+/** Reads a layer of a scene with these sources and the layers read so far. */
 export function parseGeoLayer(
   value: unknown,
   index: number,
@@ -152,7 +152,7 @@ function parseEncoding(layer: Fields<never>, type: GeoLayerType): Record<string,
   return Object.fromEntries(channels);
 }
 
-/** A zoom that is no number at all is left out, not refused. */
+/** A zoom that isn't a number is left out instead of refused. */
 function parseZoom(layer: Fields<never>, key: string): number | undefined {
   const isNumber = asFiniteNumber(layer.raw(key)) !== undefined;
   return isNumber
@@ -238,7 +238,7 @@ function isPopupField(value: unknown): boolean {
   return !Object.hasOwn(field, 'format') || valueFormat(field.format) !== undefined;
 }
 
-/** The value when its mode's members are sound and the channel can draw everything that it gives. */
+/** Returns the value if it is valid for its mode and the channel can draw all of its outputs. */
 export function parseVisualValue(value: unknown, channel: string): VisualValue | undefined {
   const visual = asRecord(value);
   const accepted = visual && soundVisual(visual);
@@ -282,7 +282,7 @@ export function isVisualOutput(value: unknown): value is VisualOutput {
   return typeof value === 'string' || asFiniteNumber(value) !== undefined;
 }
 
-/** Everything that a value may give to its channel. */
+/** Returns every output that a value can pass to its channel. */
 export function visualOutputs(visual: VisualValue): (VisualOutput | number[])[] {
   if (visual.mode === 'constant') return [visual.value];
   if (visual.mode === 'categorical') return [...visual.categories.map(({ output }) => output), visual.fallback];

@@ -1,14 +1,14 @@
 import { finite, listOf, matching, pair, type Reader } from './parser-kit.ts';
 
-/** What every geo record means by an identifier, a position and a box. */
+/** The forms of identifiers, positions and boxes in all geo records. */
 
-/** Sources, layers and visualizations. */
+/** Used for sources, layers and visualizations. */
 export const SOURCE_ID_RE = /^[A-Za-z][A-Za-z0-9_-]{0,63}$/;
 export const sourceId = matching(SOURCE_ID_RE, 64);
 
 /** Longitude and latitude in WGS84. */
 export type GeoPosition = [longitude: number, latitude: number];
-/** West, south, east and north in WGS84; a box across the antimeridian cannot be expressed. */
+/** West, south, east and north in WGS84. A box can't cross the antimeridian. */
 export type GeoBounds = [west: number, south: number, east: number, north: number];
 
 export const position: Reader<GeoPosition> = (value) => {

@@ -29,7 +29,7 @@ const scene = {
   metadata: { title: 't' },
 };
 
-test('an accepted scene is rebuilt, with what is too long cut and what is unsound left out', () => {
+test('an accepted scene is rebuilt: texts that are too long are cut, and invalid members are left out', () => {
   expect(parseGeoSceneStructured(scene)).toEqual({ ok: true, value: scene, diagnostics: [] });
   const loose = {
     ...scene,
@@ -215,7 +215,7 @@ test.each<[string, unknown, boolean]>([
   ],
   ['the depth of a multi-polygon', { type: 'MultiPolygon', coordinates: nested(4) }, true],
   ['a depth that would break the stack', { type: 'MultiPolygon', coordinates: nested(100_000) }, false],
-])('a feature with %s is told from a sound one', (_, geometry, isSound) => {
+])('a feature with %s is distinguished from a valid one', (_, geometry, isSound) => {
   expect(isFeatureCollection(collection([{ ...feature, geometry }]))).toBe(isSound);
 });
 
@@ -263,7 +263,7 @@ test.each<[object, string]>([
   expect(diagnostics.map(diagnosticMessage)).toEqual([expected]);
 });
 
-test('an envelope is found in a tool result, and only a newer one takes its place', () => {
+test('an envelope is found in a tool result, and only a newer one replaces it', () => {
   const found = getVisualizationFromToolResult({ details: { visualization: envelope } });
   expect(found).toEqual(envelope);
   expect(getVisualizationFromToolResult({ details: {} })).toBeUndefined();

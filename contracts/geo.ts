@@ -22,7 +22,7 @@ import {
 import { acceptRevision, type RevisionAcceptance } from './revision.ts';
 import { GEO_ENVELOPE_PROTOCOL, GEO_ENVELOPE_VERSION } from './version.ts';
 
-/** A map that the agent shows: one revision of one visualization, with everything that its drawing needs. */
+/** A map that the agent shows: one revision of one visualization, with everything needed to draw it. */
 
 export const VISUALIZATION_PROTOCOL = GEO_ENVELOPE_PROTOCOL;
 export const VISUALIZATION_VERSION = GEO_ENVELOPE_VERSION;
@@ -30,7 +30,7 @@ export const RESOURCE_ID_RE = /^geo_[0-9a-f]{16,64}$/;
 export const MAX_INLINE_FEATURES = 1_000;
 export const MAX_INLINE_BYTES = 262_144;
 
-/** Far more than the four levels of a multi-polygon, and far less than what the stack can hold. */
+/** Far more than the four levels of a multi-polygon, and far less than the stack can take. */
 const MAX_COORDINATE_DEPTH = 16;
 
 const OPERATIONS = ['replace', 'patch', 'focus', 'select', 'clear'] as const;
@@ -51,7 +51,9 @@ export interface GeoFeatureCollection {
   features: GeoFeature[];
 }
 
-/** Features carried along, or published in the workspace. `idField` names the property that identifies each. */
+/**
+ * Features that are included, or published in the workspace. `idField` is the property that identifies each of them.
+ */
 export type GeoSource = { id: string; idField?: string } & (
   | { type: 'geojson-inline'; data: GeoFeatureCollection }
   | { type: 'geojson-resource'; resourceId: string }
@@ -82,7 +84,7 @@ export interface VisualizationEnvelope {
   visualizationId: string;
   revision: number;
   operation: GeoOperation;
-  /** Null exactly when the operation clears the visualization. */
+  /** Null if, and only if, the operation clears the visualization. */
   scene: GeoScene | null;
   summary: { title: string; description?: string };
   generatedAt: string;
@@ -106,7 +108,7 @@ export function visualizationEnvelope(
   };
 }
 
-/** A refusal lists the caller's `earlier` findings before its own. */
+/** If the envelope is refused, the caller's `earlier` findings are listed before its own. */
 export function parseVisualizationEnvelopeStructured(
   value: unknown,
   earlier: readonly ContractDiagnostic[] = [],
@@ -174,12 +176,12 @@ export function parseVisualizationEnvelope(value: unknown): VisualizationEnvelop
   return parseVisualizationEnvelopeStructured(value).value;
 }
 
-/** The envelope that a tool result carries among its details. */
+/** Returns the envelope in the details of a tool result. */
 export function getVisualizationFromToolResult(result: unknown): VisualizationEnvelope | undefined {
   return parseVisualizationEnvelope(asRecord(asRecord(result)?.details)?.visualization);
 }
 
-/** For two envelopes of the same visualization. */
+/** Both envelopes must belong to the same visualization. */
 export function acceptEnvelopeRevision(
   previous: VisualizationEnvelope | null | undefined,
   next: VisualizationEnvelope,
@@ -380,7 +382,7 @@ function parseSelection(
 const SINGLE_GEOMETRIES = ['Point', 'MultiPoint', 'LineString', 'MultiLineString', 'Polygon', 'MultiPolygon'];
 export const GEOMETRY_TYPES = [...SINGLE_GEOMETRIES, 'GeometryCollection'];
 
-/** GeoJSON as far as the map needs it: sound features with finite coordinates. */
+/** Checks GeoJSON as far as the map needs it: valid features with finite coordinates. */
 export function isFeatureCollection(value: unknown): value is GeoFeatureCollection {
   const collection = asRecord(value);
   return (

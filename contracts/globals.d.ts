@@ -1,4 +1,5 @@
-// What a contract may use of its surroundings: the few facilities that every browser and every Node program share.
+// What contracts may use of their environment: the few functions that every browser and every Node.js program have in
+// common.
 declare const console: { warn(...values: unknown[]): void };
 declare class TextEncoder {
   encode(text?: string): Uint8Array;

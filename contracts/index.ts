@@ -1,5 +1,5 @@
 // biome-ignore-all assist/source/organizeImports: foundations first, then the capabilities in the order of their making
-/** The contract surface for host code. `diagnostics`, `host-protocol`, `pi-rpc` and `run-feedback` are imported directly. */
+/** The contracts for host code. `diagnostics`, `host-protocol`, `pi-rpc` and `run-feedback` are imported directly. */
 export * from './diagnostic.ts';
 export * from './version.ts';
 export * from './common.ts';

@@ -7,15 +7,15 @@ import type { RetryState, RunOutcome } from './run-feedback.ts';
 import type { SessionSnapshot } from './session.ts';
 import type { ResolvedSessionPlan } from './session-plan.ts';
 
-/** The records of a live conversation that the host's frames and snapshots carry. */
+/** The records of a live conversation in the host's frames and snapshots. */
 
 export interface LiveSessionMetadata {
-  /** New with every start of the agent. Commands and frames carry it as `sessionId`. */
+  /** The live session's id, which is new with every start of the agent. Commands and frames call it `sessionId`. */
   id: string;
   workspaceId: string | null;
-  /** Stays the same for as long as there is the conversation. */
+  /** Stays the same for as long as the conversation exists. */
   conversationId: string | null;
-  /** "provider/id" with an optional thinking level, or empty. */
+  /** "provider/id", optionally with a thinking level. Empty if there is none. */
   modelSpec: string;
   model: ModelValue | null;
   thinkingLevel: string;
@@ -26,7 +26,7 @@ export interface LiveSessionMetadata {
   isStreaming: boolean;
   isCompacting: boolean;
   autoCompactionEnabled: boolean;
-  /** Time of the newest user or assistant message, or empty. */
+  /** The time of the newest user or assistant message. Empty if there is none. */
   lastConversationAt: string;
   contextUsage: JsonRecord | null;
   capabilities: SessionCapabilities;
@@ -38,21 +38,21 @@ export interface SessionMetadata extends LiveSessionMetadata {
   modelLabel: string;
   createdAt: string;
   lastActiveAt: string;
-  /** The agent's dialogs that still wait for an answer, as it sent them. */
+  /** The agent's dialogs that are still waiting for an answer, as it sent them. */
   pendingExtensionUiRequests: JsonRecord[];
   resolvedSessionPlan: ResolvedSessionPlan | null;
 }
 
-/** What the agent runtime of a conversation can do, and how this falls short of what the build needs. */
+/** What the agent runtime of a conversation can do, and where that falls short of what the build needs. */
 export interface SessionCapabilities extends RuntimeCapabilities {
   ok: boolean;
   mismatches: CapabilityMismatch[];
   diagnostics: ContractDiagnostic[];
-  /** The newest list of the agent's tools; live when this very process reported it. */
+  /** Describes the newest list of the agent's tools. It is live if the present process reported it. */
   toolObservation: { revision?: number; live: boolean; observedAt?: string };
 }
 
-/** A live conversation's history with everything that its run shows at this moment. */
+/** A live conversation's history, together with everything that its run shows at this moment. */
 export interface LiveSessionSnapshot extends SessionSnapshot {
   session: SessionMetadata;
   model: ModelValue | null;
@@ -64,17 +64,17 @@ export interface LiveSessionSnapshot extends SessionSnapshot {
   contextUsage: JsonRecord | null;
   hostGeneration: string;
   revision: number;
-  /** The answer as far as it has come. */
+  /** The part of the answer that has arrived. */
   streamingMessage?: JsonRecord;
   retry?: RetryState;
-  /** How the last run ended without success. */
+  /** Set if the last run ended without success. */
   outcome?: RunOutcome;
-  /** The newest event of each running tool. */
+  /** The newest event of each tool that is running. */
   activeToolEvents: JsonRecord[];
   pendingExtensionUiRequests: JsonRecord[];
 }
 
-/** Orders frames and snapshots of one run of the host; a new generation starts with every run. */
+/** Puts frames and snapshots in order. Revisions count within one run of the host, and each run is a new generation. */
 export interface BroadcastClock {
   hostGeneration: string;
   revision: number;

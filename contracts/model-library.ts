@@ -1,36 +1,39 @@
 /**
- * The agent runtime's model library: which providers and models there are, and which credentials are stored. The Agent
- * Host loads it into its own process from `dist/agent-runtime/model-library.js` and awaits every operation.
+ * The agent runtime's model library, which knows the available providers and models and the stored credentials. The
+ * Agent Host loads it into its own process from `dist/agent-runtime/model-library.js` and awaits every operation.
  */
 
 export const THINKING_LEVELS = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh'] as const;
 export type ThinkingLevel = (typeof THINKING_LEVELS)[number];
 
-/** A model as the runtime reports it. It goes to every client, so it never holds a key or a header. */
+/** A model as the runtime reports it. Every client can see it, so it never contains a key or a header. */
 export interface ModelRecord {
   provider: string;
   id: string;
   name: string;
-  /** The wire protocol of its server, such as "openai-completions". */
+  /** The wire protocol of the model's server, such as "openai-completions". */
   api: string;
   baseUrl: string;
-  /** In tokens, as is `maxTokens`. */
+  /** In tokens, like `maxTokens`. */
   contextWindow: number;
-  /** The longest answer to ask for. Without it nobody has stated one, and the server decides. */
+  /** The limit to set for an answer. Without it the server decides. */
   maxTokens?: number | undefined;
   reasoning: boolean;
-  /** "text", and "image" when the model sees pictures. */
+  /** "text", and also "image" if the model can see pictures. */
   input: string[];
-  /** The kinds of thinking that its server accepts, in the words of the wire protocol, as far as they are known. */
+  /** The kinds of thinking that the server accepts, as far as they are known, in the words of the wire protocol. */
   thinkingKinds?: string[] | undefined;
-  /** What its server is told for "off", in the same words. Without it nothing, and the model thinks as it is used to. */
+  /**
+   * What the server is sent for "off", in the same words. If absent, it is sent nothing, and the model thinks as it
+   * does by default.
+   */
   lowestThinking?: string | undefined;
 }
 
-/** What the library file exports. */
+/** The exports of the library's file. */
 export interface ModelLibrary {
   ModelRuntime: {
-    /** Reads both files. With `allowModelNetwork` false only `refresh` uses the network. */
+    /** Reads both files. If `allowModelNetwork` is false, only `refresh` uses the network. */
     create(options: { authPath: string; modelsPath: string; allowModelNetwork?: boolean }): Promise<ModelRuntime>;
   };
 }
@@ -38,21 +41,23 @@ export interface ModelLibrary {
 export interface ModelRuntime {
   /** Reads both files again. */
   reloadConfig(): Promise<void>;
-  /** Why the configuration can't be used, or nothing. */
+  /** The reason why the configuration can't be used, or nothing. */
   getError(): string | undefined;
-  /** The built-in providers and those of `models.json`. */
+  /** Returns the built-in providers and those in `models.json`. */
   getProviders(): ModelProvider[];
   getProvider(providerId: string): ModelProvider | undefined;
   getProviderAuthStatus(providerId: string): ProviderAuthStatus;
   getModels(providerId: string): ModelRecord[];
-  /** The models that can be used now: their provider is configured and their wire protocol is spoken here. */
+  /**
+   * Returns the models that are ready to use: their provider is configured, and this build speaks their wire protocol.
+   */
   getAvailable(): ModelRecord[];
   listCredentials(): { providerId: string }[];
-  /** Asks the configured built-in providers for their models. A provider that fails keeps its old list. */
+  /** Asks the configured built-in providers for their models. If one fails, its old list is kept. */
   refresh(options: { allowNetwork: boolean; force?: boolean; signal?: AbortSignal }): Promise<ModelRefresh>;
-  /** Asks for the key through `interaction` and stores it; it stands in `authPath` and nowhere else. */
+  /** Asks for the key through `interaction` and stores it in `authPath` and nowhere else. */
   login(providerId: string, method: 'api_key', interaction: LoginInteraction): Promise<void>;
-  /** Removes the stored credential; a provider without one is left as it is. */
+  /** Removes the stored credential. A provider without one is left as it is. */
   logout(providerId: string): Promise<void>;
 }
 
@@ -64,7 +69,7 @@ export interface ModelProvider {
 
 export interface ProviderAuthStatus {
   configured: boolean;
-  /** Where the credential comes from, in words for people. */
+  /** Describes for people where the credential comes from. */
   label?: string;
   source?: 'stored' | 'configuration' | 'environment';
 }

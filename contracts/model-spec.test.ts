@@ -10,7 +10,7 @@ test.each([
   expect(parseModelSpecToModel(spec)).toEqual({ model: { provider, id }, level });
 });
 
-test('what names no model gives none, and a reported model keeps what is told of it', () => {
+test('a text that names no model yields none, and a reported model keeps its other members', () => {
   for (const spec of ['', ' ', 'openai/', ':high']) expect(parseModelSpecToModel(spec).model).toBeUndefined();
   for (const value of [null, [], 5, { provider: 'p' }, { provider: 'p', id: '' }]) {
     expect(normalizeModel(value)).toBeUndefined();

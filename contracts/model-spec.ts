@@ -2,13 +2,13 @@ import { asRecord, type JsonRecord } from './common.ts';
 import { THINKING_LEVELS, type ThinkingLevel } from './model-library.ts';
 
 /**
- * The text that names the model of a conversation wherever it is stored: "provider/id", and after a colon the thinking
- * level if one is wanted. Ids may hold slashes and colons themselves.
+ * The text that names a conversation's model wherever it is stored: "provider/id", optionally followed by a colon and
+ * the thinking level. Ids may contain slashes and colons themselves.
  */
 
-/** A model as the agent runtime reports it, or the bare names out of such a text. */
+/** A model as the agent runtime reports it, or just the names from such a text. */
 export interface ModelValue extends JsonRecord {
-  /** Empty when it is not known. */
+  /** Empty if it isn't known. */
   provider: string;
   id: string;
 }
@@ -25,7 +25,10 @@ export function parseModelSpecToModel(spec: string): ModelSpec {
   return { model: normalizeModel(level === undefined ? whole : whole.slice(0, colon)), level };
 }
 
-/** The text for a chosen model; a level is named where it says something, or where the id alone would be misread. */
+/**
+ * Returns the text for a chosen model. It includes the level unless that is "off"; but without "off", some ids would be
+ * misread, because their end looks like a level.
+ */
 export function modelSpecOf({ provider, id }: ModelValue, level: string): string {
   const spec = `${provider}/${id}`;
   return level === 'off' && parseModelSpecToModel(spec).level === undefined ? spec : `${spec}:${level}`;
@@ -48,7 +51,7 @@ export function normalizeModel(value: unknown): ModelValue | undefined {
   return { ...asRecord(value), provider: typeof provider === 'string' ? provider : '', id };
 }
 
-/** How people read a model. */
+/** Returns the name of a model as people should see it. */
 export function modelLabel(model: unknown, fallback = ''): string {
   if (typeof model === 'string') return model;
   const { provider, id, name } = asRecord(model) ?? {};

@@ -1,19 +1,19 @@
 import { anyText, members } from './parser-kit.ts';
 
-/** Which models there are, and how a running agent process learns that they have changed. */
+/** The available models, and how a running agent process learns that they have changed. */
 
 /**
- * How the host tells a running agent process that models or credentials have changed: it runs the extension command with
- * a token, and the command answers with a status that carries the receipt. The answer to the prompt itself proves nothing,
- * since it comes whatever became of the command.
+ * How the host tells a running agent process that models or credentials have changed: it runs the extension's command
+ * with a token, and the command answers with a status that contains the receipt. The answer to the prompt itself proves
+ * nothing, because it comes whatever happens to the command.
  */
 export const RELOAD_MODELS_COMMAND = 'orbanquel_reload_models';
 export const MODEL_SYNC_STATUS = 'orbanquel:model-sync';
 
 export interface ModelSyncReceipt {
-  /** The argument of the command that this answers. */
+  /** The argument of the command that this receipt answers. */
   token: string;
-  /** Present only when the reload failed. */
+  /** Present only if the reload failed. */
   error?: string;
 }
 
@@ -32,23 +32,23 @@ export interface AvailableModel {
   provider: string;
   id: string;
   name: string;
-  /** In tokens, as is `maxOutput`. */
+  /** In tokens, like `maxOutput`. */
   contextWindow: number;
-  /** Only where somebody has stated it. */
+  /** Present only if the provider or the user has stated it. */
   maxOutput?: number | undefined;
   thinking: boolean;
-  /** Whether it sees pictures. */
+  /** Whether the model can see pictures. */
   images: boolean;
 }
 
-/** Where models come from. It never holds a credential, only where that one comes from. */
+/** A source of models. It never contains a credential, only where the credential comes from. */
 export interface ProviderSummary {
   id: string;
   name: string;
   connected: boolean;
-  /** Only a stored credential can be removed in the workbench. */
+  /** Only stored credentials can be removed in the workbench. */
   credentialStored: boolean;
-  /** Set up by the user, who can also remove it. */
+  /** Whether the user set this provider up and can therefore remove it. */
   custom: boolean;
   baseUrl?: string;
   api?: string;

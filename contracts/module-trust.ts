@@ -1,4 +1,4 @@
-/** What the user is asked to accept before a module's code runs, read from the disk and from nowhere else. */
+/** What the user is asked to accept before a module's code runs. All of it is read from the disk. */
 export interface ModuleTrustRequest {
   id: string;
   version: string;

@@ -48,7 +48,7 @@ test.each([
     { entrypoints: { skills: ['a.md'] }, presentation: { ...presentation, skills: { 'a.md': presentation } } },
     { entrypoints: { skills: ['a.md'] }, presentation: { ...presentation, skills: { 'a.md': presentation }, x: 1 } },
   ],
-])('a manifest is rebuilt from what it may carry (%#)', (expected, input) => {
+])('a manifest is rebuilt from its permitted members (%#)', (expected, input) => {
   const value = { ...manifest, ...expected };
   expect(parseModuleManifestStructured({ ...manifest, ...input })).toEqual({ ok: true, value, diagnostics: [] });
 });
@@ -71,7 +71,7 @@ test.each([
       '[missing_required_field] error at $.dependencies: dependencies is required.',
     ],
   ],
-  // Trimmed, this skill would be the package itself.
+  // After trimming, this skill's path would be the package itself.
   [{ entrypoints: { skills: [' '] } }, [`[invalid_type] error at $.entrypoints.skills: ${texts}`]],
   [
     { contributes: { canvasViews: [view, { ...view, more: 1 }, view], assets: [{ ...asset, kind: 'x' }] } },
@@ -96,13 +96,13 @@ test.each([
       '[unsupported_value] error at $.presentation.skills.a.md: Presentation entry must refer to a declared Skill or asset.',
     ],
   ],
-])('a faulty manifest is refused with every fault (%#)', (change, expected) => {
+])('a faulty manifest is refused with all its faults (%#)', (change, expected) => {
   const result = parseModuleManifestStructured({ ...manifest, ...change });
   expect(result).toMatchObject({ ok: false, value: undefined });
   expect(result.diagnostics.map(diagnosticMessage)).toEqual(expected);
 });
 
-test('only a name of one folder may become one', () => {
+test('only the name of a single folder may become one', () => {
   const names = ['1.0.0-beta+build', '../other/1.0.0', 'a/b', 'a\\b', '..', '.', '.imports', 'C:', '1.0 ', ''];
   expect(names.filter(isDirectoryName)).toEqual(['1.0.0-beta+build']);
 });

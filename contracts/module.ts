@@ -21,8 +21,8 @@ import {
 import { unknownVersionDiagnostic } from './version.ts';
 
 /**
- * The `manifest.json` at the root of a module package: what the module is, what it needs, and the files, data and views
- * that it brings to a conversation.
+ * The `manifest.json` at the root of a module package. It says what the module is, what it needs, and which files, data
+ * and views it adds to a conversation.
  */
 
 export const MODULE_MANIFEST_VERSION = 2;
@@ -35,9 +35,9 @@ export interface ModuleManifest {
   name: string;
   version: string;
   type: ModuleType;
-  /** The platform's major versions that the module runs with, such as ">=3 <4". */
+  /** The major versions of the platform with which the module works, such as ">=3 <4". */
   platformVersion: string;
-  /** Ids of the modules without which this one can't be enabled. */
+  /** The ids of modules that must be enabled before this one can be. */
   dependencies: string[];
   presentation?: ModulePresentation;
   entrypoints?: ModuleEntrypoints;
@@ -48,7 +48,7 @@ export interface ModuleManifest {
 export interface ModuleEntrypoints {
   piExtensions?: string[];
   skills?: string[];
-  /** Only a domain's prompt reaches a conversation. */
+  /** Only the prompt of a domain module reaches a conversation. */
   prompts?: string[];
 }
 
@@ -56,7 +56,7 @@ export interface ModuleContributions {
   artifactTypes?: string[];
   assets?: ModuleAsset[];
   nativeRuntimes?: ModuleNativeRuntime[];
-  /** Ids of native runtimes that must be declared for the machine at hand. */
+  /** The ids of native runtimes that must be declared for the present machine. */
   requiredNativeRuntimes?: string[];
   canvasViews?: ModuleCanvasView[];
 }
@@ -66,9 +66,9 @@ export interface ModuleAsset {
   kind: 'knowledge' | 'data' | 'template';
   /** The asset's directory in the package. */
   path: string;
-  /** With false the directory may be missing. */
+  /** If false, the directory may be missing. */
   required?: boolean;
-  /** A checksum file in the asset's directory, named from the package root. */
+  /** The path of a checksum file in the asset's directory, relative to the package. */
   integrityFile?: string;
 }
 
@@ -105,9 +105,9 @@ export interface LocalizedPresentation {
 }
 
 export interface ModulePresentation extends LocalizedPresentation {
-  /** By the skill's declared path. */
+  /** The keys are the declared paths of the skills. */
   skills?: Record<string, LocalizedPresentation>;
-  /** By the asset's id. */
+  /** The keys are the ids of the assets. */
   assets?: Record<string, LocalizedPresentation>;
 }
 
@@ -117,7 +117,7 @@ const MAXIMUM_FEATURES = 12;
 const moduleId = matching(/^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/, 200);
 const packagePath = text(500);
 
-/** Items are trimmed; one of blanks alone would name the package itself. */
+/** Items are trimmed. A blank one would name the package itself. */
 const texts = listOf((value) => text(500)(value)?.trim() || undefined);
 const TEXTS_FAULT = fault('invalid_type', 'Expected an array of non-empty strings.');
 const LOCALIZED_FAULT = fault(
@@ -126,8 +126,8 @@ const LOCALIZED_FAULT = fault(
 );
 
 /**
- * Whether the text is the name of a single, visible directory on every system: ids and versions of packages become folders
- * of the modules directory.
+ * Whether the text can be the name of a single, visible directory on every system. The ids and versions of packages
+ * become folders in the modules directory.
  */
 export function isDirectoryName(name: string): boolean {
   return /^(?!\.)[^\\/:*?"<>|\0-\x1f]*[^\\/:*?"<>|\0-\x1f\s.]$/.test(name);
@@ -235,7 +235,7 @@ function contributions(fields: Fields): ModuleContributions {
   return present({ artifactTypes, assets, nativeRuntimes, requiredNativeRuntimes, canvasViews });
 }
 
-/** The entries that passed: presentations refer to them even when another entry was refused. */
+/** Returns the valid entries, to which presentations can refer even if another entry was refused. */
 function accepted<T>(
   fields: Fields,
   key: string,

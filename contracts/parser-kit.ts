@@ -15,38 +15,39 @@ import { type ContractDiagnostic, diagnostic, type ParseResult } from './diagnos
  *     }
  */
 
-/** Gives the value when it has the wanted form, else nothing. */
+/** Returns the value if it has the required form, and nothing otherwise. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
-/** A reader that reports its own findings, because it has more than one to tell them apart. */
+/** A reader that reports its findings itself, because it distinguishes several faults. */
 export type Rule<T> = (value: unknown, path: string, findings: Findings) => T | undefined;
 
-/** What to report when a value has another form. */
+/** What to report if a value has the wrong form. */
 export interface Fault {
   code: string;
   message: string;
   /** Reported as the supported value. */
   expected?: number | string;
-  /** Set to report the value that was found, or what `received` makes of it. */
+  /** If set, the value that was found is reported, or what this function makes of it. */
   received?: boolean | ((value: unknown) => unknown);
-  /** Reports at the record itself instead of at its member. */
+  /** Whether to report the fault for the record instead of its member. */
   atRecord?: boolean;
 }
 
-/** A fault that needs no more than its text. */
+/** Creates a fault that only needs its text. */
 export function fault(code: string, message: string): Fault {
   return { code, message };
 }
 
 /**
- * Thrown by `Findings` that stop at the first error; never leaves `parseFirst`. One for all, because whole histories are
- * searched with parsers that refuse nearly every entry, and a new error each time would cost its stack trace.
+ * Thrown by `Findings` that stop at the first error, and always caught in `parseFirst`. There is only one such error:
+ * whole histories are searched with parsers that refuse nearly every entry, and creating an error each time would cost
+ * a stack trace.
  */
 const STOP = new Error('The parser ended at its first finding.');
 
 /**
- * `Miss` is what a reader gives after a finding: `undefined`, or `never` in a parser that has ended by then, so that its
- * required members need no further test.
+ * `Miss` is what a reader returns after a finding: `undefined`, or `never` in a parser that has already stopped, so
+ * that required members need no further check.
  */
 export class Findings<Miss extends undefined = undefined> {
   readonly list: ContractDiagnostic[];
@@ -62,7 +63,7 @@ export class Findings<Miss extends undefined = undefined> {
     if (this.stopsAtFirst && finding.severity !== 'warning') throw STOP;
   }
 
-  /** Reports `fault` at `path`, with the value that was found when the fault wants it. */
+  /** Reports `fault` at `path`, including the value that was found if the fault asks for it. */
   report(fault: Fault, path: string, value: unknown): Miss {
     this.add({
       code: fault.code,
@@ -74,7 +75,7 @@ export class Findings<Miss extends undefined = undefined> {
     return undefined as Miss;
   }
 
-  /** The value that another parser accepted, or its findings as this parser's own. */
+  /** Returns the value that another parser accepted, or takes over its findings. */
   adopt<T>(other: ParseResult<T>): T | Miss {
     for (const finding of other.diagnostics) this.list.push(finding);
     if (other.ok && other.value !== undefined) return other.value;
@@ -87,13 +88,13 @@ export class Findings<Miss extends undefined = undefined> {
   }
 }
 
-/** Runs a parser that reports every finding. The value counts only when no error was found. */
+/** Runs a parser that reports all findings. The value counts only if there was no error. */
 export function parse<T>(build: (findings: Findings) => T | undefined, list?: ContractDiagnostic[]): ParseResult<T> {
   const findings = new Findings(list);
   return result(build(findings), findings);
 }
 
-/** Runs a parser that ends at its first error. */
+/** Runs a parser that stops at its first error. */
 export function parseFirst<T>(build: (findings: Findings<never>) => T | undefined): ParseResult<T> {
   const findings = new Findings<never>([], true);
   try {
@@ -109,7 +110,7 @@ function result<T>(value: T | undefined, findings: Findings<undefined>): ParseRe
   return { ok: isAccepted, value: isAccepted ? value : undefined, diagnostics: findings.list };
 }
 
-/** The members of one JSON object, read under its path. Only own members count. */
+/** The members of one JSON object, read as parts of its path. Inherited members don't count. */
 export class Fields<Miss extends undefined = undefined> {
   readonly value: JsonRecord;
   readonly path: string;
@@ -125,7 +126,7 @@ export class Fields<Miss extends undefined = undefined> {
     return Object.hasOwn(this.value, key);
   }
 
-  /** The member as it stands; absent and inherited members are undefined. */
+  /** Returns the member as it is, or undefined if it is absent or inherited. */
   raw(key: string): unknown {
     return this.has(key) ? this.value[key] : undefined;
   }
@@ -135,7 +136,7 @@ export class Fields<Miss extends undefined = undefined> {
     return found === undefined ? this.fail(key, fault) : found;
   }
 
-  /** An absent member gives nothing without a finding; null and undefined count as present. */
+  /** Returns nothing for an absent member, without a finding. A member that is null or undefined counts as present. */
   optional<T>(key: string, read: Reader<T>, fault: Fault): T | undefined {
     return this.has(key) ? this.required(key, read, fault) : undefined;
   }
@@ -144,12 +145,12 @@ export class Fields<Miss extends undefined = undefined> {
     return rule(this.raw(key), this.at(key), this.findings);
   }
 
-  /** An absent member gives nothing without a finding. */
+  /** Returns nothing for an absent member, without a finding. */
   checkOptional<T>(key: string, rule: Rule<T>): T | undefined {
     return this.has(key) ? this.check(key, rule) : undefined;
   }
 
-  /** As `complete`, and nothing also when a member of `optional` is present but was refused. */
+  /** Like `complete`, but also returns nothing if a member named in `optional` is present and was refused. */
   complete<const T extends object>(members: T): Complete<T, never> | undefined;
   complete<const T extends object, const Optional extends keyof T>(
     members: T,
@@ -168,7 +169,7 @@ export class Fields<Miss extends undefined = undefined> {
     return `${this.path}.${key}`;
   }
 
-  /** Reports each member outside `allowed`, in the record's own order. */
+  /** Reports each member that isn't in `allowed`, in the record's own order. */
   refuseUnknown(allowed: readonly string[], fault: Fault | ((key: string) => Fault)): void {
     for (const key of Object.keys(this.value)) {
       if (!allowed.includes(key)) this.fail(key, typeof fault === 'function' ? fault(key) : fault);
@@ -176,7 +177,7 @@ export class Fields<Miss extends undefined = undefined> {
   }
 }
 
-/** Makes a rule of a reader that knows one fault. */
+/** Turns a reader that has only one fault into a rule. */
 export function rule<T>(read: Reader<T>, fault: Fault): Rule<T> {
   return (value, path, findings) => {
     const found = read(value);
@@ -184,7 +185,7 @@ export function rule<T>(read: Reader<T>, fault: Fault): Rule<T> {
   };
 }
 
-/** The value as the fields of a JSON object, or the fault at its path. */
+/** Returns the fields of a JSON object, or reports the fault at its path. */
 export function record<Miss extends undefined>(
   value: unknown,
   path: string,
@@ -195,7 +196,7 @@ export function record<Miss extends undefined>(
   return found ? new Fields(found, path, findings) : findings.report(fault, path, value);
 }
 
-/** Each element through `read` under its own path; nothing when any element gives nothing. */
+/** Reads each element under its own path. Returns nothing if any of them was refused. */
 export function elements<T>(
   list: readonly unknown[],
   path: string,
@@ -210,8 +211,8 @@ export function elements<T>(
 }
 
 /**
- * The records of a list, each of which needs an id of its own. One that has none, or is wrong otherwise, is reported under
- * its index.
+ * Reads a list of records, each of which needs an id of its own. A record without one, or with another fault, is
+ * reported with its index.
  */
 export function identified<T extends { id: string }>(
   fields: Fields,
@@ -232,14 +233,14 @@ export function identified<T extends { id: string }>(
   );
 }
 
-/** The members that have a value: optional members stay absent instead of being undefined. */
+/** Returns the members that have a value, so that optional members are absent instead of undefined. */
 export function present<T extends object>(members: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as never;
 }
 
 /**
- * The members when every one of them was accepted, but for those named in `optional`, which may be without a value: how a
- * parser that reports all findings ends.
+ * Returns the members if all of them were accepted; those named in `optional` may lack a value. A parser that reports
+ * all findings ends with this.
  */
 export function complete<const T extends object>(members: T): Complete<T, never> | undefined;
 export function complete<const T extends object, const Optional extends keyof T>(
@@ -255,12 +256,12 @@ type Complete<T, Optional extends keyof T> = {
   -readonly [K in Exclude<keyof T, Optional>]: Exclude<T[K], undefined>;
 } & { -readonly [K in Optional]?: Exclude<T[K], undefined> };
 
-/** How a finding shows a value that may be large: a text or a number as it is, of anything else only its kind. */
+/** Describes a value that may be large: a text or a number is returned as it is, and of anything else only its type. */
 export function shown(value: unknown): unknown {
   return typeof value === 'string' || typeof value === 'number' ? value : typeof value;
 }
 
-/** A text of 1 to `maximum` characters. */
+/** Accepts a text of 1 to `maximum` characters. */
 export function text(maximum: number = Number.POSITIVE_INFINITY): Reader<string> {
   return (value) => asString(value, maximum) || undefined;
 }
@@ -283,10 +284,10 @@ export function integer(minimum: number, maximum: number = Number.MAX_SAFE_INTEG
   };
 }
 
-/** A SHA-256 in lower-case hexadecimal digits. */
+/** Accepts a SHA-256 digest in lower-case hexadecimal. */
 export const digest = matching(/^[0-9a-f]{64}$/, 64);
 
-/** A path of at most 1,000 characters, with forward slashes, that can't leave the folder it is read from. */
+/** Accepts a path of at most 1,000 characters with forward slashes that can't lead out of its folder. */
 export function relativePath(value: unknown): string | undefined {
   const path = text(1_000)(value);
   if (path === undefined || /^[A-Za-z]:|[\\\0]/.test(path)) return undefined;
@@ -295,13 +296,13 @@ export function relativePath(value: unknown): string | undefined {
 
 const DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,3})?(?:Z|[+-]\d\d:\d\d)$/;
 
-/** An ISO 8601 date-time with an explicit zone. */
+/** Accepts an ISO 8601 date and time with an explicit time zone. */
 export function dateTime(value: unknown): string | undefined {
   const found = matching(DATE_TIME, 64)(value);
   return found !== undefined && !Number.isNaN(Date.parse(found)) ? found : undefined;
 }
 
-/** Any text, also an empty one. */
+/** Accepts any text, even an empty one. */
 export function anyText(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined;
 }
@@ -323,7 +324,7 @@ export function list(value: unknown): unknown[] | undefined {
   return Array.isArray(value) ? value : undefined;
 }
 
-/** A list of at most `maximum` elements, every one of them in the wanted form. */
+/** Accepts a list of at most `maximum` elements that all have the required form. */
 export function listOf<T>(read: Reader<T>, maximum: number = Number.POSITIVE_INFINITY): Reader<T[]> {
   return (value) => {
     if (!Array.isArray(value) || value.length > maximum) return undefined;
@@ -337,7 +338,7 @@ export function listOf<T>(read: Reader<T>, maximum: number = Number.POSITIVE_INF
   };
 }
 
-/** A list in which no text or number occurs twice. */
+/** Accepts a list in which no text or number occurs twice. */
 export function distinct<T>(read: Reader<T>, maximum?: number): Reader<T[]> {
   const readList = listOf(read, maximum);
   return (value) => {
@@ -350,7 +351,7 @@ export function nullable<T>(read: Reader<T>): Reader<T | null> {
   return (value) => (value === null ? null : read(value));
 }
 
-/** Exactly two finite numbers. */
+/** Accepts exactly two finite numbers. */
 export function pair(value: unknown): [number, number] | undefined {
   const [first, second, ...rest] = listOf(finite(), 2)(value) ?? [];
   return first === undefined || second === undefined || rest.length > 0 ? undefined : [first, second];
@@ -359,8 +360,8 @@ export function pair(value: unknown): [number, number] | undefined {
 type Readers<T> = { [K in keyof T]: Reader<T[K]> };
 
 /**
- * A record with exactly these members, each in its form and rebuilt in this order; those of `optional` may be absent.
- * For parsers that only accept or refuse, without findings.
+ * Accepts a record with exactly these members, each in its required form, and rebuilds it in this order. Members of
+ * `optional` may be absent. Use it in parsers that only accept or refuse, without findings.
  */
 export function shape<Required extends object, Optional extends object = Record<never, never>>(
   required: Readers<Required>,
@@ -371,7 +372,7 @@ export function shape<Required extends object, Optional extends object = Record<
   return (value) => (Object.keys(asRecord(value) ?? {}).every((key) => known.has(key)) ? read(value) : undefined);
 }
 
-/** As `shape`, but members that it doesn't name are left out instead of refused. */
+/** Like `shape`, but members without a reader are left out instead of refused. */
 export function members<Required extends object, Optional extends object = Record<never, never>>(
   required: Readers<Required>,
   optional?: Readers<Optional>,
@@ -391,7 +392,7 @@ export function members<Required extends object, Optional extends object = Recor
   };
 }
 
-/** The size of a value's compact JSON text in UTF-8; nothing for a value that has none. */
+/** Returns the size of a value's compact JSON text in UTF-8, or nothing if the value has none. */
 export function jsonBytes(value: unknown): number | undefined {
   try {
     const json: string | undefined = JSON.stringify(value);

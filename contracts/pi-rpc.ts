@@ -1,4 +1,4 @@
-/** Readers for the requests and events of the agent runtime that every client handles alike. */
+/** Readers for those requests and events of the agent runtime that every client treats alike. */
 
 const DIALOG_METHODS = ['select', 'confirm', 'input', 'editor'];
 
@@ -7,12 +7,12 @@ export interface PiMessageQueue {
   followUp: string[];
 }
 
-/** Whether an extension's request waits for an answer from the user; its other requests are only shown. */
+/** Whether an extension's request waits for the user's answer. Its other requests are only shown. */
 export function isPiExtensionDialogRequest(request: { type?: unknown; method?: unknown }): boolean {
   return request.type === 'extension_ui_request' && DIALOG_METHODS.includes(String(request.method));
 }
 
-/** The whole queue of pending messages, from a `queue_update` event; empty lists empty it. */
+/** Returns the complete queue of pending messages from a `queue_update` event. Empty lists mean an empty queue. */
 export function parsePiMessageQueue(event: unknown): PiMessageQueue | undefined {
   if (typeof event !== 'object' || event === null) return undefined;
   const { steering, followUp } = event as { steering?: unknown; followUp?: unknown };

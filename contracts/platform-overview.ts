@@ -1,12 +1,15 @@
 import type { ModuleAsset, ModulePresentation, ModuleType } from './module.ts';
 
-/** What the host tells of its modules: the overview of all, and those that a new conversation may choose from. */
+/**
+ * What the host reports about its modules: the overview of all of them, and those that a new conversation can choose
+ * from.
+ */
 
 export interface PlatformOverview {
-  /** Absolute paths; empty texts where the host named none. */
+  /** Absolute paths, or empty texts for folders that the host didn't name. */
   storage: Record<'root' | 'scenario' | 'models' | 'settings' | 'modules' | 'logs', string>;
   modules: OverviewModule[];
-  /** Without a module id: of a file that names none, or of the plan behind the overview. */
+  /** The module id is absent if the fault lies in a file that names no module, or in the plan behind the overview. */
   errors: { moduleId?: string; message: string }[];
 }
 
@@ -17,30 +20,30 @@ export interface OverviewModule {
   type: ModuleType;
   presentation?: ModulePresentation;
   origin: ModuleOrigin;
-  /** Exactly the installed ones. */
+  /** True for installed modules, false for built-in ones. */
   removable: boolean;
   enabled: boolean;
   dependencies: string[];
-  /** Of these three, how many the manifest names. */
+  /** This number and the next two count the entries in the manifest. */
   extensions: number;
   skills: number;
   nativeRuntimes: number;
   skillFiles: SkillFilePreview[];
   assets: ModuleAssetStatus[];
-  /** Only of modules with core tools. */
+  /** Only modules with core tools have these. */
   toolDiagnostics?: ToolDiagnostic[];
 }
 
 export type ModuleOrigin = 'builtin' | 'installed' | 'external';
 
-/** With its content, or with the reason why there is none. */
+/** Contains the file's content, or the reason why there is none. */
 export interface SkillFilePreview {
   /** Relative to the module's package. */
   entryPath: string;
   name: string;
   description?: string;
   content?: string;
-  /** The file goes on where the content ends. */
+  /** Whether the file continues after the end of the content. */
   truncated?: boolean;
   error?: string;
 }
@@ -49,20 +52,20 @@ export interface ModuleAssetStatus {
   id: string;
   kind: ModuleAsset['kind'];
   configured: boolean;
-  /** The plan in force holds it. */
+  /** Whether the current plan contains this data. */
   active: boolean;
-  /** Why it can't be resolved. */
+  /** The reason why the data can't be found or used. */
   error?: string;
 }
 
-/** Whether the running agent offers a core tool as its module promises. */
+/** Says whether the running agent offers a core tool as its module promises. */
 export interface ToolDiagnostic {
   moduleId: string;
   toolId: string;
   /** The tool's name inside the agent. */
   piName: string;
   contractVersion: string;
-  /** The live session that was asked, if one runs. */
+  /** The live session that was asked, if there is one. */
   sessionId?: string;
   observedRevision?: number;
   observedAt?: string;
@@ -89,7 +92,7 @@ export type ToolDiagnosticReason =
 
 export interface SessionOptions {
   schemaVersion: 1;
-  /** An entry a version. */
+  /** One entry for each version. */
   modules: SessionOptionModule[];
 }
 
@@ -100,7 +103,7 @@ export interface SessionOptionModule {
   type: ModuleType;
   presentation?: ModulePresentation;
   origin: ModuleOrigin;
-  /** Runs here, and so does everything that it depends on. */
+  /** Whether the module and everything that it depends on can run here. */
   compatible: boolean;
   enabledForNewSessions: boolean;
   selectedByDefault: boolean;
@@ -112,11 +115,11 @@ export interface SessionOptionAsset {
   id: string;
   kind: ModuleAsset['kind'];
   configured: boolean;
-  /** "unverified" where the module declares no checksums. */
+  /** "unverified" if the module declares no checksums. */
   integrity: 'verified' | 'unverified' | 'missing';
 }
 
-/** What a module archive holds, before anything of it is installed. */
+/** The content of a module archive, before any of it is installed. */
 export interface ModuleArchiveInspection {
   importId: string;
   sourceName: string;
@@ -138,6 +141,6 @@ export interface ModuleArchiveCandidate {
   nativeRuntimes: number;
   uncompressedBytes: number;
   status: 'ready' | 'installed' | 'conflict' | 'invalid';
-  /** Why it isn't ready. */
+  /** The reason why it isn't ready. */
   message?: string;
 }

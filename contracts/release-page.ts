@@ -1,5 +1,5 @@
 /**
- * The public page with the installers of every release: the desktop application reads the latest version there, and the
- * workbench links to it. A publisher puts the page's own address here.
+ * The public page with the installers of every release. The desktop application reads the latest version from it, and
+ * the workbench links to it. Publishers enter the address of their own page here.
  */
 export const WEBSITE_URL = 'https://orbanquel.example/download';

@@ -2,7 +2,10 @@ import { type ContractDiagnostic, diagnostic } from './diagnostic.ts';
 
 export type RevisionAcceptance = { accepted: true } | { accepted: false; diagnostic: ContractDiagnostic };
 
-/** Whether the next envelope of a kind is newer than the current one; late and repeated ones are only warned about. */
+/**
+ * Whether the next envelope of its kind is newer than the current one. Late and repeated envelopes only cause a
+ * warning.
+ */
 export function acceptRevision(kind: string, current: number | undefined, next: number): RevisionAcceptance {
   if (current === undefined || next > current) return { accepted: true };
   return {

@@ -1,11 +1,14 @@
-/** One command to `/api/rpc` and its answer. The host checks these members; others reach the command's handler as sent. */
+/**
+ * A command sent to `/api/rpc` and its answer. The host checks these members, and passes all others to the command's
+ * handler as they are.
+ */
 
 export interface RpcCommand {
   type: string;
   id?: string;
-  /** Names the command across repetitions: the commands that must happen at most once run once per id. */
+  /** Identifies the command if it is sent again. Commands that must not happen twice run only once for each id. */
   clientCommandId?: string;
-  /** The live session that the command is for: its `id`, not that of its conversation. */
+  /** The live session that the command is for. This is the session's `id`, not that of its conversation. */
   sessionId?: string;
   model?: string;
   provider?: string;
@@ -28,10 +31,10 @@ export interface RpcCommand {
   [member: string]: unknown;
 }
 
-/** Whether the agent received a command; "unknown" when its answer never came. */
+/** Whether the agent received a command. It is "unknown" if no answer arrived. */
 export type RpcDelivery = 'accepted' | 'rejected' | 'unknown';
 
-/** Answered with status 200, also for a failure. */
+/** The answer has status 200 even if the command failed. */
 export interface RpcResponse {
   type?: 'response';
   command?: string;

@@ -13,11 +13,11 @@ test.each([
   ['read ECONNRESET', 'network'],
   ['ETIMEDOUT', 'provider'],
   [undefined, 'provider'],
-])('the error text %j is of class %s', (text, expected) => {
+])('the error text %j belongs to the class %s', (text, expected) => {
   expect(classifyFailure(text)).toBe(expected);
 });
 
-test('a finished message has the outcome of its stop reason before that of its error text', () => {
+test('the stop reason of a finished message determines its outcome before the error text does', () => {
   const assistant = (members: object) => messageOutcome({ role: 'assistant', ...members });
   expect(assistant({ stopReason: 'length', errorMessage: '401' })).toEqual({
     status: 'failed',
@@ -32,7 +32,7 @@ test('a finished message has the outcome of its stop reason before that of its e
   expect(messageOutcome({ role: 'user', stopReason: 'error' })).toBeUndefined();
 });
 
-test('the numbers of a retry are whole and bounded', () => {
+test('the numbers of a retry are whole and limited', () => {
   expect(retryState({ attempt: 2.7, maxAttempts: 500, delayMs: -30, errorMessage: 'fetch failed' })).toEqual({
     attempt: 2,
     maxAttempts: 100,

@@ -1,9 +1,12 @@
-/** Turns the loose error texts and event fields of an agent run into the few outcomes that every client shows alike. */
+/**
+ * Turns the varied error texts and event fields of an agent run into a few outcomes that every client shows in the same
+ * way.
+ */
 
 export type FailureClass =
   'authentication' | 'rate_limit' | 'context_limit' | 'invalid_request' | 'network' | 'provider';
 
-/** How a run ended without success; a run that ended normally has no outcome. */
+/** How a run ended without success. A run that ended normally has no outcome. */
 export type RunOutcome = { status: 'failed'; reason: FailureClass | 'output_limit' } | { status: 'cancelled' };
 
 export interface RetryState {
@@ -16,7 +19,7 @@ export interface RetryState {
 const MAX_ATTEMPTS = 100;
 const MAX_DELAY_MS = 3_600_000;
 
-/** The first matching rule decides: a text often names several causes at once. */
+/** The first matching rule decides, because a text often mentions several causes. */
 export function classifyFailure(error: unknown): FailureClass {
   const text = typeof error === 'string' ? error : '';
   if (/\b40[13]\b|unauthorized|authentication/i.test(text) || isFollowedOnItsLine(text, /invalid/i, /api.?key/i)) {
@@ -31,7 +34,7 @@ export function classifyFailure(error: unknown): FailureClass {
   return 'provider';
 }
 
-/** Two searches a line instead of one pattern with a gap, whose time would grow with the square of a long text. */
+/** Searches each line twice instead of using one pattern with a gap, which would take quadratic time on a long text. */
 function isFollowedOnItsLine(text: string, first: RegExp, later: RegExp): boolean {
   return text.split(/[\n\r\u2028\u2029]/).some((line) => {
     const match = first.exec(line);
@@ -51,7 +54,7 @@ export function messageOutcome(
   return undefined;
 }
 
-/** What the runtime's `auto_retry_end` event says of the run: nothing when the retry has succeeded. */
+/** Returns the outcome of the run after the runtime's `auto_retry_end` event, or nothing if the retry succeeded. */
 export function retryOutcome({
   success,
   finalError,
@@ -64,7 +67,7 @@ export function retryOutcome({
   return { status: 'failed', reason: classifyFailure(finalError) };
 }
 
-/** The state of an automatic retry, from the runtime's `auto_retry_start` event. */
+/** Returns the state of an automatic retry from the runtime's `auto_retry_start` event. */
 export function retryState(event: {
   attempt?: unknown;
   maxAttempts?: unknown;

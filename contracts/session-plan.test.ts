@@ -51,7 +51,7 @@ test.each<[keyof typeof parsers, object, object]>([
   ['plan', plan, { platform: { name: 'Orbanquel Traffic Agent', version: '3.24.0' }, other: 1 }],
   ['plan', plan, { runtime: { piVersion: '0.80.10', pythonVersion: 3 } }],
   ['plan', plan, { assets: [{ ...asset, other: 1 }] }],
-])('a %s is rebuilt from the members that it may carry (%#)', (kind, expected, change) => {
+])('a %s is rebuilt from its permitted members (%#)', (kind, expected, change) => {
   expect(parsers[kind]({ ...expected, ...change })).toEqual({ ok: true, value: expected, diagnostics: [] });
 });
 

@@ -17,12 +17,12 @@ import {
 import { checkSchemaVersion, parseSessionProfileStructured, type SessionProfileV1 } from './session-profile.ts';
 
 /**
- * Everything that a conversation's agent runs with, frozen when the conversation is made: every module version with its
- * files, the data, the runtimes and the directory.
+ * Everything that a conversation's agent runs with, fixed when the conversation is created: every module version with
+ * its files, the data, the runtimes and the directory.
  */
 
 export const RESOLVED_SESSION_PLAN_SCHEMA_VERSION = 3;
-/** Both are read; the first is written. */
+/** Both names are accepted; the first one is written. */
 export const PLATFORM_NAMES = ['Orbanquel Agent', 'Orbanquel Traffic Agent'] as const;
 export const SHA256_RE = /^[a-f0-9]{64}$/;
 
@@ -34,9 +34,9 @@ export interface ResolvedSessionPlan {
   /** In the order in which the session loads them. */
   modules: ResolvedPlanModule[];
   assets: ResolvedPlanAsset[];
-  /** The versions at assembly, where they were known. */
+  /** The versions at the time of assembly, if they were known. */
   runtime: { piVersion?: string; pythonVersion?: string };
-  /** The directory that the plan belongs to. */
+  /** The directory to which the plan belongs. */
   workspace: string;
   createdAt: string;
 }
@@ -57,7 +57,7 @@ export interface ResolvedEntrypoint {
   path: string;
 }
 
-/** As the manifest declares it, but with absolute paths and for the machine at hand. */
+/** As declared in the manifest, but with absolute paths and only for the present machine. */
 export interface ResolvedNativeRuntime extends Omit<ModuleNativeRuntime, 'executables' | 'notices'> {
   ffmpeg: ModuleExecutable;
   ffprobe: ModuleExecutable;
@@ -175,7 +175,7 @@ export function parseResolvedSessionPlanStructured(value: unknown): ParseResult<
   });
 }
 
-/** Where and with what the plan was made. */
+/** Where, when and with which versions the plan was made. */
 const readOrigin = members<Pick<ResolvedSessionPlan, 'runtime' | 'workspace' | 'createdAt'>>({
   runtime(value) {
     const runtime = asRecord(value);
@@ -185,7 +185,7 @@ const readOrigin = members<Pick<ResolvedSessionPlan, 'runtime' | 'workspace' | '
   createdAt: text(80),
 });
 
-/** The extension files, modules in plan order and each module's in their own. */
+/** Returns the extension files in loading order: by module, and within a module as it lists them. */
 export function planExtensions(plan: ResolvedSessionPlan): string[] {
   return entrypoints(plan, 'extension');
 }
@@ -194,7 +194,7 @@ export function planSkills(plan: ResolvedSessionPlan): string[] {
   return entrypoints(plan, 'skill');
 }
 
-/** The template of the domain's prompt. */
+/** Returns the path of the domain's prompt template. */
 export function planPromptPath(plan: ResolvedSessionPlan): string | undefined {
   return entrypoints(plan, 'prompt')[0];
 }

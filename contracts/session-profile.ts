@@ -16,7 +16,10 @@ import {
   text,
 } from './parser-kit.ts';
 
-/** What a conversation is about and which versions of which modules it runs with. The host carries the task unread. */
+/**
+ * What a conversation is about, and which versions of which modules it uses. The host stores the task without
+ * interpreting it.
+ */
 
 export const SESSION_PROFILE_SCHEMA_VERSION = 1;
 export const SESSION_TASK_KINDS = ['data-query', 'spatial-analysis', 'assurance-analysis', 'report'] as const;
@@ -34,7 +37,7 @@ export interface SessionTask {
   project?: string;
   timeRange?: TaskTimeRange;
   spatialScope?: { label: string };
-  /** What the user wants back, in the user's order. */
+  /** The results that the user wants, in the user's order. */
   expectedOutputs: (typeof SESSION_OUTPUT_KINDS)[number][];
 }
 
@@ -42,12 +45,12 @@ export interface SessionTask {
 export interface TaskTimeRange {
   start: string;
   end: string;
-  /** An IANA zone with its region, such as "Asia/Shanghai". */
+  /** An IANA time zone with its region, such as "Asia/Shanghai". */
   timezone: string;
 }
 
 export interface ModuleSelection {
-  /** "compat-default" where nobody chose and the modules were derived. */
+  /** "compat-default" if nobody chose the modules and they were derived. */
   selectionMode: 'explicit' | 'compat-default';
   selected: SelectedModule[];
 }
@@ -120,7 +123,7 @@ export function parseSessionProfileStructured(value: unknown): ParseResult<Sessi
   });
 }
 
-/** Reports another version than the supported one; for records whose version is a whole number. */
+/** Reports any version other than the supported one. For records whose version is a whole number. */
 export function checkSchemaVersion(fields: Fields, expected: number, message: string): void {
   const received = fields.raw('schemaVersion');
   if (received === expected) return;
@@ -134,7 +137,7 @@ export function checkSchemaVersion(fields: Fields, expected: number, message: st
   });
 }
 
-/** A missing member is reported, and so is then everything that it should have held. */
+/** If the member is missing, that is reported, and so is everything that it should contain. */
 function member(profile: Fields, key: string, findings: Findings): Fields {
   const found = record(profile.raw(key), profile.at(key), findings, fault('invalid_type', `${key} must be an object.`));
   return found ?? new Fields({}, profile.at(key), findings);
@@ -156,7 +159,7 @@ function timeRange(value: unknown): TaskTimeRange | undefined {
   return range && instant(range.start) <= instant(range.end) ? range : undefined;
 }
 
-/** For the order only: without a zone of its own, either end is read in the same one. */
+/** Only used to compare the two ends: without a time zone of their own, both are read in the same one. */
 function instant(date: string): number {
   if (!date.includes('T')) return Date.parse(date);
   return Date.parse(/(?:Z|[+-]\d\d:\d\d)$/.test(date) ? date : `${date}Z`);

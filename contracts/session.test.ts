@@ -30,7 +30,7 @@ const screenshot = {
   expiresAt: '2026-08-16T00:01:00.000Z',
 };
 
-test('a snapshot is reduced to its branch and to the members that it may carry', () => {
+test('a snapshot is reduced to its branch and its permitted members', () => {
   const clock = { hostGeneration: 'g', revision: 0 };
   const geoInteraction = { contextCount: 0, waitingScreenshotRequest: screenshot };
   const entries = [entry('root'), entry('old', 'root'), entry('new', 'root')];
@@ -69,7 +69,7 @@ test.each([
   expect(diagnostics.map(diagnosticMessage)).toEqual([expected]);
 });
 
-test('the attachment block comes off again, and only a block that ends the message', () => {
+test('the attachment block can be removed again, but only from the end of a message', () => {
   const file = { name: 'a.csv', relativePath: 'attachments/att_1/a.csv', mimeType: 'text/csv', size: 2048 };
   const block = buildAttachmentContext([file, file]);
   expect(block).toContain('\n2. a.csv\n   相对路径：attachments/att_1/a.csv\n   类型：text/csv\n');

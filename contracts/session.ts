@@ -9,21 +9,21 @@ import {
 import { type Fields, fault, integer, list, parseFirst, present, record, text } from './parser-kit.ts';
 import { SESSION_SNAPSHOT_SCHEMA_VERSION } from './version.ts';
 
-/** What a conversation shows: the current branch of its history, with the clock of the host that read it. */
+/** What a conversation shows: the current branch of its history, together with the clock of the host that read it. */
 
 export interface SessionSnapshot {
   schemaVersion: number;
   /** The current branch, in file order. */
   entries: JsonRecord[];
-  /** How many entries come before these and were left out. */
+  /** How many earlier entries were left out. */
   earlierEntries?: number;
-  /** The host run that took the snapshot, and how many broadcasts it had sent by then. */
+  /** The run of the host in which the snapshot was taken, and how many broadcasts it had sent by then. */
   hostGeneration?: string;
   revision?: number;
   geoInteraction?: SessionGeoInteraction;
 }
 
-/** What a conversation with a map holds or waits for. */
+/** The state of a conversation that has a map. */
 export interface SessionGeoInteraction {
   contextCount: number;
   waitingRequest?: GeoInteractionRequest;
@@ -31,8 +31,9 @@ export interface SessionGeoInteraction {
 }
 
 /**
- * The branch that ends at the last entry of a history. A conversation that was rewound keeps its abandoned branches in
- * the same file; they are left out here. Entries without an id stand beside the tree and belong to every branch.
+ * Returns the branch that ends at the last entry of a history. If a conversation was rewound, its abandoned branches
+ * are still in the same file and are left out here. Entries without an id are outside the tree and belong to every
+ * branch.
  */
 export function selectCurrentSessionBranch(history: readonly unknown[]): JsonRecord[] {
   const entries = history.flatMap((value) => {
@@ -103,7 +104,7 @@ function parseGeoInteraction(snapshot: Fields<never>): SessionGeoInteraction {
   };
 }
 
-/** The lines of a history file that hold the snapshot's branch. */
+/** Returns the lines of a history file with the snapshot's branch. */
 export function serializeSessionSnapshot(snapshot: SessionSnapshot): JsonRecord[] {
   return structuredClone(snapshot.entries);
 }

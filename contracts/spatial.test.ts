@@ -49,7 +49,7 @@ test.each<[object, string[]]>([
   );
 });
 
-test('the request of a demo run is trimmed, or refused for everything that is wrong with it', () => {
+test('the request of a demo run is trimmed, or refused with everything that is wrong', () => {
   const request = { schemaVersion: 1, requestId: ' run:0001 ', profile: 'demo' };
   expect(parseUrbanDemoCreateRunRequest(request).value).toEqual({ ...request, requestId: 'run:0001' });
   const faults = (value: unknown) => parseUrbanDemoCreateRunRequest(value).diagnostics.map(({ path }) => path);

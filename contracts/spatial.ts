@@ -21,14 +21,14 @@ import {
   text,
 } from './parser-kit.ts';
 
-/** The result of one spatial analysis: what the analysis script prints, and what is stored beside its output. */
+/** The result of one spatial analysis, as the analysis script prints it and as it is stored beside the output. */
 
 export const SPATIAL_ANALYSIS_PROTOCOL = 'orbanquel-spatial-analysis' as const;
 export const SPATIAL_SCHEMA_VERSION = 1 as const;
 export const SPATIAL_OPERATIONS = ['buffer', 'nearest', 'spatial_join'] as const;
 export type SpatialOperation = (typeof SPATIAL_OPERATIONS)[number];
 
-/** A file as the analysis read it, so that a later change of it shows. */
+/** A file as the analysis read it, so that later changes can be noticed. */
 export interface SpatialInput {
   role: 'input' | 'left' | 'right';
   relativePath: string;
@@ -45,7 +45,7 @@ export interface SpatialOutput {
   featureCount: number;
 }
 
-/** In features. */
+/** Numbers of features. */
 export interface SpatialCounts {
   input: number;
   output: number;
@@ -165,7 +165,7 @@ function readCounts(result: Fields): SpatialCounts | undefined {
   });
 }
 
-/** One line that leads nowhere but below the workspace; "." and empty segments are harmless. */
+/** A single line that can't lead out of the workspace. "." and empty segments are harmless. */
 function resultPath(value: unknown): string | undefined {
   const path = text(1_000)(value);
   if (path === undefined || /^(?:[A-Za-z]:|[\\/])|[\n\r\u2028\u2029]/.test(path)) return undefined;

@@ -1,17 +1,17 @@
 import { asRecord, type JsonRecord } from './common.ts';
 import { anyText, finite, matching, members, oneOf, text } from './parser-kit.ts';
 
-/** The contract file of one agent tool: who offers it under which name, what it takes and what its results carry. */
+/** The contract file of one agent tool: its module, its name, its input and the form of its results. */
 export interface ToolInterfaceContract extends JsonRecord {
   moduleId: string;
   toolId: string;
-  /** The tool's name for the model. */
+  /** The name under which the model knows the tool. */
   piName: string;
-  /** The version of what the tool means: changes with every other answer to the same input. */
+  /** The version of the tool's meaning. It changes whenever the same input gives a different answer. */
   semanticVersion: string;
-  /** Callers with the same major version understand each other. */
+  /** Versions with the same major number are compatible. */
   contractVersion: string;
-  /** The JSON Schema of the input, given to the model as it stands. */
+  /** The JSON Schema of the input, given to the model as it is. */
   input: JsonRecord & { type: 'object' };
   output: JsonRecord & { protocol: string; detailsKind: string; version: string | number };
 }
@@ -32,7 +32,7 @@ const isContract = members({
   contractVersion: matching(/^\d+\.\d+\.\d+$/, Number.POSITIVE_INFINITY),
 });
 
-/** The record as it came: what else a package says of its tool is handed on. */
+/** Returns the record unchanged, because everything else that a package says about its tool is passed on. */
 export function parseToolInterfaceContract(value: unknown): ToolInterfaceContract | undefined {
   return isContract(value) && (asRecord(value) as ToolInterfaceContract);
 }

@@ -2,21 +2,21 @@ import { asRecord, type JsonRecord } from './common.ts';
 import type { ParseResult } from './diagnostic.ts';
 import { anyText, complete, Fields, fault, matching, members, oneOf, parse } from './parser-kit.ts';
 
-/** The demo of urban rail vitality: one fixed data set, and analysis runs of it. */
+/** The demo of urban rail vitality: one fixed data set and the analysis runs on it. */
 
 export const URBAN_RAIL_VITALITY_MODULE_ID = 'com.orbanquel.urban-rail-vitality';
 export const URBAN_RAIL_VITALITY_ASSET_ID = 'data:urban-rail-vitality-demo';
 
 export interface UrbanDemoCreateRunRequest {
   schemaVersion: 1;
-  /** The caller's own: a repeated request gives the run that it began. */
+  /** Chosen by the caller. A repeated request returns the run that the first one started. */
   requestId: string;
   profile: 'demo';
 }
 
 export type UrbanDemoExecutionStatus = 'prepared' | 'running' | 'succeeded' | 'failed' | 'unknown';
 
-/** The stored record of a run, as far as others than the demo service rely on it. */
+/** The stored record of a run, as far as code outside the demo service relies on it. */
 export interface UrbanDemoRunEnvelope extends JsonRecord {
   schemaVersion: 1;
   runId: string;
@@ -37,7 +37,7 @@ export function isUrbanDemoRunEnvelope(value: unknown): value is UrbanDemoRunEnv
 
 export function parseUrbanDemoCreateRunRequest(value: unknown): ParseResult<UrbanDemoCreateRunRequest> {
   return parse((findings) => {
-    // A value that is no object still tells everything that a request needs.
+    // Even if the value isn't an object, everything that a request needs is reported.
     const request = new Fields(asRecord(value) ?? {}, 'request', findings);
     if (!asRecord(value)) findings.report(fault('invalid_type', 'Request must be an object.'), 'request', value);
     const requestId = (id: unknown) => matching(/^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/, 128)(anyText(id)?.trim());

@@ -1,6 +1,9 @@
 import { type ContractDiagnostic, diagnostic } from './diagnostic.ts';
 
-/** The versions of every contract. Names and text versions travel in envelopes, whole numbers stand in stored records. */
+/**
+ * The versions of all contracts. Names and versions in text form are used in envelopes, whole numbers in stored
+ * records.
+ */
 
 export const CONTRACT_VERSION = '1.31.0';
 export const SESSION_SNAPSHOT_SCHEMA_VERSION = 1;

@@ -16,13 +16,13 @@ import {
 } from './parser-kit.ts';
 import { distinctRecords, schemaVersion, timeRange, VIDEO_KINDS, type VideoKind } from './video-rules.ts';
 
-/** Where videos come from: the catalog of a data asset, and the manifest beside each copy or clip in a workspace. */
+/** The sources of videos: the catalog of a data asset, and the manifest beside each copy or clip in a workspace. */
 
 export const VIDEO_CATALOG_SCHEMA_VERSION = 1;
 export const VIDEO_RESOURCE_MANIFEST_SCHEMA_VERSION = 1;
 const MAX_SAMPLE_INTERVAL_SECONDS = 86_400;
 
-/** Values along a recording, in a CSV file of the asset. */
+/** Values measured along a recording, in a CSV file of the asset. */
 export interface VideoMetric {
   id: string;
   label: string;
@@ -38,7 +38,7 @@ export interface VideoCatalogEntry {
   locationName?: string;
   startTime: string;
   endTime: string;
-  /** From the asset's root, which it can't leave. */
+  /** Relative to the asset's root. It can't lead out of it. */
   file: string;
   mimeType: 'video/mp4';
   longitude?: number;
@@ -65,16 +65,16 @@ export interface VideoResourceManifest {
   recordingStartTime: string;
   recordingEndTime: string;
   durationSeconds: number;
-  /** Always present for a recording of a data asset. */
+  /** Always present for recordings from a data asset. */
   sourceAssetId?: string;
   sourceRelativePath?: string;
-  /** These three are always present for a clip. */
+  /** This member and the next two are always present for a clip. */
   parentResourceId?: string;
   clipStartTime?: string;
   clipEndTime?: string;
 }
 
-/** Any fault of any entry refuses the catalog, and every one of them is reported. */
+/** Any fault in any entry refuses the catalog, and all faults are reported. */
 export function parseVideoCatalogStructured(value: unknown): ParseResult<VideoCatalog> {
   return parse((findings) => {
     const catalog = record(value, 'videoCatalog', findings, fault('invalid_type', 'Video catalog must be an object.'));
@@ -194,7 +194,7 @@ function safePath(value: unknown): string | undefined {
   return path !== undefined && isSafePath(path) ? path : undefined;
 }
 
-/** Separators of both kinds count, a run of them as one. */
+/** Both kinds of separators count, and several in a row count as one. */
 function isSafePath(path: string): boolean {
   const hasDrive = /^[A-Za-z]:[\\/]/.test(path);
   return !hasDrive && path.split(/[\\/]+/).every((part) => part !== '' && part !== '.' && part !== '..');

@@ -1,13 +1,13 @@
 import { type Fields, type Findings, fault, oneOf, type Rule, shown } from './parser-kit.ts';
 import { parseVideoTimestamp } from './video-time.ts';
 
-/** What the records of the video capability have in common. */
+/** What all records of the video capability have in common. */
 
-/** A recording of a data asset, or a clip that was cut from one. */
+/** A recording from a data asset, or a clip cut from one. */
 export const VIDEO_KINDS = ['source', 'derived'] as const;
 export type VideoKind = (typeof VIDEO_KINDS)[number];
 
-/** `name` says in the finding which record it is. */
+/** `name` says in the finding which record is meant. */
 export function schemaVersion<const Version extends number>(
   fields: Fields,
   version: Version,
@@ -21,7 +21,7 @@ export function schemaVersion<const Version extends number>(
   });
 }
 
-/** The texts of two times, of which the second must be the later one; with "checkOptional" either may be absent. */
+/** Reads two times, the second of which must be later. With "checkOptional", either may be absent. */
 export function timeRange(
   fields: Fields,
   startKey: string,
@@ -42,7 +42,7 @@ function time(value: unknown, path: string, findings: Findings) {
   return parseVideoTimestamp(value) ?? findings.report({ code: 'invalid_type', message, received: shown }, path, value);
 }
 
-/** The records that could be read, each under an id of its own; whatever is left out has its finding. */
+/** Returns the valid records, each with an id of its own. Every record that is left out is reported. */
 export function distinctRecords<Key extends string, T extends Record<Key, string>>(
   values: readonly unknown[],
   path: string,

@@ -1,8 +1,8 @@
 import { matching } from './parser-kit.ts';
 
 /**
- * The one form of every time in a recording: the wall clock where the camera stands, with seconds and a numeric zone
- * offset. Seconds from the start of a recording exist only in the player and in the calls of the video programs.
+ * The only form for times in a recording: the wall clock at the camera, with seconds and a numeric offset from UTC.
+ * Seconds from the start of a recording are used only in the player and in calls of the video programs.
  */
 
 export const VIDEO_TIMESTAMP_RE =
@@ -11,7 +11,7 @@ export const VIDEO_TIMESTAMP_RE =
 const MINUTE_MS = 60_000;
 
 export interface VideoTimestamp {
-  /** The text as it was given. */
+  /** The text as it was received. */
   iso: string;
   epochMs: number;
   offsetMinutes: number;
@@ -26,14 +26,14 @@ export function parseVideoTimestamp(value: unknown): VideoTimestamp | undefined 
   const civil = new Date(
     Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute), Number(second), milliseconds),
   );
-  // A day that its month doesn't have comes out as another day.
+  // A day that doesn't exist in its month comes out as a different day.
   if (civil.toISOString().slice(0, 10) !== `${year}-${month}-${day}`) return undefined;
   const offset = Number(offsetHours) * 60 + Number(offsetRest);
   const offsetMinutes = sign === '-' ? -offset : offset;
   return { iso, epochMs: civil.getTime() - offsetMinutes * MINUTE_MS, offsetMinutes };
 }
 
-/** In whole seconds; what is left of a second is dropped. */
+/** Fractions of a second are dropped. */
 export function formatVideoTimestamp(epochMs: number, offsetMinutes: number): string {
   const civil = new Date(epochMs + offsetMinutes * MINUTE_MS).toISOString().slice(0, 19);
   const offset = Math.abs(offsetMinutes);
@@ -44,14 +44,14 @@ function twoDigits(value: number): string {
   return String(value).padStart(2, '0');
 }
 
-/** How far into a recording a time lies; negative before its start. */
+/** Returns the position of a time in a recording. It is negative before the start. */
 export function videoOffsetSeconds(recordingStartTime: unknown, time: unknown): number | undefined {
   const start = parseVideoTimestamp(recordingStartTime);
   const at = parseVideoTimestamp(time);
   return start && at && (at.epochMs - start.epochMs) / 1_000;
 }
 
-/** Whether a recording shows anything of the interval; intervals that only touch don't overlap. */
+/** Whether a recording shows any part of the interval. Intervals that only touch don't overlap. */
 export function recordingIntervalOverlaps(
   startMs: number,
   endMs: number,

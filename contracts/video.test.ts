@@ -25,7 +25,7 @@ test.each<[string, string | undefined]>([
   expect(time && new Date(time.epochMs).toISOString()).toBe(instant);
 });
 
-test('times are written at their own zone, and intervals that only touch do not overlap', () => {
+test("times are written in their own time zone, and intervals that only touch don't overlap", () => {
   const instant = Date.parse('2026-08-16T00:00:00.900Z');
   expect(formatVideoTimestamp(instant, 480)).toBe('2026-08-16T08:00:00+08:00');
   expect(formatVideoTimestamp(instant, -330)).toBe('2026-08-15T18:30:00-05:30');
@@ -130,7 +130,7 @@ test.each<[keyof typeof records, object, string[]]>([
   else expect(result.value).toBeUndefined();
 });
 
-test('a full scene gives up the video presented longest ago, but never one that it shows', () => {
+test('a full scene drops the video presented longest ago, but never one that it is showing', () => {
   const full = { ...scene, videos: ['a', 'b', 'c', 'd', 'e', 'f'].map(video) };
   const ids = (next: VideoScene) => [next.videos.map(({ id }) => id).join(''), next.activeVideoId, next.compareVideoId];
   expect(ids(reduceVideoScenePresent(full, video('g'), { compare: true }))).toEqual(['acdefg', 'a', 'g']);

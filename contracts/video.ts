@@ -17,7 +17,7 @@ import {
 } from './parser-kit.ts';
 import { distinctRecords, schemaVersion, timeRange, VIDEO_KINDS, type VideoKind } from './video-rules.ts';
 
-/** The videos that a conversation shows: what a video tool's result carries to the canvas. */
+/** The videos that a conversation shows, as the result of a video tool passes them to the canvas. */
 
 export const VIDEO_SCENE_SCHEMA_VERSION = 1;
 export const VIDEO_SCENE_MAX_ITEMS = 6;
@@ -38,10 +38,10 @@ export interface VideoSceneItem {
 export interface VideoScene {
   schemaVersion: typeof VIDEO_SCENE_SCHEMA_VERSION;
   revision: number;
-  /** From the one presented longest ago to the last one; no id occurs twice. */
+  /** Sorted by when they were last presented, the latest at the end. No id occurs twice. */
   videos: VideoSceneItem[];
   activeVideoId?: string;
-  /** Shown beside the active one. */
+  /** The video beside the active one. */
   compareVideoId?: string;
 }
 
@@ -51,7 +51,7 @@ export interface VideoEnvelope {
   scene: VideoScene;
 }
 
-/** Two places of one recording are two items. */
+/** Two positions in the same recording are two items. */
 export function videoSceneItemId(resourceId: string, initialSeekSeconds = 0): string {
   return initialSeekSeconds > 0 ? `${resourceId}@${Math.round(initialSeekSeconds)}` : resourceId;
 }
@@ -74,7 +74,7 @@ export function parseVideoEnvelopeStructured(
   }, diagnostics);
 }
 
-/** The envelope that a tool result carries among its details. */
+/** Returns the envelope in the details of a tool result. */
 export function getVideoSceneFromToolResult(message: unknown): VideoEnvelope | undefined {
   return parseVideoEnvelopeStructured(asRecord(asRecord(message)?.details)?.video).value;
 }
@@ -110,7 +110,7 @@ export function parseVideoScene(
   return scene ? { ok: true, value: scene } : { ok: false, diagnostics };
 }
 
-/** `path` says where the item stands in the caller's value. */
+/** `path` is the item's place in the caller's value. */
 export function parseVideoSceneItemStructured(
   value: unknown,
   path: string,
@@ -119,7 +119,7 @@ export function parseVideoSceneItemStructured(
   return parse((findings) => readSceneItem(value, path, findings), diagnostics);
 }
 
-/** The scene once `presented` is shown in it: as the active video, or with `compare` beside the one that is. */
+/** Returns the scene after presenting a video: as the active one or, with `compare`, beside it. */
 export function reduceVideoScenePresent(
   scene: VideoScene,
   presented: VideoSceneItem,

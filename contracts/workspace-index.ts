@@ -9,13 +9,13 @@ import type {
 } from './workspace.ts';
 import type { MigrationItem, MigrationStatus } from './workspace-migration.ts';
 
-/** What the host answers about workspaces and conversations, as the workbench shows them. */
+/** The host's answers about workspaces and conversations, as the workbench shows them. */
 
 export interface WorkspaceIndex {
   schemaVersion: 1;
   workspaces: WorkspaceIndexEntry[];
   migration: MigrationStatus;
-  /** What was found of earlier layouts and belongs to no workspace. */
+  /** What was found of earlier layouts and doesn't belong to any workspace. */
   sources: MigrationItem[];
 }
 
@@ -25,7 +25,7 @@ interface WorkspaceEntryBase {
   id: string;
   path: string;
   name: string;
-  /** "standalone" is the system's storage for one conversation that was moved out of its workspace. */
+  /** A "standalone" workspace is the system's storage for one conversation that was moved out of its workspace. */
   kind: 'workspace' | 'standalone';
   migrationItemId: string | null;
   directoryOwnership?: 'external';
@@ -38,14 +38,14 @@ export interface ReadyWorkspaceEntry extends WorkspaceEntryBase {
   revision: number;
   defaultsRevision: number;
   defaults: WorkspaceDefaults;
-  /** Without the deleted ones. */
+  /** Without deleted conversations. */
   conversations: ConversationIndexEntry[];
   error: null;
 }
 
 export interface UnavailableWorkspaceEntry extends WorkspaceEntryBase {
   availability: 'blocked' | 'deleting' | 'isolated';
-  /** Of its migration source. */
+  /** The revision of the migration source that this entry represents. */
   revision: number | null;
   defaultsRevision: null;
   defaults: null;
@@ -55,10 +55,10 @@ export interface UnavailableWorkspaceEntry extends WorkspaceEntryBase {
 
 export interface ConversationIndexEntry {
   record: ConversationRecord;
-  /** Null unless the conversation runs. */
+  /** Null if the conversation isn't running. */
   runtime: SessionMetadata | null;
   lastConversationAt: string | null;
-  /** Null when the history can't be read. */
+  /** Null if the history can't be read. */
   hasMessages: boolean | null;
 }
 
@@ -66,19 +66,19 @@ export interface ConversationSearchResult {
   workspaceId: string;
   conversationId: string;
   name: string;
-  /** Empty when only the name matches. */
+  /** Empty if only the name matches. */
   matches: { role: string; snippet: string }[];
 }
 
 export interface ConversationSnapshot extends BroadcastClock {
   workspace: Pick<WorkspaceManifest, 'id' | 'name' | 'revision' | 'defaultsRevision'> & { path: string };
   conversation: ConversationRecord;
-  /** Of a running conversation with everything that its run shows at this moment. */
+  /** For a running conversation, the snapshot includes everything that its run shows at this moment. */
   snapshot: SessionSnapshot | LiveSessionSnapshot;
   runtime: SessionMetadata | null;
 }
 
 export interface LinkedConversationSnapshot extends ConversationSnapshot {
-  /** Where the files are now that old links in the messages point to. */
+  /** The present places of files to which old links in the messages point. */
   resourceLinks: Record<string, string>;
 }

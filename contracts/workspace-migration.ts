@@ -17,11 +17,12 @@ import {
 import { CONVERSATION_ID, isWorkspaceHistoryKey, WORKSPACE_ID } from './workspace.ts';
 
 /**
- * What a host found of earlier layouts in its sessions directories and workspace roots, and how far each source has been
- * converted. Every readiness decision rests on this record, so it counts whole or not at all.
+ * What a host found of earlier layouts in its sessions directories and workspace roots, and how far each source has
+ * been converted. Every decision about readiness depends on this record, so it is either completely valid or not used
+ * at all.
  */
 
-/** One host configuration whose directories were searched. All paths are real paths with forward slashes. */
+/** One configuration of the host whose directories were searched. All paths are real paths with forward slashes. */
 export interface MigrationScope {
   userData: string;
   agentDir: string;
@@ -30,9 +31,11 @@ export interface MigrationScope {
 }
 
 export interface InventoriedHistory {
-  /** The file's path below the item's sessions directory. */
+  /** The path of the file below the item's sessions directory. */
   key: string;
-  /** What the history becomes; given when it is found and kept from then on. */
+  /**
+   * The id of the conversation that the history becomes. It is assigned when the history is found and never changes.
+   */
   conversationId: string;
   headerId: string | null;
   headerSha256: string | null;
@@ -43,23 +46,23 @@ export interface InventoriedHistory {
 export interface MigrationDecision {
   requestId: string;
   inputSha256: string;
-  /** The report that the user saw when deciding. */
+  /** The digest of the report that the user saw when deciding. */
   reportDigest: string;
   action: 'bind' | 'isolate' | 'retry' | 'reprepare';
-  /** One source of private state, or null for a decision on the whole item. */
+  /** One source of private state, or null if the decision is about the whole item. */
   sourceId: string | null;
   conversationId: string | null;
 }
 
 export interface MigrationItem {
   id: string;
-  /** A directory to convert, or a history or another object that needs review. */
+  /** A directory to convert, or a history or other object that needs review. */
   kind: 'workspace' | 'history' | 'path';
   path: string;
   sessionsDirectory: string;
   workspaceId: string | null;
   histories: InventoriedHistory[];
-  /** What no other workspace may overlap while the item is unresolved. */
+  /** No other workspace may overlap these paths while the item is unresolved. */
   protectedPaths: string[];
   state: 'pending' | 'converting' | 'needs-review' | 'failed' | 'ready' | 'isolated';
   stage: 'inventory' | 'prepared' | 'backed-up' | 'restoring' | 'published';
@@ -86,15 +89,15 @@ export interface MigrationInventory {
   updatedAt: string;
 }
 
-/** Whether business data may be used; carried by health, by every refusal and by the migration routes. */
+/** Whether the user's data may be used. Health, every refusal and the migration routes include this. */
 export interface MigrationStatus {
   dataState: DataState;
   phase: MigrationPhase;
-  /** Null while there is no trusted inventory to count in. */
+  /** Null if there is no reliable inventory to count in. */
   pending: number | null;
   blocked: number | null;
   report: string;
-  /** Why the data isn't ready; absent when the inventory itself says so. */
+  /** The reason why the data isn't ready. Absent if the inventory itself says so. */
   code?: string;
   message?: string;
 }

@@ -104,7 +104,7 @@ test.each<[keyof typeof parsers, object]>([
   ['create', create({ kind: 'new', name: 'Roads' })],
   ['create', create({ kind: 'folder', name: 'Roads', directory: '~/roads' })],
   ['create', { requestId: 'r', name: 'Talk', workspace: existing }],
-])('a %s record is accepted as it stands', (kind, value) => {
+])('a %s record is accepted unchanged', (kind, value) => {
   const parsed = parsers[kind](value);
   expect(parsed.diagnostics).toEqual([]);
   const expected = kind === 'workspace' ? { ...value, defaults: { domainId: null, modelSpec: null, profile } } : value;

@@ -21,8 +21,9 @@ import {
 import { parseSessionProfileStructured, type SessionProfileV1 } from './session-profile.ts';
 
 /**
- * The durable identity of workspaces and conversations: the catalog of all workspaces, each workspace's manifest with its
- * conversation records, and the request that creates a conversation. What breaks a rule here is never written.
+ * The permanent identity of workspaces and conversations: the catalog of all workspaces, the manifest of each workspace
+ * with its conversation records, and the request that creates a conversation. A record that violates a rule here is
+ * never written.
  */
 
 export const WORKSPACE_SCHEMA_VERSION = 1;
@@ -32,11 +33,14 @@ export const CONVERSATION_ID = /^conv_[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12
 export interface WorkspaceCatalog {
   schemaVersion: 1;
   revision: number;
-  /** Every workspace ever registered; a deleted one keeps its place for good. */
+  /** Every workspace that was ever registered. Deleted ones keep their entry for good. */
   entries: WorkspaceEntry[];
 }
 
-/** Of a creation request, which may be repeated with the same input. Both null where no request made the record. */
+/**
+ * Identifies the request that created a record, so that the request can be repeated with the same input. Both are null
+ * if no request created it.
+ */
 export interface CreationRequest {
   creationRequestId: string | null;
   creationInputSha256: string | null;
@@ -48,13 +52,13 @@ export interface WorkspaceEntry extends CreationRequest {
   path: string;
   state: 'creating' | 'ready' | 'deleting' | 'deleted';
   deletion: WorkspaceDeletionRecord | null;
-  /** System storage for one conversation that was moved out of its workspace. */
+  /** Marks the system's storage for one conversation that was moved out of its workspace. */
   kind?: 'standalone';
-  /** The user's own folder, which the application never removes as a whole. */
+  /** Marks a folder of the user's own. The application never removes such a folder as a whole. */
   directoryOwnership?: 'external';
 }
 
-/** The targets of a deletion as they were when it began, and how far it has come. */
+/** What was to be deleted when the deletion began, and how far it has got. */
 export interface WorkspaceDeletionRecord {
   requestId: string;
   manifestRevision: number;
@@ -79,26 +83,26 @@ export interface WorkspaceManifest {
   name: string;
   createdAt: string;
   updatedAt: string;
-  /** Counts the changes of `defaults` alone. */
+  /** Counts only the changes of `defaults`. */
   defaultsRevision: number;
   defaults: WorkspaceDefaults;
   citationRegistryId: string;
-  /** In the order of their creation, deleted ones included. */
+  /** In the order of their creation, including deleted ones. */
   conversations: ConversationRecord[];
 }
 
-/** A workspace as it lies on the disk. */
+/** A workspace as it is on the disk. */
 export interface WorkspaceView {
   directory: string;
   manifest: WorkspaceManifest;
 }
 
-/** A conversation and the workspace that holds it. */
+/** A conversation and its workspace. */
 export interface ConversationTarget extends WorkspaceView {
   conversation: ConversationRecord;
 }
 
-/** What a new conversation takes where its request says nothing. */
+/** The values for a new conversation if its request doesn't give any. */
 export interface WorkspaceDefaults {
   domainId: string | null;
   modelSpec: string | null;
@@ -107,7 +111,7 @@ export interface WorkspaceDefaults {
 
 export interface ConversationRecord extends CreationRequest {
   id: string;
-  /** Empty only in a deleted conversation. */
+  /** Empty only if the conversation is deleted. */
   name: string;
   createdAt: string;
   updatedAt: string;
@@ -123,14 +127,16 @@ export interface ConversationRecord extends CreationRequest {
 }
 
 export interface HistoryBinding {
-  /** The history file's path below the sessions directory. */
+  /** The history file's path, relative to the sessions directory. */
   key: string;
-  /** The id in the file's first line; null until the agent has written it, and never changed afterwards. */
+  /**
+   * The id in the file's first line. It is null until the agent has written that line, and never changes afterwards.
+   */
   headerId: string | null;
 }
 
 export interface PlanPointer {
-  /** Below the workspace's metadata folder. */
+  /** Relative to the workspace's metadata folder. */
   path: string;
   source: 'created' | 'legacy-workspace' | 'confirmed-current';
 }
@@ -174,7 +180,7 @@ const count = integer(0);
 const workspaceId = matching(WORKSPACE_ID, 100);
 const conversationId = matching(CONVERSATION_ID, 100);
 
-/** A text of one line without surrounding white space. */
+/** Accepts a text of one line without surrounding white space. */
 function line(maximum = 200): Reader<string> {
   const read = text(maximum);
   return (value) => {
@@ -199,7 +205,7 @@ function hasDotSegment(path: string): boolean {
   return path.split('/').some((segment) => segment === '.' || segment === '..');
 }
 
-/** Whether the value names a history file by its path below the sessions directory. */
+/** Whether the value is the path of a history file, relative to the sessions directory. */
 export function isWorkspaceHistoryKey(value: unknown): value is string {
   return (
     typeof value === 'string' &&
@@ -215,12 +221,12 @@ function historyKey(value: unknown): string | undefined {
   return isWorkspaceHistoryKey(value) ? value : undefined;
 }
 
-/** Where a conversation's frozen plan lies, below the workspace's metadata folder. */
+/** Returns the path of a conversation's stored plan, relative to the workspace's metadata folder. */
 export function conversationPlanPath(id: string): string {
   return `conversations/${id}/plan.json`;
 }
 
-/** The reserved history key of a conversation that a request created. */
+/** Returns the history key that is reserved for a conversation created by a request. */
 export function conversationHistoryKey(id: string): string {
   return `orbanquel/${id}.jsonl`;
 }
@@ -425,7 +431,7 @@ function checkConversationDeletion(conversation: Fields): void {
   checkDeletionError(deletion);
 }
 
-/** An error comes with every deletion record and is null until a stage fails. */
+/** Every deletion record has an error, which is null until a stage fails. */
 function checkDeletionError(deletion: Fields): void {
   if (deletion.raw('error') === null) return;
   const error = exactly(deletion.raw('error'), deletion.at('error'), deletion.findings, ['code', 'message']);
@@ -507,14 +513,14 @@ function explicitProfile(value: unknown): SessionProfileV1 | undefined {
   return profile?.modules.selectionMode === 'explicit' ? profile : undefined;
 }
 
-/** The fields of an object that may have these members and no other. */
+/** Reads an object that may have these members and no others. */
 function exactly(value: unknown, path: string, findings: Findings, members: readonly string[]): Fields | undefined {
   const fields = record(value, path, findings, NO_OBJECT);
   fields?.refuseUnknown(members, UNKNOWN_MEMBER);
   return fields;
 }
 
-/** Whether every member has its form: for members that share one finding. */
+/** Whether all members have their required form. Used for members that share one finding. */
 function accepts(fields: Fields, readers: Record<string, Reader<unknown>>): boolean {
   return Object.entries(readers).every(([key, read]) => read(fields.raw(key)) !== undefined);
 }
@@ -537,7 +543,7 @@ function checkCreation(fields: Fields): void {
   );
 }
 
-/** Reports a record that shares one of its identities with an earlier one, and takes those of every record. */
+/** Reports a record that shares an identity with an earlier one, and remembers its own. */
 function checkUnique(fields: Fields, identity: Record<string, unknown>, taken: Set<string>, message: string): void {
   const keys = Object.entries(identity)
     .filter(([, value]) => typeof value === 'string')

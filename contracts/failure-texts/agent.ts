@@ -1,4 +1,4 @@
-/** What the agent itself tells when a run, a summary or its start fails. */
+/** The failures of a run, a summary or a start, as the agent itself reports them. */
 export const AGENT_FAILURES = [
   ['没有可用的模型，请先接入模型供应商。', 'No model is available. Connect a model provider first.'],
   [

@@ -1,4 +1,4 @@
-/** Conversations and their workspaces: opening, running, moving and deleting them. */
+/** Failures when opening, running, moving and deleting conversations and their workspaces. */
 export const CONVERSATION_FAILURES = [
   ['请先激活此会话。', 'Start this conversation first.'],
   ['使用此视图前，请先启动该会话。', 'Activate this conversation explicitly to use this view.'],

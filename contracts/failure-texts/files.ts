@@ -1,4 +1,4 @@
-/** Files, attachments, citations, maps and the canvas, as far as the user's own actions lead to them. */
+/** Failures with files, attachments, citations, maps and the canvas that result from the user's own actions. */
 export const FILE_FAILURES = [
   ['找不到文件。', 'File not found'],
   ['不是文件。', 'Not a file'],

@@ -1,4 +1,4 @@
-/** What keeps data of earlier versions, or all of it, from being used. */
+/** Reasons why data of earlier versions, or all data, can't be used. */
 export const MIGRATION_FAILURES = [
   ['工作区迁移未完成。', 'Workspace migration is incomplete.'],
   [

@@ -1,4 +1,4 @@
-/** Connecting, choosing and removing models. */
+/** Failures when connecting, choosing and removing models. */
 export const MODEL_FAILURES = [
   ['API Key 无效', 'The API key is invalid.'],
   ['API Key 不能为空', 'Enter an API key.'],

@@ -1,4 +1,4 @@
-/** Installing, enabling and trusting modules, and what a conversation finds wrong with them. */
+/** Failures when installing, enabling and trusting modules, and faults that a conversation finds in them. */
 export const MODULE_FAILURES = [
   ['模块目录不可用。', 'Module directory is unavailable'],
   ['仅支持 .zip 模块归档。', 'Only .zip Module archives are supported'],
