@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CadCanvasSelection } from '../../contracts/canvas-cad.ts';
 import type { CadView, CanvasRendererProps } from '../canvas/canvas-view.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import type { CadViewer, LayerState, ViewerChange } from './cad-viewer.ts';
 import {

@@ -9,8 +9,8 @@ import {
   parseCadCanvasPayload,
   parseCadCanvasTarget,
 } from '../../contracts/canvas-cad.ts';
-import { rawFileUrl } from '../shared/addresses.ts';
-import { sha256Hex } from '../shared/identity.ts';
+import { rawFileUrl } from '../runtime/addresses.ts';
+import { sha256Hex } from '../runtime/identity.ts';
 import { CadViewer, type LayerState } from './cad-viewer.ts';
 
 /**

@@ -1,10 +1,9 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentType, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { Button, IconButton } from '../shared/button.tsx';
 import { ErrorBoundary } from '../shared/error-boundary.tsx';
 import { Icon, type IconName } from '../shared/icon.tsx';
-import { rendererFor } from './canvas-renderers.ts';
 import type { CanvasTabState } from './canvas-tabs.ts';
 import type { CanvasRendererProps, CanvasView, DocumentPosition } from './canvas-view.ts';
 import { isLegacyPresentation } from './legacy-presentations.ts';
@@ -25,6 +24,9 @@ interface ReportedContext {
 
 type AttachStatus = CanvasRendererProps['contextStatus'];
 
+/** The component that draws a view, the same at every call; null where this build has none. */
+type RendererFor = (view: CanvasView) => ComponentType<CanvasRendererProps> | null;
+
 const KIND_ICONS: Record<CanvasView['kind'], IconName> = { geo: 'map', video: 'video', cad: 'cad', document: 'file' };
 
 /** A browser lets the oldest drawing surface die when a page has more than sixteen, and a dead map stays blank. */
@@ -39,6 +41,7 @@ export function CanvasPane({
   views,
   state,
   documentPositions,
+  rendererFor,
   onActivate,
   onCloseTab,
   onClose,
@@ -48,6 +51,7 @@ export function CanvasPane({
   views: readonly CanvasView[];
   state: CanvasTabState;
   documentPositions: Map<string, DocumentPosition>;
+  rendererFor: RendererFor;
   onActivate: (viewId: string) => void;
   onCloseTab: (viewId: string) => void;
   onClose: () => void;
@@ -111,6 +115,7 @@ export function CanvasPane({
               {drawn.includes(view.id) && (
                 <ErrorBoundary>
                   <CanvasRenderer
+                    rendererFor={rendererFor}
                     session={session}
                     view={view}
                     active={state.open && view === active}
@@ -128,7 +133,7 @@ export function CanvasPane({
   );
 }
 
-function CanvasRenderer(props: CanvasRendererProps) {
+function CanvasRenderer({ rendererFor, ...props }: CanvasRendererProps & { rendererFor: RendererFor }) {
   const Renderer = rendererFor(props.view);
   return Renderer && <Renderer {...props} />;
 }

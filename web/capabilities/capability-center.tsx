@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import {

@@ -1,9 +1,9 @@
 import type { PlatformOverview, SkillFilePreview, ToolDiagnostic } from '../../contracts/platform-overview.ts';
+import { desktopAdapter } from '../desktop/desktop-adapter.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { desktopAdapter } from '../shared/desktop.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import type { CapabilityEntry, NamedAsset } from './capability-catalog.ts';

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import { asRecord } from '../../contracts/common.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
+import { failureCode } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureCode } from '../shared/failure-text.ts';
-import { useStoreSelector } from '../shared/use-store.ts';
+import { useStoreSelector } from '../runtime/use-store.ts';
 
 const ATTEMPTS = 4;
 const PAUSE_MS = 1_000;

@@ -1,11 +1,11 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { CitationDetail } from '../../contracts/citation.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useConversationRecord } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { ConversationNeeded, useConversationStarter } from '../shared/conversation-starter.tsx';
-import { failureText } from '../shared/failure-text.ts';
-import { useConversationRecord } from '../shared/kernel-hooks.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { CitationOpenerContext } from '../shared/openers.ts';
 import { CitationEvidence } from './citation-evidence.tsx';

@@ -2,16 +2,16 @@ import { useEffect, useRef } from 'react';
 import { citationCanvasTarget } from '../../contracts/canvas-document.ts';
 import type { CitationDetail, CitationLocator, CitationPreview, SourceVersion } from '../../contracts/citation.ts';
 import { citationContentLabel, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { citationResourceUrl } from '../shared/addresses.ts';
+import { citationResourceUrl } from '../runtime/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { documentFormatOf } from '../shared/documents.ts';
-import { failureText } from '../shared/failure-text.ts';
+import { OpenCurrentVersionButton } from '../shared/open-current-version-button.tsx';
 import { useDocumentOpener } from '../shared/openers.ts';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
-import { OpenCurrentVersionButton } from './open-current-version-button.tsx';
 
 /**
  * A web page is often one line, over whose breaks browsers sit for minutes when they get it in one piece. So a text is cut

@@ -6,17 +6,17 @@ import {
   citationLocatorText,
   exportCitationBibliography,
 } from '../../contracts/citation-compiler.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { loadAllCitations } from '../runtime/citation-pages.ts';
+import { useConversationRecord } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { saveText } from '../shared/download-file.ts';
-import { failureText } from '../shared/failure-text.ts';
-import { useConversationRecord } from '../shared/kernel-hooks.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
-import { loadAllCitations } from './citation-pages.ts';
 
 const PAGE_SIZE = 200;
 const EXPORTS: Record<BibliographyFormat, string> = { bibtex: 'bib', 'csl-json': 'json', ris: 'ris' };

@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { citationEvidenceIndex, citationLocatorText } from '../../contracts/citation-compiler.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useConversationRecord } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
-import { failureText } from '../shared/failure-text.ts';
-import { useConversationRecord } from '../shared/kernel-hooks.ts';
 import { useCitationOpener } from '../shared/openers.ts';
 
 /** What the user types to cite something. */

@@ -1,7 +1,15 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { messageOutcome } from '../../contracts/run-feedback.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
+import {
+  useAttachments,
+  useConversationRecord,
+  useConversationState,
+  useIsCompacting,
+  useToolExecutions,
+} from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import {
   conversationEntryKey,
@@ -12,14 +20,6 @@ import {
 } from '../runtime/transcript.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
-import {
-  useAttachments,
-  useConversationRecord,
-  useConversationState,
-  useIsCompacting,
-  useToolExecutions,
-} from '../shared/kernel-hooks.ts';
 import { CitationManager } from './citation-manager.tsx';
 import { citationProjectionForText, citationProjectionsByEntry } from './citation-projection.ts';
 import { Composer } from './composer.tsx';

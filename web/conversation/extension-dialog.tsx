@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { AppError } from '../../contracts/errors.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 

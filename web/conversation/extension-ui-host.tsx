@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { composerDraftStore } from '../runtime/composer-drafts.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
-import { composerDraftStore } from './composer-drafts.ts';
 import { ExtensionDialog, type ExtensionRequest } from './extension-dialog.tsx';
 
 const TOAST_MILLISECONDS = 5_000;

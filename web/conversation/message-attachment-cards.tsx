@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
-import { attachmentFileUrl } from '../shared/addresses.ts';
+import { attachmentFileUrl } from '../runtime/addresses.ts';
 import { classifyFile, type FileClassification, formatByteSize, shownFileName } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 

@@ -1,5 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
-import { citationResourceUrl } from '../shared/addresses.ts';
+import { citationResourceUrl } from '../runtime/addresses.ts';
 import { classifyFile, formatByteSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import type { CitationProjection, NumberedCitation } from './citation-projection.ts';

@@ -1,17 +1,17 @@
 import { type MouseEvent, memo } from 'react';
 import { messageOutcome, type RunOutcome } from '../../contracts/run-feedback.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import type { ResourceLinks } from '../markdown/markdown.ts';
+import { MarkdownText } from '../markdown/markdown-text.tsx';
+import { contextName } from '../runtime/message-contexts.ts';
 import { type TranscriptMessage, visibleMessageText, wasInterrupted } from '../runtime/transcript.ts';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { CitationFooter } from './citation-footer.tsx';
 import { type CitationProjection, copyTextWithReferences } from './citation-projection.ts';
-import type { ResourceLinks } from './markdown.ts';
-import { MarkdownText } from './markdown-text.tsx';
 import { type AttachmentRecords, MessageAttachmentCards } from './message-attachment-cards.tsx';
-import { contextName } from './message-contexts.ts';
 import { MessageDeliverables } from './message-deliverables.tsx';
 import { useCopying } from './use-copying.ts';
 

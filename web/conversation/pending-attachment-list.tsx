@@ -1,7 +1,7 @@
 import { useTranslation } from '../i18n/use-translation.ts';
+import type { PendingAttachment } from '../runtime/composer-drafts.ts';
 import { formatByteSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
-import type { PendingAttachment } from './composer-drafts.ts';
 import { AttachmentSign, classifyAttachment } from './message-attachment-cards.tsx';
 
 export function PendingAttachmentList({

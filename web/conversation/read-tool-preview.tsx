@@ -1,5 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
-import { filePreviewUrl } from '../shared/addresses.ts';
+import { filePreviewUrl } from '../runtime/addresses.ts';
 import { classifyFile } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import { baseName } from './tool-text.ts';

@@ -1,12 +1,12 @@
 import { DOCUMENT_CANVAS_ADAPTER_ID, parseDocumentCanvasTarget } from '../../contracts/canvas-document.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { Icon, type IconName } from '../shared/icon.tsx';
 import {
   type AttachedCanvasContext,
   canvasContextStore,
   type MapContext,
   mapContextStore,
-} from './message-contexts.ts';
+} from '../runtime/message-contexts.ts';
+import { Icon, type IconName } from '../shared/icon.tsx';
 import { PendingAttachmentList } from './pending-attachment-list.tsx';
 import type { AttachmentUpload } from './use-attachment-upload.ts';
 

@@ -2,11 +2,11 @@ import { useState } from 'react';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { useStoreSelector } from '../runtime/use-store.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { formatByteSize } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
-import { useStoreSelector } from '../shared/use-store.ts';
 import { type AttachmentRecords, classifyAttachment } from './message-attachment-cards.tsx';
 import { useFileOpener } from './use-file-opener.tsx';
 

@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { composerDraftStore, type PendingAttachment } from '../runtime/composer-drafts.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { clipboardFileName } from '../shared/files.ts';
-import { composerDraftStore, type PendingAttachment } from './composer-drafts.ts';
 
 type UploadSource = AttachmentRecord['source'];
 

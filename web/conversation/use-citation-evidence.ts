@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
+import { joinCitationPages } from '../runtime/citation-pages.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { TranscriptEntry } from '../runtime/transcript.ts';
-import { joinCitationPages } from './citation-pages.ts';
 import { citedIds } from './citation-projection.ts';
 
 const BATCH_SIZE = 200;

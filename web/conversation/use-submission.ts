@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { composerDraftStore, type PendingAttachment } from '../runtime/composer-drafts.ts';
+import { canvasContextStore, mapContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
-import { composerDraftStore, type PendingAttachment } from './composer-drafts.ts';
-import { canvasContextStore, mapContextStore } from './message-contexts.ts';
 
 type SubmissionMode = 'prompt' | 'steer';
 

@@ -3,10 +3,10 @@ import type { DesktopUpdates, UpdateState } from '../../contracts/desktop-bridge
 import { WEBSITE_URL } from '../../contracts/release-page.ts';
 import { composedKey } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { SettingsGroup } from '../settings/settings-parts.tsx';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
+import { SettingsGroup } from '../shared/settings-parts.tsx';
 import { desktopUpdateBridge, useDesktopUpdateState } from './updates.ts';
 
 const BUSY_PHASES = ['checking', 'downloading', 'preparing', 'installing'];

@@ -1,9 +1,9 @@
 import { type CitationResourceErrorCode, isCitationResourceErrorCode } from '../../contracts/citation.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
+import { failureCode, failureText } from '../i18n/failure-text.ts';
 import type { Translation } from '../i18n/i18n.ts';
-import { citationResourceUrl, downloadUrl, rawFileUrl } from '../shared/addresses.ts';
+import { citationResourceUrl, downloadUrl, rawFileUrl } from '../runtime/addresses.ts';
 import { downloadFile } from '../shared/download-file.ts';
-import { failureCode, failureText } from '../shared/failure-text.ts';
 
 /** Where the bytes of a document lie: the cited version, pinned by its digest, else the workspace's file as it is now. */
 export function documentResourceUrl({ sessionId, source, path }: DocumentView): string {

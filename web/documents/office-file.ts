@@ -1,7 +1,7 @@
 import { type CitationResourceErrorCode, isCitationResourceErrorCode } from '../../contracts/citation.ts';
+import { failureCode, failureText } from '../i18n/failure-text.ts';
 import type { Translation } from '../i18n/i18n.ts';
-import { citationErrorCode } from '../shared/addresses.ts';
-import { failureCode, failureText } from '../shared/failure-text.ts';
+import { citationErrorCode } from '../runtime/addresses.ts';
 import type { ReadingFailure } from './document-resource.ts';
 
 const LIMIT_MB = 32;

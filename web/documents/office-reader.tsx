@@ -1,11 +1,11 @@
 import { type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { DocumentCanvasTarget } from '../../contracts/canvas-document.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
-import { OpenCurrentVersionButton } from '../conversation/open-current-version-button.tsx';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button, IconButton } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
+import { OpenCurrentVersionButton } from '../shared/open-current-version-button.tsx';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { downloadOriginal } from './document-resource.ts';
 import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';

@@ -1,6 +1,6 @@
 import { type MouseEvent, memo, type RefObject, useLayoutEffect, useRef } from 'react';
-import { finishMarkdown } from '../conversation/markdown-text.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { finishMarkdown } from '../markdown/markdown-text.tsx';
 import { showHeldPicture } from '../shared/foreign-pictures.ts';
 import type { ReportHeading } from './report-html.ts';
 

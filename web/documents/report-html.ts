@@ -1,13 +1,13 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { compileCitations, FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
-import { markdownChunks, renderMarkdown } from '../conversation/markdown.ts';
-import { safeTemplate } from '../conversation/safe-markdown.ts';
 import { i18n } from '../i18n/i18n.ts';
+import { markdownChunks, renderMarkdown } from '../markdown/markdown.ts';
+import { safeTemplate } from '../markdown/safe-markdown.ts';
+import { randomUuid } from '../runtime/identity.ts';
 import { escapeHtml } from '../shared/escape-html.ts';
 import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { slugHeadings } from '../shared/headings.ts';
-import { randomUuid } from '../shared/identity.ts';
 import { resolveReportImage } from './report-images.ts';
 
 /**

@@ -1,6 +1,6 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
-import { citationResourceUrl, filePreviewUrl } from '../shared/addresses.ts';
+import { citationResourceUrl, filePreviewUrl } from '../runtime/addresses.ts';
 import { joinWorkspacePath } from '../shared/documents.ts';
 
 /**

@@ -1,10 +1,10 @@
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { DocumentPosition } from '../canvas/canvas-view.ts';
-import { OpenCurrentVersionButton } from '../conversation/open-current-version-button.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from '../shared/button.tsx';
 import { headingIdForTarget } from '../shared/headings.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
+import { OpenCurrentVersionButton } from '../shared/open-current-version-button.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 import { CsvTable, rowPlace } from './csv-table.tsx';

@@ -1,10 +1,10 @@
 import { type RefObject, useState } from 'react';
 import { compileCitations, exportCitationMarkdown } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { useConversationStarter } from '../shared/conversation-starter.tsx';
 import { saveText } from '../shared/download-file.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { downloadOriginal } from './document-resource.ts';
 import { exportReportPdf } from './report-export.ts';
 import { lacksSources, type MarkdownContent, type ReportContent } from './use-report.ts';

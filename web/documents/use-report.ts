@@ -4,10 +4,10 @@ import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { citationIdsInText } from '../../contracts/citation-compiler.ts';
 import { parseDelimited } from '../../contracts/delimited-text.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
-import { loadAllCitations } from '../conversation/citation-pages.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { citationErrorCode } from '../runtime/addresses.ts';
+import { loadAllCitations } from '../runtime/citation-pages.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { citationErrorCode } from '../shared/addresses.ts';
 import { documentResourceUrl, type ReadingFailure, readingFailure } from './document-resource.ts';
 import { buildReportHtml, type RenderedReport } from './report-html.ts';
 

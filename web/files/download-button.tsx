@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { downloadFile } from '../shared/download-file.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 
 const SAVED_MS = 5_000;

@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { downloadUrl, filePreviewUrl, rawFileUrl } from '../runtime/addresses.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
-import { downloadUrl, filePreviewUrl, rawFileUrl } from '../shared/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
 import { IconButton } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { classifyFile, externalSourceKind, type FileClassification, shownFileName } from '../shared/files.ts';
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { CitationResourceErrorCode } from '../../contracts/citation.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { citationErrorCode } from '../shared/addresses.ts';
+import { citationErrorCode } from '../runtime/addresses.ts';
 import { Alert } from '../shared/alert.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';

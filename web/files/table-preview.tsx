@@ -1,8 +1,8 @@
 import { memo, useEffect, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { Alert } from '../shared/alert.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import type { FileClassification } from '../shared/files.ts';
 import { readTable } from './read-table.ts';
 import type { Sheet } from './spreadsheet-worker.ts';

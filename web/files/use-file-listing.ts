@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileListing } from '../runtime/session-commands.ts';
-import { failureText } from '../shared/failure-text.ts';
-import { useStoreSelector } from '../shared/use-store.ts';
+import { useStoreSelector } from '../runtime/use-store.ts';
 
 interface FileListingState {
   /** As the host answered it; none before the first listing. */

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -6,7 +7,6 @@ import { IconButton } from '../shared/button.tsx';
 import { taskNameFromPath } from '../shared/conversation-labels.ts';
 import { copyText } from '../shared/copy-text.ts';
 import { documentFormatOf, isDrawing, parentPathOf } from '../shared/documents.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { classifyFile } from '../shared/files.ts';
 import { useDocumentOpener } from '../shared/openers.ts';
 import { WindowedList } from '../shared/windowed-list.tsx';

@@ -1,5 +1,4 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
-import { store } from '../shared/stored-value.ts';
 import {
   i18n,
   LOCALE_STORAGE_KEY,
@@ -9,6 +8,7 @@ import {
   resolveLocale,
   setDocumentLanguage,
 } from './i18n.ts';
+import { store } from './stored-value.ts';
 import { useTranslation } from './use-translation.ts';
 
 interface LocaleChoice {

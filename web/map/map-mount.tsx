@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { isPageOutdated, OutdatedPage } from '../shared/outdated-page.ts';
 import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
 

@@ -2,13 +2,13 @@ import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useState
 import type { GeoScene, VisualizationEnvelope } from '../../contracts/geo.ts';
 import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts/geo-interaction.ts';
 import type { CanvasRendererProps } from '../canvas/canvas-view.ts';
-import { mapContextStore } from '../conversation/message-contexts.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { mapContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { useConversationStarter } from '../shared/conversation-starter.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import { WorkspaceEmptyState } from '../shared/workspace-empty-state.tsx';
 import type { InteractionMode } from './draft-interactions.ts';

@@ -1,7 +1,7 @@
 import { type GeoJSONSourceSpecification, importScriptInWorkers, prewarm, setWorkerUrl } from 'maplibre-gl';
 import mapWorkerUrl from 'maplibre-gl/dist/maplibre-gl-worker.mjs?url';
 import type { GeoScene, GeoSource } from '../../contracts/geo.ts';
-import { conversationUrl } from '../shared/addresses.ts';
+import { conversationUrl } from '../runtime/addresses.ts';
 import { FEATURE_KEY, keyedDataUrl, withFeatureKeys } from './feature-keys.ts';
 import geodataWorkerUrl from './geodata-worker.ts?worker&url';
 

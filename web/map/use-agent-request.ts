@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
-import { useStoreSelector } from '../shared/use-store.ts';
+import { useStoreSelector } from '../runtime/use-store.ts';
 import type { InteractionMode } from './draft-interactions.ts';
 import type { GeoMapRuntime } from './geo-map-runtime.ts';
 

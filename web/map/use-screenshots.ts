@@ -2,10 +2,10 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { asRecord } from '../../contracts/common.ts';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { GeoScreenshotRequest } from '../../contracts/geo-interaction.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
 import type { GeoMapRuntime } from './geo-map-runtime.ts';
 import { useGeoInteraction } from './use-agent-request.ts';
 

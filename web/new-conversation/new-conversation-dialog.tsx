@@ -1,14 +1,14 @@
 import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { randomUuid } from '../runtime/identity.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { bringIntoView } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { failureCode, failureText } from '../shared/failure-text.ts';
-import { randomUuid } from '../shared/identity.ts';
+import { afterLastRun } from '../shared/last-run.ts';
 import { ListboxSelect } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
-import { afterLastRun } from '../shell/last-run.ts';
 import { ChoiceProblems } from './choice-problems.tsx';
 import { ModulePicker } from './module-picker.tsx';
 import {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SessionOptionModule } from '../../contracts/platform-overview.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { type ModelOption, modelOptionLabel } from '../shared/models.ts';
 import { chosenByDefault, EMPTY_SCOPE, type ModuleChoice, scopeOf, type TaskScope } from './session-choices.ts';
 

@@ -1,8 +1,8 @@
 import type { JsonRecord } from '../../contracts/common.ts';
-import { randomUuid } from '../shared/identity.ts';
 import { type CommandContext, commandData } from './command-context.ts';
 import type { QueuedPrompt, SentPrompt } from './conversation-store.ts';
 import { isAppError } from './host-request.ts';
+import { randomUuid } from './identity.ts';
 
 export type Prompt = SentPrompt & { readonly sessionId: string };
 

@@ -1,6 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { appError } from '../../contracts/errors.ts';
-import { failureText } from '../shared/failure-text.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { createActionDispatcher, type Stores } from './action-dispatcher.ts';
 import type { AppAction, LiveRuntime } from './actions.ts';
 import { deliverPrompt } from './agent-commands.ts';

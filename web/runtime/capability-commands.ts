@@ -8,7 +8,7 @@ import {
 import type { JsonRecord } from '../../contracts/common.ts';
 import { appError } from '../../contracts/errors.ts';
 import type { GeoClientContext, GeoInteractionResponse } from '../../contracts/geo-interaction.ts';
-import { conversationUrl } from '../shared/addresses.ts';
+import { conversationUrl } from './addresses.ts';
 import { type CommandContext, requestAnswer } from './command-context.ts';
 import { fetchCitationResourceText } from './host-request.ts';
 

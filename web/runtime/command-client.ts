@@ -1,4 +1,3 @@
-import { randomUuid } from '../shared/identity.ts';
 import { type AgentCommands, createAgentCommands } from './agent-commands.ts';
 import {
   type CanvasCommands,
@@ -13,6 +12,7 @@ import {
   type VideoCommands,
 } from './capability-commands.ts';
 import { type CommandContext, commandData } from './command-context.ts';
+import { randomUuid } from './identity.ts';
 import { createPlatformCommands, type PlatformCommands } from './platform-commands.ts';
 import { createSessionCommands, type Fenced, type SessionCommands } from './session-commands.ts';
 

@@ -5,7 +5,7 @@ import {
   compatibleHostHealth,
   HOST_PROTOCOL_HEADER,
 } from '../../contracts/host-protocol.ts';
-import { failureText } from '../shared/failure-text.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import type { AppAction, HostHealth } from './actions.ts';
 import type { HostFetch, RequestOptions } from './host-request.ts';
 import { retryDelay } from './retry-delay.ts';

@@ -2,7 +2,7 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { type AppError, appError } from '../../contracts/errors.ts';
 import type { RpcResponse } from '../../contracts/rpc.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
-import { failureText } from '../shared/failure-text.ts';
+import { failureText } from '../i18n/failure-text.ts';
 
 /** One request to the host. Whatever goes wrong reaches the caller as an `AppError`; nothing is sent again by itself. */
 

@@ -1,6 +1,6 @@
-import { composerDraftStore } from '../conversation/composer-drafts.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { type BrowserKernel, createBrowserKernel } from './browser-kernel.ts';
+import { composerDraftStore } from './composer-drafts.ts';
 import type { QueuedPrompt } from './conversation-store.ts';
 import { createHostClient } from './host-client.ts';
 import { WebSocketTransport } from './websocket-transport.ts';

@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { AvailableModel, ModelReference, ProviderSummary, RefreshedModels } from '../../contracts/model.ts';
 import type { ModuleArchiveInspection, PlatformOverview, SessionOptions } from '../../contracts/platform-overview.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
-import { conversationUrl } from '../shared/addresses.ts';
+import { conversationUrl } from './addresses.ts';
 import { type CommandContext, commandData, requestAnswer } from './command-context.ts';
 
 /** What the workbench asks of the host as a whole: its models, modules, folders and login. */

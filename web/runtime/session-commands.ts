@@ -8,8 +8,8 @@ import type {
   LinkedConversationSnapshot,
   WorkspaceIndex,
 } from '../../contracts/workspace-index.ts';
-import { conversationUrl } from '../shared/addresses.ts';
 import type { ConversationSnapshotView } from './actions.ts';
+import { conversationUrl } from './addresses.ts';
 import { type CommandContext, requestAnswer } from './command-context.ts';
 import { type ConversationView, projectConversation } from './conversation-view.ts';
 

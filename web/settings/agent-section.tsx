@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
+import { SettingsGroup, SwitchRow } from '../shared/settings-parts.tsx';
 import type { Operations } from '../shared/use-operations.ts';
 import { ModelAccessPanel } from './model-access-panel.tsx';
-import { SettingsGroup, SwitchRow } from './settings-parts.tsx';
 import type { SettingsData } from './use-settings-data.ts';
 
 export function AgentSection({

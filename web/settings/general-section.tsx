@@ -1,14 +1,14 @@
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
+import { desktopAdapter } from '../desktop/desktop-adapter.ts';
 import { useLocale } from '../i18n/locale-provider.tsx';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
-import { desktopAdapter } from '../shared/desktop.ts';
 import { Icon } from '../shared/icon.tsx';
+import { LoadingRows, RadioChoice, SettingsGroup, SwitchRow } from '../shared/settings-parts.tsx';
 import { THEMES } from '../shared/theme.ts';
 import type { Operations } from '../shared/use-operations.ts';
 import type { DisplayChoices } from './settings-page.tsx';
-import { LoadingRows, RadioChoice, SettingsGroup, SwitchRow } from './settings-parts.tsx';
 import type { SettingsData } from './use-settings-data.ts';
 
 export function GeneralSection({ data, ...display }: DisplayChoices & { data: SettingsData }) {

@@ -5,6 +5,7 @@ import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
+import { LoadingRows, SettingsGroup, Tiles } from '../shared/settings-parts.tsx';
 import { ModelEditDialog } from './model-edit-dialog.tsx';
 import {
   type AbilityFilter,
@@ -17,7 +18,6 @@ import {
 import { ModelRefreshButton } from './model-refresh-button.tsx';
 import { carryOut, type Removal, removalMarker } from './model-removal.ts';
 import { ProviderCard } from './provider-card.tsx';
-import { LoadingRows, SettingsGroup, Tiles } from './settings-parts.tsx';
 import type { SettingsData } from './use-settings-data.ts';
 
 const FILTERS = [

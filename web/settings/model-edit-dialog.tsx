@@ -1,11 +1,11 @@
 import { type FormEvent, useId, useState } from 'react';
 import type { JsonRecord } from '../../contracts/common.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { formatTokensK } from '../shared/conversation-labels.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import {
   AbilityFields,

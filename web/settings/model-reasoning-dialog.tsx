@@ -1,13 +1,13 @@
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import type { AvailableModel } from '../../contracts/model.ts';
 import { normalizeModel } from '../../contracts/model-spec.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { modelReference } from '../shared/conversation-labels.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { modelOptionLabel, THINKING_LEVELS } from '../shared/models.ts';

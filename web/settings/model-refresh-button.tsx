@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import type { AvailableModel } from '../../contracts/model.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { FailureLine } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 
 /**

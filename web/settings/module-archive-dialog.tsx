@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { ModuleArchiveCandidate, ModuleArchiveInspection } from '../../contracts/platform-overview.ts';
 import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { StatusChip } from '../capabilities/status-chip.tsx';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { ModuleTexts } from './module-row.tsx';
 

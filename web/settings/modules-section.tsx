@@ -1,15 +1,15 @@
 import { type FormEvent, useState } from 'react';
 import type { OverviewModule, PlatformOverview } from '../../contracts/platform-overview.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { localizedModulePresentation } from '../shared/module-presentation.ts';
+import { LoadingRows, SettingsGroup, Tiles } from '../shared/settings-parts.tsx';
 import { FormField } from './form-field.tsx';
 import { ModuleArchiveInstaller } from './module-archive-installer.tsx';
 import { ModuleRow } from './module-row.tsx';
-import { LoadingRows, SettingsGroup, Tiles } from './settings-parts.tsx';
 import type { SettingsData } from './use-settings-data.ts';
 
 /** What the modules bring along, and the modules that the user installs, disables and removes. */

@@ -1,8 +1,8 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { MigrationDecision, MigrationItem } from '../../contracts/workspace-migration.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { JsonText } from './json-text.tsx';
 
 /** What the host found of one source of earlier data, as far as the user decides by it. */

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ProviderSummary } from '../../contracts/model.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { DiscoveredModels } from '../runtime/platform-commands.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { LOCAL_MODEL_SERVICE_URLS } from '../shared/models.ts';
 import { detailsBody, type ModelDetails, NO_DETAILS } from './model-details.tsx';
 

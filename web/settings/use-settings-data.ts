@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { AvailableModel, ProviderSummary } from '../../contracts/model.ts';
 import type { PlatformOverview } from '../../contracts/platform-overview.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
+import { useStoreSelector } from '../runtime/use-store.ts';
 import { type Operations, useOperations } from '../shared/use-operations.ts';
-import { useStoreSelector } from '../shared/use-store.ts';
 
 export interface SettingsData {
   readonly operations: Operations;

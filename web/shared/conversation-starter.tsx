@@ -1,8 +1,8 @@
 import { createContext, useContext, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from './alert.tsx';
 import { Button } from './button.tsx';
-import { failureText } from './failure-text.ts';
 
 /** The host gives sources and published data out only while their conversation runs, and looking at one starts nothing. */
 interface ConversationStarter {

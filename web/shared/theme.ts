@@ -1,4 +1,4 @@
-import { readStored, store } from './stored-value.ts';
+import { readStored, store } from '../i18n/stored-value.ts';
 
 export const THEMES = [
   { id: 'light', labelKey: 'settings.theme.light' },

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { useConversationRecord } from './kernel-hooks.ts';
+import { useConversationRecord } from '../runtime/kernel-hooks.ts';
 
 /**
  * The host gives cited versions out only while their conversation runs. Gives whether a reader that couldn't read one waits

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import { failureText } from './failure-text.ts';
+import { failureText } from '../i18n/failure-text.ts';
 
 export interface Operations {
   /** What went wrong last; empty once something new is tried. */

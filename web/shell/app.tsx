@@ -5,24 +5,26 @@ import { selectionName } from '../canvas/selection-name.ts';
 import { CitationDetailProvider } from '../conversation/citation-detail.tsx';
 import { ConversationStage } from '../conversation/conversation-stage.tsx';
 import { ExtensionUiHost } from '../conversation/extension-ui-host.tsx';
-import { canvasContextStore } from '../conversation/message-contexts.ts';
+import { desktopAdapter } from '../desktop/desktop-adapter.ts';
 import { WorkspaceFileDock } from '../files/workspace-file-dock.tsx';
+import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { NewConversationDialog } from '../new-conversation/new-conversation-dialog.tsx';
+import { useExtensionUiState, useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
+import { canvasContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { useStore } from '../runtime/use-store.ts';
 import type { SettingsSectionId } from '../settings/settings-page.tsx';
 import { ConversationStarterContext } from '../shared/conversation-starter.tsx';
-import { desktopAdapter } from '../shared/desktop.ts';
-import { failureText } from '../shared/failure-text.ts';
-import { useExtensionUiState, useRuntimeState, useSessionState } from '../shared/kernel-hooks.ts';
 import { lazyDialog } from '../shared/lazy-dialog.tsx';
 import { lazyView } from '../shared/lazy-view.tsx';
 import { isWindowNarrow } from '../shared/narrow-window.ts';
 import { DocumentOpenerContext } from '../shared/openers.ts';
-import { useStore } from '../shared/use-store.ts';
+import { askUser, QuestionDialog } from '../shared/question-dialog.tsx';
 import { SessionSidebar } from '../sidebar/session-sidebar.tsx';
 import { createCanvasDesk } from './canvas-desk.ts';
+import { rendererFor } from './canvas-renderers.ts';
 import { CommandPalette } from './command-palette.tsx';
 import { createConversationCreation } from './conversation-creation.ts';
 import { createConversationFlow } from './conversation-flow.ts';
@@ -33,7 +35,6 @@ import { NoticeBar, notify, notifyBriefly } from './notices.tsx';
 import { usePageUpkeep } from './page-upkeep.ts';
 import { paletteCommands } from './palette-commands.ts';
 import { usePanes } from './panes.ts';
-import { askUser, QuestionDialog } from './question-dialog.tsx';
 import { ShellLayout } from './shell-layout.tsx';
 import { StorageBar } from './storage-bar.tsx';
 import { useCanvas } from './use-canvas.ts';
@@ -260,6 +261,7 @@ export function App() {
                 views={canvas.views}
                 state={canvas.state}
                 documentPositions={desk.positionsOf(activeSessionId ?? '')}
+                rendererFor={rendererFor}
                 onActivate={canvas.activate}
                 onCloseTab={canvas.closeTab}
                 onClose={canvas.close}

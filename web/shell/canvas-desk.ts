@@ -7,10 +7,10 @@ import {
   openDocumentTab,
 } from '../canvas/canvas-tabs.ts';
 import type { DocumentPosition } from '../canvas/canvas-view.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { type DocumentOpenRequest, isDrawing, joinWorkspacePath } from '../shared/documents.ts';
-import { failureText } from '../shared/failure-text.ts';
 import { notify } from './notices.tsx';
 
 export type CanvasDesk = ReturnType<typeof createCanvasDesk>;

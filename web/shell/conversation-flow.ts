@@ -1,17 +1,17 @@
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
-import { mapContextStore } from '../conversation/message-contexts.ts';
+import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
+import { readStored, store } from '../i18n/stored-value.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { indexedConversation, mostRecentConversationId } from '../runtime/conversation-view.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { isAppError } from '../runtime/host-request.ts';
+import { mapContextStore } from '../runtime/message-contexts.ts';
 import { retryDelay } from '../runtime/retry-delay.ts';
 import type { ActivationInput } from '../runtime/session-commands.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
-import { failureCode, failureText } from '../shared/failure-text.ts';
-import { readStored, store } from '../shared/stored-value.ts';
-import { afterLastRun, LastRunRemains } from './last-run.ts';
-import type { Question } from './question-dialog.tsx';
+import { afterLastRun, LastRunRemains } from '../shared/last-run.ts';
+import type { Question } from '../shared/question-dialog.tsx';
 
 const ACTIVE_KEY = 'brelk-active-conversation-id';
 /** Of conversations that don't run. A page stays open for weeks, and each history may take many megabytes. */

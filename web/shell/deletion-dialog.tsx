@@ -1,7 +1,7 @@
 import { useTranslation } from '../i18n/use-translation.ts';
+import { useStore } from '../runtime/use-store.ts';
 import { Alert } from '../shared/alert.tsx';
 import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
-import { useStore } from '../shared/use-store.ts';
 import type { Deletion, PendingDeletion } from './deletion.ts';
 
 export function DeletionDialog({ deletion }: { deletion: Deletion }) {

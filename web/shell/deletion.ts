@@ -1,12 +1,12 @@
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
+import { randomUuid } from '../runtime/identity.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
-import { failureCode, failureText } from '../shared/failure-text.ts';
-import { randomUuid } from '../shared/identity.ts';
-import { afterLastRun } from './last-run.ts';
+import { afterLastRun } from '../shared/last-run.ts';
 
 /** What the user wants to delete: one conversation, or without a record its whole workspace. */
 export interface PendingDeletion {

@@ -1,10 +1,10 @@
 import { useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { createStore } from '../runtime/create-store.ts';
+import { useRuntimeState } from '../runtime/kernel-hooks.ts';
+import { useStore } from '../runtime/use-store.ts';
 import { IconButton } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
-import { useRuntimeState } from '../shared/kernel-hooks.ts';
-import { useStore } from '../shared/use-store.ts';
 
 const CONFIRMATION_MS = 6_000;
 

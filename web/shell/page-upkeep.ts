@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { collectToolCalls } from '../conversation/tool-calls.ts';
 import { toolCardOpenState } from '../conversation/tool-card-state.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
+import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
-import { useRuntimeState, useSessionState } from '../shared/kernel-hooks.ts';
 import { notify } from './notices.tsx';
 
 const INDEX_POLL_MS = 10_000;

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
-import { readStored, store } from '../shared/stored-value.ts';
+import { readStored, store } from '../i18n/stored-value.ts';
 
 /** How the conversation and the canvas share the main column. */
 

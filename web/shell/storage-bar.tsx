@@ -1,7 +1,7 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import { hindranceOf } from '../runtime/host-client.ts';
+import { useRuntimeState } from '../runtime/kernel-hooks.ts';
 import { Button } from '../shared/button.tsx';
-import { useRuntimeState } from '../shared/kernel-hooks.ts';
 
 /** Stands there as long as the host can't work with its data, and says why. */
 export function StorageBar({ onOpenDiagnostics }: { onOpenDiagnostics: () => void }) {

@@ -4,7 +4,7 @@ import type { CanvasView } from '../canvas/canvas-view.ts';
 import { type DerivedCanvasViews, deriveCanvasViews, mergeCanvasViews } from '../canvas/canvas-views.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { useStoreSelector } from '../shared/use-store.ts';
+import { useStoreSelector } from '../runtime/use-store.ts';
 import type { CanvasDesk } from './canvas-desk.ts';
 
 export interface Canvas {

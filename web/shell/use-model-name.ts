@@ -2,10 +2,10 @@ import { useEffect } from 'react';
 import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { createStore } from '../runtime/create-store.ts';
+import { useRuntimeState } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { useStore } from '../runtime/use-store.ts';
 import { modelReference } from '../shared/conversation-labels.ts';
-import { useRuntimeState } from '../shared/kernel-hooks.ts';
-import { useStore } from '../shared/use-store.ts';
 
 interface ModelName {
   /** As conversations store it. */

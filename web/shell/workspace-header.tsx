@@ -1,10 +1,10 @@
+import { desktopAdapter } from '../desktop/desktop-adapter.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import type { RuntimeState } from '../runtime/runtime-store.ts';
 import { BrandMark } from '../shared/brand-mark.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { sessionTitle } from '../shared/conversation-labels.ts';
-import { desktopAdapter } from '../shared/desktop.ts';
 import { Icon } from '../shared/icon.tsx';
 import { THINKING_LEVELS } from '../shared/models.ts';
 import { shortcutText } from '../shared/shortcut-text.ts';

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { failureCode } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
-import { failureCode } from '../shared/failure-text.ts';
+import { afterLastRun } from '../shared/last-run.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
-import { afterLastRun } from '../shell/last-run.ts';
-import { askUser, type Question } from '../shell/question-dialog.tsx';
+import { askUser, type Question } from '../shared/question-dialog.tsx';
 import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
 

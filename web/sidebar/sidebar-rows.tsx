@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { IconButton } from '../shared/button.tsx';
-import { failureText } from '../shared/failure-text.ts';
 import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
 import type { SidebarConversation, SidebarGroup, SidebarRow } from './workspace-groups.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
 
 const PAUSE_MS = 200;
 const MINIMUM_LENGTH = 2;

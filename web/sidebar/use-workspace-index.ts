@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
+import { failureText } from '../i18n/failure-text.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { failureText } from '../shared/failure-text.ts';
 
 export interface WorkspaceIndexReload {
   readonly isRefreshing: boolean;

@@ -2,8 +2,8 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { VideoSceneItem } from '../../contracts/video.ts';
 import { formatVideoTimestamp, parseVideoTimestamp } from '../../contracts/video-time.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { conversationUrl } from '../runtime/addresses.ts';
 import { browserKernel } from '../runtime/page.ts';
-import { conversationUrl } from '../shared/addresses.ts';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.ts';
 

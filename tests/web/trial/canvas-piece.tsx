@@ -8,6 +8,7 @@ import {
   focusCanvasTab,
 } from '../../../web/canvas/canvas-tabs.ts';
 import type { CanvasView, DocumentView } from '../../../web/canvas/canvas-view.ts';
+import { rendererFor } from '../../../web/shell/canvas-renderers.ts';
 
 const TITLES = [
   '延误分析报告.md',
@@ -39,6 +40,7 @@ export function CanvasPiece() {
           views={VIEWS}
           state={state}
           documentPositions={new Map()}
+          rendererFor={rendererFor}
           onActivate={(id) => setState((former) => focusCanvasTab(former, id))}
           onCloseTab={(id) => setState((former) => closeCanvasTab(former, id))}
           onClose={() => undefined}

@@ -1,6 +1,6 @@
-import { drawMarkdown, type SettledMarkdown } from '../../../web/conversation/growing-markdown.ts';
-import { markdownChunks } from '../../../web/conversation/markdown.ts';
-import { safeMarkdown } from '../../../web/conversation/safe-markdown.ts';
+import { drawMarkdown, type SettledMarkdown } from '../../../web/markdown/growing-markdown.ts';
+import { markdownChunks } from '../../../web/markdown/markdown.ts';
+import { safeMarkdown } from '../../../web/markdown/safe-markdown.ts';
 
 /** Lets a text grow letter by letter and gives where, had it ended there, it would differ from the same text drawn at once. */
 export function growthFaults(text: string) {

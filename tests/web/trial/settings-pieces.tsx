@@ -1,11 +1,11 @@
 import { type ComponentType, useState } from 'react';
+import { desktopAdapter } from '../../../web/desktop/desktop-adapter.ts';
 import { WindowControls } from '../../../web/desktop/window-controls.tsx';
 import type { ConversationView } from '../../../web/runtime/conversation-view.ts';
 import { MigrationDiagnosticsDialog } from '../../../web/settings/migration-diagnostics-dialog.tsx';
 import { ModelReasoningDialog } from '../../../web/settings/model-reasoning-dialog.tsx';
 import { ModelSetupDialog } from '../../../web/settings/model-setup-dialog.tsx';
 import { SettingsPage, type SettingsSectionId } from '../../../web/settings/settings-page.tsx';
-import { desktopAdapter } from '../../../web/shared/desktop.ts';
 import { applyTheme, readTheme } from '../../../web/shared/theme.ts';
 import { WORKSPACES } from './frame-answers.ts';
 import { usePresses } from './presses.ts';

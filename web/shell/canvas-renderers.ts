@@ -5,9 +5,9 @@ import {
   GEO_CANVAS_ADAPTER_ID,
   VIDEO_CANVAS_ADAPTER_ID,
 } from '../../contracts/canvas-document.ts';
+import { canvasAdapterFor, canvasAdapterRegistry } from '../canvas/canvas-adapters.ts';
+import type { CanvasRendererProps, CanvasView } from '../canvas/canvas-view.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
-import { canvasAdapterFor, canvasAdapterRegistry } from './canvas-adapters.ts';
-import type { CanvasRendererProps, CanvasView } from './canvas-view.ts';
 
 type Renderer = ComponentType<CanvasRendererProps>;
 

@@ -1,6 +1,6 @@
 import { asRecord } from '../../contracts/common.ts';
 import { translateFailure } from '../../contracts/failure-texts.ts';
-import { i18n } from '../i18n/i18n.ts';
+import { i18n } from './i18n.ts';
 
 /** Every browser has words of its own for a request without an answer, and none that help. */
 const UNREACHABLE = /^(?:Failed to fetch$|NetworkError when attempting to fetch|Load failed$)/;

@@ -1,6 +1,6 @@
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
-import { createStore } from '../runtime/create-store.ts';
-import { readStored, store } from '../shared/stored-value.ts';
+import { readStored, store } from '../i18n/stored-value.ts';
+import { createStore } from './create-store.ts';
 
 /** A file that goes with the next message, or is on its way. */
 export interface PendingAttachment {

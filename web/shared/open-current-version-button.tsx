@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { citationRelativePath, type SourceVersion } from '../../contracts/citation.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { rawFileUrl } from '../shared/addresses.ts';
-import { Button } from '../shared/button.tsx';
-import { documentFormatOf } from '../shared/documents.ts';
-import { useDocumentOpener } from '../shared/openers.ts';
+import { rawFileUrl } from '../runtime/addresses.ts';
+import { Button } from './button.tsx';
+import { documentFormatOf } from './documents.ts';
+import { useDocumentOpener } from './openers.ts';
 
 /** The way to the file as it is today, offered once it is known to be there, when the cited version is gone. */
 export function OpenCurrentVersionButton({

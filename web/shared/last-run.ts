@@ -1,6 +1,6 @@
+import { failureCode } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import type { SessionCommands } from '../runtime/session-commands.ts';
-import { failureCode } from '../shared/failure-text.ts';
 import { askUser } from './question-dialog.tsx';
 
 const UNCONFIRMED = 'process_stop_unconfirmed';

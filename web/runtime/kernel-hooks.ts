@@ -1,4 +1,4 @@
-import { browserKernel } from '../runtime/page.ts';
+import { browserKernel } from './page.ts';
 import { useStore, useStoreSelector } from './use-store.ts';
 
 /** The kernel's stores as views read them; each hook draws its view anew when what it returns has changed. */

@@ -1,7 +1,7 @@
 import type { CanvasContext } from '../../contracts/canvas.ts';
 import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts/geo-interaction.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { createStore, watchChanges } from '../runtime/create-store.ts';
+import { createStore, watchChanges } from './create-store.ts';
 
 /** What the user picked on a map or a canvas and wants to send with the next message, for each conversation. */
 

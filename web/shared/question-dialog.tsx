@@ -1,6 +1,6 @@
 import { createStore } from '../runtime/create-store.ts';
-import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
-import { useStore } from '../shared/use-store.ts';
+import { useStore } from '../runtime/use-store.ts';
+import { ConfirmationDialog } from './modal-dialog.tsx';
 
 export interface Question {
   readonly title: string;

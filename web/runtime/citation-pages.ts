@@ -1,6 +1,6 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
-import { browserKernel } from '../runtime/page.ts';
+import { browserKernel } from './page.ts';
 
 /** Everything that the conversation has cited. */
 export async function loadAllCitations(conversationId: string, signal?: AbortSignal): Promise<CitationEnvelope> {

@@ -1,8 +1,8 @@
 import { type ComponentType, createElement, type ReactNode } from 'react';
 import type { DesktopBridge } from '../../contracts/desktop-bridge.ts';
-import { SoftwareUpdateSection } from '../desktop/software-update-section.tsx';
-import { UpdateNotice } from '../desktop/update-notice.tsx';
-import { WindowControls } from '../desktop/window-controls.tsx';
+import { SoftwareUpdateSection } from './software-update-section.tsx';
+import { UpdateNotice } from './update-notice.tsx';
+import { WindowControls } from './window-controls.tsx';
 
 declare global {
   interface Window {
