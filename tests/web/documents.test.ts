@@ -324,12 +324,15 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const noted = (id: number) =>
     paragraph(`${run(`Text ${id}.`)}<w:r><w:footnoteReference w:id="${id}"/></w:r>`, spaced);
   const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
-  // A paragraph that is longer than a page.
+  // A paragraph and a row that are longer than a page, the row beside a cell that reaches over the next one, too.
   const words = Array.from({ length: 2_000 }, (_, index) => `w${index}`);
   const gone = '<w:rPr><w:del w:id="1"/></w:rPr>';
   const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
   const row = `<w:tr>${cell('a')}${cell('b')}</w:tr>`;
   const table = `<w:tbl><w:tblPr><w:tblStyle w:val="Striped"/><w:tblLook w:val="0420"/></w:tblPr>${row.repeat(3)}</w:tbl>`;
+  const wide = '<w:tcW w:w="4000" w:type="dxa"/>';
+  const mergedRow = (merge: string, text: string) =>
+    `<w:tr><w:tc><w:tcPr>${wide}<w:vMerge w:val="${merge}"/></w:tcPr><w:p/></w:tc><w:tc><w:tcPr>${wide}</w:tcPr>${paragraph(run(text))}</w:tc></w:tr>`;
   const box = (name: string, left: number, text: string) =>
     `<v:${name} style="left:${left};top:0;width:500;height:500"><v:textbox><w:txbxContent>${paragraph(run(text))}</w:txbxContent></v:textbox></v:${name}>`;
   const group = `<w:r><w:pict><v:group style="width:300pt;height:60pt" coordsize="1000,500">${box('rect', 0, 'Left')}${box('roundrect', 500, 'Right')}</v:group></w:pict></w:r>`;
@@ -343,7 +346,8 @@ test('the pages of Word files are those of an office program, whoever wrote them
     paragraph(run('Three'), '<w:sectPr><w:type w:val="continuous"/></w:sectPr>'),
     paragraph(run('Wide') + group, section(16838, 11906)),
     numbers.map(noted).join(''),
-    paragraph(run(words.join(' '))),
+    paragraph(run(words.slice(0, 1_000).join(' '))),
+    `<w:tbl>${mergedRow('restart', words.slice(1_000).join(' '))}${mergedRow('continue', 'Below')}</w:tbl>`,
     section(11906, 16838),
   ];
   const notes = numbers.map((id) => `<w:footnote w:id="${id}">${paragraph(run(`Note ${id}`), spaced)}</w:footnote>`);
@@ -376,6 +380,9 @@ test('the pages of Word files are those of an office program, whoever wrote them
   for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));
   expect(texts.slice(2).flatMap((text) => ids(text, 'Note'))).toEqual(numbers.map(String));
   expect(texts.join(' ').match(/\bw\d+/g)).toEqual(words);
+  const cells = ['w1000', 'Below'].map((text) => document.frameLocator('iframe').getByText(text).boundingBox());
+  const [above, below] = await Promise.all(cells);
+  expect(below?.x).toBeCloseTo(above?.x ?? 0, 0);
   // A page doesn't grow with what was not reckoned with.
   const boxes = await Promise.all(pages.slice(2).map((sheet) => sheet.boundingBox()));
   for (const box of boxes) expect((box?.height ?? 0) / (box?.width ?? 1)).toBeCloseTo(16838 / 11906, 3);

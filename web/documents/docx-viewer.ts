@@ -103,6 +103,8 @@ export async function openDocx(
   document.head.append(style);
   main.append(...nodes);
   repairWordPages(main);
+  // Fonts are asked for once there are lines to write in them.
+  main.getBoundingClientRect();
   await document.fonts.ready;
   if (main.querySelector('.docx-tab-stop')) {
     // The library measures them so long after it has drawn, and must not find the pages cut and scaled. This timer began later.

@@ -1,5 +1,6 @@
+import { type BlockPart, partBlock, partsOf, startOf } from './block-parts.ts';
 import { type Flow, type Line, type Page, paginate } from './paginate.ts';
-import { type LineStart, offsetOf, partParagraph, partsOf } from './paragraph-parts.ts';
+import { continueMergedCells, keepColumns } from './parted-tables.ts';
 import { ENDNOTE, FOOTNOTE, HEADER_ROW, KEPT_WITH_NEXT, SECTION_END } from './word-model.ts';
 import type { Layout, Stretch } from './word-sections.ts';
 
@@ -16,8 +17,8 @@ interface Text extends Flow, Place {
   readonly article: HTMLElement;
   /** What the lines are measured of. */
   readonly elements: Element[];
-  /** Of the lines within a paragraph. */
-  readonly starts: readonly (LineStart | undefined)[];
+  /** Where those lines begin that don't begin with their element. */
+  readonly starts: readonly BlockPart['starts'][];
 }
 
 interface Paper extends Place {
@@ -50,7 +51,7 @@ export function assemblePages(sections: readonly HTMLElement[], { paperCount, st
     texts,
     papers.map(({ height }) => height),
   );
-  partParagraphs(plan, texts);
+  partBlocks(plan, texts);
   // From the end, each part takes what is left of its text from its first line on.
   const pages = plan.toReversed().flatMap((page) => assemble(page, papers, texts, notes));
   sections[0]?.before(...pages.toReversed());
@@ -102,20 +103,21 @@ function roman(number: number): string {
   return sign && value ? sign + roman(number - value) : '';
 }
 
-/** Where a page begins within a paragraph, what follows becomes a paragraph of its own. */
-function partParagraphs(plan: readonly Page[], texts: readonly Text[]): void {
+/** Where a page begins within a paragraph or a row, what follows becomes an element of its own. */
+function partBlocks(plan: readonly Page[], texts: readonly Text[]): void {
   const cuts = plan.flatMap(({ parts }) =>
     parts.flatMap(({ flow, first }) => {
       const { elements, starts } = texts[flow] ?? {};
-      const [paragraph, start] = [elements?.[first], starts?.[first]];
-      return elements && paragraph && start
-        ? [{ elements, first, paragraph, text: start.text, offset: offsetOf(start) }]
-        : [];
+      const places = starts?.[first]?.map((start) => start && startOf(start));
+      return elements && places ? [{ elements, first, places }] : [];
     }),
   );
-  // From the end, as a paragraph may be longer than a page.
-  for (const { elements, first, paragraph, text, offset } of cuts.toReversed()) {
-    elements[first] = partParagraph(paragraph, text, offset);
+  const rows = plan.flatMap(({ parts }) => parts.map(({ flow, first }) => texts[flow]?.elements[first]));
+  keepColumns(new Set(rows.flatMap((row) => row?.closest('table') ?? [])));
+  // From the end, as an element may be longer than a page.
+  for (const { elements, first, places } of cuts.toReversed()) {
+    const element = elements[first];
+    if (element) elements[first] = partBlock(element, places);
   }
 }
 
@@ -124,7 +126,7 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
     elements.reduce((sum, element) => sum + element.getBoundingClientRect().height, 0);
   const lines: Line[] = [];
   const elements: Element[] = [];
-  const starts: (LineStart | undefined)[] = [];
+  const starts: BlockPart['starts'][] = [];
   function add(element: Element, header = 0): void {
     const marks = notes.size > 0 ? [...element.querySelectorAll(`.${FOOTNOTE}`)] : [];
     const noted = marks.flatMap((mark) => {
@@ -132,18 +134,18 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
       return note ? [{ at: mark.getBoundingClientRect().bottom, height: heightOf([note]) }] : [];
     });
     const parts = partsOf(element);
-    for (const [index, { top, bottom, start }] of parts.entries()) {
+    for (const [index, { top, bottom, starts: own }] of parts.entries()) {
       const isLast = index === parts.length - 1;
-      const own = noted.filter(({ at }) => (index === 0 || at > top) && (isLast || at <= bottom));
+      const marked = noted.filter(({ at }) => (index === 0 || at > top) && (isLast || at <= bottom));
       lines.push({
         top,
         bottom,
-        notes: own.reduce((sum, { height }) => sum + height, 0),
+        notes: marked.reduce((sum, { height }) => sum + height, 0),
         header,
         isKeptWithNext: isLast && element.matches(`.${KEPT_WITH_NEXT}`),
       });
       elements.push(element);
-      starts.push(start);
+      starts.push(own);
     }
   }
   for (const child of article.children) {
@@ -215,6 +217,7 @@ function partFrom({ article, elements }: Text, line: number): HTMLElement {
   if (parent === article || !parent) part.append(...from(first));
   else if (!elements[line - 1] || elements[line - 1]?.parentElement !== parent) part.append(...from(parent));
   else {
+    continueMergedCells(first);
     const rest = parent.cloneNode(false) as HTMLElement;
     const columns = parent.querySelector(':scope > colgroup');
     const header = parent.tagName === 'TABLE' ? headerOf(parent) : [];
