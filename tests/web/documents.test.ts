@@ -403,7 +403,7 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
   const diagramFrame = (y: number, id: string) =>
     frame(y, 900_000, diagram, `<d:relIds xmlns:d="${diagram}" r:dm="${id}"/>`);
   const white = '<p:style><a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></p:style>';
-  const shape = `<p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>${place(3_000_000, 500_000)}</a:xfrm><a:prstGeom prst="rect"/></p:spPr>${white}<p:txBody>${text('On colour')}</p:txBody></p:sp>`;
+  const shape = `<p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>${place(3_000_000, 500_000)}</a:xfrm><a:prstGeom prst="rect"/></p:spPr>${white}<p:txBody><a:bodyPr wrap="none"/><a:p><a:r><a:t>On colour</a:t></a:r><a:br/><a:r><a:t>Below</a:t></a:r></a:p></p:txBody></p:sp>`;
   const row = (words: string) => `<a:tr h="300000"><a:tc><a:txBody>${text(words)}</a:txBody></a:tc></a:tr>`;
   const table = `<a:tbl><a:tblPr firstRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr><a:tblGrid><a:gridCol w="4000000"/></a:tblGrid>${row('Head')}${row('Body')}</a:tbl>`;
   const data = (content: string, more = '') =>
@@ -440,6 +440,8 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
   await slide.getByText('Drawn', { exact: true }).waitFor();
   await slide.getByText('Never drawn').waitFor();
   expect(await slide.getByText('can’t be shown').count()).toBe(1);
+  const topOf = async (words: string) => (await slide.getByText(words).boundingBox())?.y ?? 0;
+  expect(await topOf('Below')).toBeGreaterThan((await topOf('On colour')) + 5);
   expect(await Promise.all(['On colour', 'Head', 'Body'].map(colorOf))).toEqual(['#ffffff', '#ffffff', '#000000']);
 });
 

@@ -1,4 +1,5 @@
 import { i18n } from '../i18n/i18n.ts';
+import { SHEET_FONTS } from './sheet-heights.ts';
 
 /** Arrowheads grow with their line; on thin ones they are as large as on this one, in pixels. */
 const THINNEST_ARROW_LINE = 2;
@@ -8,6 +9,9 @@ const ARROW_SHARE = 3;
 
 /** Of small letters above or below the line, against those beside them. */
 const RAISED_SIZE = 0.66;
+
+/** Where nothing else is said, as in charts. */
+const USUAL_FONTS = `Calibri, Carlito, ${SHEET_FONTS}`;
 
 /** The signs that lists are marked with, in fonts that only some computers have. */
 const SYMBOLS: Readonly<Record<string, string>> = {
@@ -30,6 +34,7 @@ export function mendDrawing(drawing: ParentNode): void {
 }
 
 function mendText(drawing: ParentNode): void {
+  for (const text of drawing.querySelectorAll('text:not([font-family])')) text.setAttribute('font-family', USUAL_FONTS);
   for (const place of drawing.querySelectorAll('text')) {
     // Stands where a picture can't be drawn.
     if (!/^\[(?:EMF|WMF)\]$/.test(place.textContent ?? '')) continue;

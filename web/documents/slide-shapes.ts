@@ -21,6 +21,7 @@ export function mendShapes(slide: SlidePart): void {
     if (text) {
       colorText(slide, shape, text);
       centerText(slide, text);
+      if (childOf(text, 'bodyPr')?.getAttribute('wrap') === 'none') breakLines(text);
     }
     if (!text?.textContent?.trim() && hasArrow(shape)) asConnector(shape);
   }
@@ -78,6 +79,20 @@ function centerText(slide: SlidePart, text: Element): void {
       paragraph.prepend(look);
     }
     if (!look.hasAttribute('algn')) look.setAttribute('algn', 'ctr');
+  }
+}
+
+/** Where text isn't wrapped, the library puts the lines of a paragraph into one: each becomes a paragraph. */
+function breakLines(text: Element): void {
+  for (const end of [...text.getElementsByTagNameNS(MAIN, 'br')]) {
+    const paragraph = end.parentElement;
+    if (!paragraph) continue;
+    const line = paragraph.cloneNode(false) as Element;
+    const look = childOf(paragraph, 'pPr')?.cloneNode(true);
+    if (look) line.append(look);
+    while (end.nextSibling) line.append(end.nextSibling);
+    end.remove();
+    paragraph.after(line);
   }
 }
 

@@ -2,9 +2,13 @@ import { childOf, parseXml } from './office-xml.ts';
 import { MAIN, type SlidePart } from './slide-part.ts';
 import { colorRuns } from './slide-shapes.ts';
 
+/** In hundredths of a point. */
+const USUAL_SIZE = '1800';
+
 /** Writes the look that a table has from its style into its cells, where the slide library finds it. */
 export function styleTables(slide: SlidePart, styles: Document): void {
   for (const table of slide.all('tbl')) {
+    for (const run of table.querySelectorAll('r, fld')) setLetters(slide, run);
     const settings = childOf(table, 'tblPr');
     const id = childOf(settings, 'tableStyleId')?.textContent?.trim().toUpperCase() ?? '';
     const style =
@@ -27,6 +31,14 @@ export function styleTables(slide: SlidePart, styles: Document): void {
       }
     }
   }
+}
+
+/** The library has no size and no font for the text of tables that names none. */
+function setLetters(slide: SlidePart, run: Element): void {
+  const look = childOf(run, 'rPr') ?? slide.element('<a:rPr/>');
+  run.prepend(look);
+  if (!look.hasAttribute('sz')) look.setAttribute('sz', USUAL_SIZE);
+  if (!childOf(look, 'latin')) look.append(slide.element('<a:latin typeface="+mn-lt"/>'));
 }
 
 interface CellPlace {
