@@ -24,6 +24,20 @@ export const EMPTY_CANVAS_TABS: CanvasTabState = {
   documents: [],
 };
 
+/** The derived views with those that the user opened. */
+export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabState): DerivedCanvasViews {
+  const views = new Map(derived.views.map((view) => [view.id, view]));
+  for (const document of tabs.documents) views.set(document.id, document);
+  for (const resource of tabs.resources ?? []) {
+    const clearedAt = derived.cleared?.[resource.id];
+    if (clearedAt !== undefined && clearedAt >= (resource.canvas?.generatedAt ?? '')) continue;
+    const current = views.get(resource.id);
+    const isNewer = current?.kind === 'cad' && resource.kind === 'cad' && resource.revision > current.revision;
+    if (!current || isNewer) views.set(resource.id, resource);
+  }
+  return { ...derived, views: [...views.values()] };
+}
+
 /** Lets go of tabs whose view is gone, and brings a new presentation to the front. Gives the same state when nothing changes. */
 export function foldCanvasTabState(state: CanvasTabState, merged: DerivedCanvasViews): CanvasTabState {
   const { views, presentation } = merged;

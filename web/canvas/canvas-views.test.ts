@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { visualizationEnvelope } from '../../contracts/geo.ts';
 import { ToolExecutions } from '../runtime/tool-execution-store.ts';
-import { closeCanvasTab, EMPTY_CANVAS_TABS, foldCanvasTabState } from './canvas-tabs.ts';
-import { deriveCanvasViews, mergeCanvasViews } from './canvas-views.ts';
+import { closeCanvasTab, EMPTY_CANVAS_TABS, foldCanvasTabState, mergeCanvasViews } from './canvas-tabs.ts';
+import { deriveCanvasViews } from './canvas-views.ts';
 
 const context = { sessionId: 'conv_1', cwd: '/projects/roads' };
 

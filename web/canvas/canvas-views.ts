@@ -5,7 +5,6 @@ import { getVideoSceneFromToolResult } from '../../contracts/video.ts';
 import type { ToolExecutions } from '../runtime/tool-execution-store.ts';
 import type { TranscriptEntry } from '../runtime/transcript.ts';
 import { canvasAdapterFor, type ViewContext } from './canvas-adapters.ts';
-import type { CanvasTabState } from './canvas-tabs.ts';
 import type { CanvasView } from './canvas-view.ts';
 import { geoPresentation, videoPresentation, videoViewId } from './legacy-presentations.ts';
 
@@ -61,20 +60,6 @@ export function deriveCanvasViews(
     if (status === 'completed' && !isError && !recorded.has(toolCallId)) derivation.add(result, toolCallId);
   }
   return derivation.result();
-}
-
-/** The derived views with those that the user opened. */
-export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabState): DerivedCanvasViews {
-  const views = new Map(derived.views.map((view) => [view.id, view]));
-  for (const document of tabs.documents) views.set(document.id, document);
-  for (const resource of tabs.resources ?? []) {
-    const clearedAt = derived.cleared?.[resource.id];
-    if (clearedAt !== undefined && clearedAt >= (resource.canvas?.generatedAt ?? '')) continue;
-    const current = views.get(resource.id);
-    const isNewer = current?.kind === 'cad' && resource.kind === 'cad' && resource.revision > current.revision;
-    if (!current || isNewer) views.set(resource.id, resource);
-  }
-  return { ...derived, views: [...views.values()] };
 }
 
 class Derivation {

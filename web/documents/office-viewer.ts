@@ -1,5 +1,3 @@
-import { openArchive } from './office-archive.ts';
-
 /** What an open Office document can do. What a format doesn't have is absent. */
 export interface OfficeViewerHandle {
   readonly format: OfficeFormat;
@@ -22,7 +20,7 @@ export interface OfficeViewerHandle {
   destroy(): void;
 }
 
-type OfficeFormat = 'docx' | 'xlsx' | 'pptx';
+export type OfficeFormat = 'docx' | 'xlsx' | 'pptx';
 export type CopyStatus = 'copied' | 'empty-selection' | 'too-large' | 'clipboard-unavailable' | 'clipboard-denied';
 
 export interface OfficePosition {
@@ -38,16 +36,4 @@ export interface OfficeCallbacks {
   onPosition(position: OfficePosition): void;
   /** Of the slide in front; empty when it has none. */
   onNotes(notes: string): void;
-}
-
-export async function openOfficeViewer(
-  format: OfficeFormat,
-  container: HTMLElement,
-  bytes: Uint8Array<ArrayBuffer>,
-  callbacks: OfficeCallbacks,
-): Promise<OfficeViewerHandle> {
-  const archive = await openArchive(bytes);
-  if (format === 'docx') return (await import('./docx-viewer.ts')).openDocx(container, bytes, archive, callbacks);
-  if (format === 'pptx') return (await import('./pptx-viewer.ts')).openPptx(container, bytes, archive, callbacks);
-  return (await import('./xlsx-viewer.ts')).openXlsx(container, bytes, archive, callbacks);
 }

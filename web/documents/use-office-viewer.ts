@@ -4,7 +4,8 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { isOfficeFormat } from '../shared/documents.ts';
 import { documentResourceUrl, type ReadingFailure } from './document-resource.ts';
 import { fetchOfficeBytes, officeFailure } from './office-file.ts';
-import { type OfficePosition, type OfficeViewerHandle, openOfficeViewer } from './office-viewer.ts';
+import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
+import { openOfficeViewer } from './open-office-viewer.ts';
 
 interface Opened {
   readonly key: string;

@@ -1,6 +1,8 @@
 import { isPiExtensionDialogRequest } from '../../contracts/pi-rpc.ts';
-import type { AppAction, ConversationSnapshotView, LiveRuntime } from './actions.ts';
+import type { AppAction } from './actions.ts';
+import type { ConversationSnapshotView } from './conversation-snapshot.ts';
 import type { ConversationStore, QueuedPrompt } from './conversation-store.ts';
+import type { LiveRuntime } from './conversation-view.ts';
 import { changeTogether } from './create-store.ts';
 import { createEventNormalizer, endFromMessage } from './event-normalizer.ts';
 import type { ExtensionUiStore } from './extension-ui-store.ts';

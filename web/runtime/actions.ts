@@ -6,12 +6,12 @@ import type {
   GeoInteractionResponse,
   GeoScreenshotRequest,
 } from '../../contracts/geo-interaction.ts';
-import type { SessionMetadata } from '../../contracts/live-session.ts';
 import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
 import type { WorkspaceIndex } from '../../contracts/workspace-index.ts';
+import type { ConversationSnapshotView } from './conversation-snapshot.ts';
 import type { QueuedPrompt, SentPrompt } from './conversation-store.ts';
-import type { ConversationView } from './conversation-view.ts';
-import type { ConversationUpdate, GeoInteractionState } from './session-store.ts';
+import type { ConversationView, LiveRuntime } from './conversation-view.ts';
+import type { ConversationUpdate } from './session-store.ts';
 import type { ToolEnd, ToolExecution } from './tool-execution-store.ts';
 import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
 
@@ -101,27 +101,5 @@ type ExtensionUiAction =
   | { type: 'extensionUi/requested'; sessionId?: string | null; request: JsonRecord }
   | { type: 'extensionUi/resolved'; sessionId?: string | null; requestId?: unknown };
 
-export type LiveRuntime = Partial<SessionMetadata> & { id: string };
-
 /** The host's answer to "/api/health". */
 export type HostHealth = JsonRecord & { dataState: 'initializing' | 'blocked' | 'ready' };
-
-/** A conversation's history with everything that its run shows at this moment. */
-export interface ConversationSnapshotView {
-  readonly sessionId?: string;
-  readonly session?: ConversationView;
-  readonly entries?: readonly TranscriptEntry[];
-  /** How many came before these and follow with the next snapshot. */
-  readonly earlierEntries?: number;
-  readonly hostGeneration?: string;
-  readonly revision?: number;
-  readonly isStreaming?: boolean;
-  readonly isCompacting?: boolean;
-  readonly streamingMessage?: TranscriptMessage;
-  readonly retry?: RetryState;
-  readonly outcome?: RunOutcome;
-  readonly geoInteraction?: GeoInteractionState;
-  readonly activeToolEvents?: readonly JsonRecord[];
-  readonly pendingExtensionUiRequests?: readonly JsonRecord[];
-  readonly [member: string]: unknown;
-}

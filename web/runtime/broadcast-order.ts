@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import type { AppAction, ConversationSnapshotView } from './actions.ts';
+import type { AppAction } from './actions.ts';
+import type { ConversationSnapshotView } from './conversation-snapshot.ts';
 
 /**
  * Frames come over the socket, snapshots over HTTP, and neither waits for the other. The host's clock, which both carry,

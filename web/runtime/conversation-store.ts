@@ -1,5 +1,5 @@
 import type { RetryState, RunOutcome } from '../../contracts/run-feedback.ts';
-import type { ConversationSnapshotView, StreamDelta } from './actions.ts';
+import type { ConversationSnapshotView } from './conversation-snapshot.ts';
 import { createStore } from './create-store.ts';
 import {
   appendEntryOnce,
@@ -130,7 +130,7 @@ export class ConversationStore {
     }
   }
 
-  streamDelta(id: string, channel: StreamDelta['channel'], delta: string): void {
+  streamDelta(id: string, channel: 'text' | 'thinking', delta: string): void {
     this.changeLive(id, (live) =>
       channel === 'thinking'
         ? { streamingThinking: live.streamingThinking + delta }

@@ -18,6 +18,9 @@ export interface ConversationView extends Partial<Omit<SessionMetadata, 'id' | '
   readonly resourceLinks?: Readonly<Record<string, string>>;
 }
 
+/** The live session of a conversation, as far as the host has told of it. */
+export type LiveRuntime = Partial<SessionMetadata> & { id: string };
+
 interface WorkspacePlace {
   readonly id: string;
   readonly revision: number;

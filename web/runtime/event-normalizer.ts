@@ -9,8 +9,8 @@ import {
 import { isPiExtensionDialogRequest, parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
 import { retryOutcome, retryState } from '../../contracts/run-feedback.ts';
 import { SESSION_SNAPSHOT_SCHEMA_VERSION } from '../../contracts/version.ts';
-import type { AppAction, LiveRuntime } from './actions.ts';
-import type { ConversationView } from './conversation-view.ts';
+import type { AppAction } from './actions.ts';
+import type { ConversationView, LiveRuntime } from './conversation-view.ts';
 import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
 import type { TransportSignal } from './websocket-transport.ts';
 

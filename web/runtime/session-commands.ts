@@ -8,9 +8,9 @@ import type {
   LinkedConversationSnapshot,
   WorkspaceIndex,
 } from '../../contracts/workspace-index.ts';
-import type { ConversationSnapshotView } from './actions.ts';
 import { conversationUrl } from './addresses.ts';
 import { type CommandContext, requestAnswer } from './command-context.ts';
+import type { ConversationSnapshotView } from './conversation-snapshot.ts';
 import { type ConversationView, projectConversation } from './conversation-view.ts';
 
 export interface SessionCommands {

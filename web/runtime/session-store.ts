@@ -5,17 +5,11 @@ import type {
   GeoScreenshotRequest,
 } from '../../contracts/geo-interaction.ts';
 import { parsePiMessageQueue } from '../../contracts/pi-rpc.ts';
-import type { SessionGeoInteraction } from '../../contracts/session.ts';
 import type { WorkspaceIndex, WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
-import type { ConversationSnapshotView, LiveRuntime } from './actions.ts';
-import type { ConversationView } from './conversation-view.ts';
+import type { ConversationSnapshotView, GeoInteractionState } from './conversation-snapshot.ts';
+import type { ConversationView, LiveRuntime } from './conversation-view.ts';
 import { createStore } from './create-store.ts';
 import { shareUnchanged } from './share-unchanged.ts';
-
-/** What a map of the conversation waits for, and what became of the last request. */
-export interface GeoInteractionState extends SessionGeoInteraction {
-  readonly lastResponse?: GeoInteractionResponse;
-}
 
 export interface SessionState {
   /** The conversations that the user has opened, in the order of their coming. */

@@ -1,5 +1,4 @@
 import type { JsonRecord } from '../../contracts/common.ts';
-import type { ToolArguments } from './actions.ts';
 import { createStore } from './create-store.ts';
 
 /** One call of a tool as the page has followed it. */
@@ -87,7 +86,7 @@ export class ToolExecutionStore {
   argumentsUpdated(
     conversationId: string,
     toolCallId: string,
-    update: Pick<ToolArguments, 'toolName' | 'args' | 'argumentChars'>,
+    update: Pick<ToolExecution, 'toolName' | 'args'> & { readonly argumentChars: number },
   ): void {
     const known = this.find(conversationId, toolCallId);
     this.patch(conversationId, toolCallId, {

@@ -6,10 +6,19 @@ import { browserKernel } from '../runtime/page.ts';
 import { Button } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { LoadingRows, RadioChoice, SettingsGroup, SwitchRow } from '../shared/settings-parts.tsx';
-import { THEMES } from '../shared/theme.ts';
+import { THEMES, type ThemeId } from '../shared/theme.ts';
 import type { Operations } from '../shared/use-operations.ts';
-import type { DisplayChoices } from './settings-page.tsx';
 import type { SettingsData } from './use-settings-data.ts';
+
+/** The choices that the App keeps. */
+export interface DisplayChoices {
+  readonly theme: ThemeId;
+  readonly onThemeChange: (theme: ThemeId) => void;
+  readonly showThinking: boolean;
+  readonly onShowThinkingChange: (show: boolean) => void;
+  readonly expandThinking: boolean;
+  readonly onExpandThinkingChange: (expand: boolean) => void;
+}
 
 export function GeneralSection({ data, ...display }: DisplayChoices & { data: SettingsData }) {
   return (

@@ -1,9 +1,8 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { Icon } from '../shared/icon.tsx';
-import type { ThemeId } from '../shared/theme.ts';
 import { AgentSection } from './agent-section.tsx';
-import { GeneralSection } from './general-section.tsx';
+import { type DisplayChoices, GeneralSection } from './general-section.tsx';
 import { ModulesSection } from './modules-section.tsx';
 import { useSettingsData } from './use-settings-data.ts';
 
@@ -14,16 +13,6 @@ export const SETTINGS_SECTIONS = [
 ] as const;
 
 export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]['id'];
-
-/** The choices that the App keeps. */
-export interface DisplayChoices {
-  readonly theme: ThemeId;
-  readonly onThemeChange: (theme: ThemeId) => void;
-  readonly showThinking: boolean;
-  readonly onShowThinkingChange: (show: boolean) => void;
-  readonly expandThinking: boolean;
-  readonly onExpandThinkingChange: (expand: boolean) => void;
-}
 
 /** Stands in place of the workbench's body while it is open. */
 export function SettingsPage({

@@ -1,7 +1,13 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { type CanvasTabState, closeCanvasTab, focusCanvasTab, foldCanvasTabState } from '../canvas/canvas-tabs.ts';
+import {
+  type CanvasTabState,
+  closeCanvasTab,
+  focusCanvasTab,
+  foldCanvasTabState,
+  mergeCanvasViews,
+} from '../canvas/canvas-tabs.ts';
 import type { CanvasView } from '../canvas/canvas-view.ts';
-import { type DerivedCanvasViews, deriveCanvasViews, mergeCanvasViews } from '../canvas/canvas-views.ts';
+import { type DerivedCanvasViews, deriveCanvasViews } from '../canvas/canvas-views.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { readStored, store } from '../i18n/stored-value.ts';
-import type { DisplayChoices } from '../settings/settings-page.tsx';
+import type { DisplayChoices } from '../settings/general-section.tsx';
 import { applyTheme, readTheme } from '../shared/theme.ts';
 
 /** How the user wants to see the workbench, kept beyond the page. */

@@ -1,7 +1,7 @@
 import type { PlatformOverview, SessionOptions } from '../../../contracts/platform-overview.ts';
 import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../../contracts/workspace-index.ts';
+import type { GeoInteractionState } from '../../../web/runtime/conversation-snapshot.ts';
 import { createStore } from '../../../web/runtime/create-store.ts';
-import type { GeoInteractionState } from '../../../web/runtime/session-store.ts';
 
 /** What the host answers on trial pages about workspaces, modules, models and files. */
 

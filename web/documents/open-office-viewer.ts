@@ -1,0 +1,15 @@
+import { openArchive } from './office-archive.ts';
+import type { OfficeCallbacks, OfficeFormat, OfficeViewerHandle } from './office-viewer.ts';
+
+/** Opens a document in the container. What reads and draws its format is fetched when it is first needed. */
+export async function openOfficeViewer(
+  format: OfficeFormat,
+  container: HTMLElement,
+  bytes: Uint8Array<ArrayBuffer>,
+  callbacks: OfficeCallbacks,
+): Promise<OfficeViewerHandle> {
+  const archive = await openArchive(bytes);
+  if (format === 'docx') return (await import('./docx-viewer.ts')).openDocx(container, bytes, archive, callbacks);
+  if (format === 'pptx') return (await import('./pptx-viewer.ts')).openPptx(container, bytes, archive, callbacks);
+  return (await import('./xlsx-viewer.ts')).openXlsx(container, bytes, archive, callbacks);
+}
