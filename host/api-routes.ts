@@ -16,14 +16,14 @@ import { registerWorkspaceApi } from './workspaces/workspace-api.ts';
 
 interface HostRouteServices extends ConversationAccess {
   health(): object;
-  /** What the modules of a conversation offer it. */
+  /** Returns what the modules of a conversation offer it. */
   conversationOverview(conversationId: string): unknown;
-  /** The modules that a new conversation may have. */
+  /** Returns the modules that new conversations can choose from. */
   sessionOptions(): unknown;
   handleRpc(body: unknown): Promise<RpcResponse>;
 }
 
-/** Every route of the API, in the order in which they are tried: one function a capability. */
+/** Every route of the API, in the order in which they are tried. Each capability has one function. */
 const ROUTES = [
   registerWorkspaceApi,
   registerHostRoutes,
@@ -39,11 +39,14 @@ const ROUTES = [
   registerVideoRoutes,
 ];
 
-/** What the routes need together, as each of them names it; `server-main` builds every service once. */
+/**
+ * The services that all routes need together. It follows from what each route names; `server-main` builds every service
+ * once.
+ */
 type ApiRouteServices = HttpServices &
   (NeedOf<(typeof ROUTES)[number]> extends (services: infer Services) => void ? Services : never);
 
-/** As a parameter, so that the needs of several routes add up. */
+/** A parameter position makes the compiler intersect the needs of the routes instead of uniting them. */
 type NeedOf<Register> = Register extends (router: ServerRouter<infer Services>) => void
   ? (services: Services) => void
   : never;

@@ -13,7 +13,7 @@ function write(path: string, text: string): string {
   return path;
 }
 
-test('an asset is given only when the files that its list names are untouched', async () => {
+test('an asset is available only if the files on its checksum list are untouched', async () => {
   const packageRoot = join(root, 'module');
   const data = write(join(packageRoot, 'data', 'a b.csv'), 'data');
   const list = write(join(packageRoot, 'data', 'SHA256SUMS'), `${sha256File(data)} *a b.csv\r\n\n`);
@@ -30,7 +30,7 @@ test('an asset is given only when the files that its list names are untouched', 
   expect([await assets.resolve('data:b'), await assets.resolve('unknown')]).toEqual([undefined, undefined]);
   await expect(assets.resolve('data:c')).rejects.toThrow('Required asset is missing: data:c');
 
-  // A person's own copy is held against the list that lies in it.
+  // A user's own copy is checked against the list that it contains.
   const copy = join(root, 'copy');
   write(join(copy, 'a b.csv'), 'changed');
   assets.reload(registry, new Map([['data:a', copy]]));

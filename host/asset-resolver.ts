@@ -5,11 +5,11 @@ import { verifyChecksumFile } from '../node/asset-integrity.ts';
 import { isWithin } from '../node/path.ts';
 
 /**
- * Gives the enabled modules' data assets as verified directories. Nothing is cached: every answer is checked afresh, while
- * other work goes on.
+ * Provides the enabled modules' data assets as verified directories. Nothing is cached: every request checks the files
+ * again, while other work goes on.
  */
 
-/** What the resolver reads of a registered module. */
+/** The part of a registered module that the resolver reads. */
 export interface AssetModule {
   manifest: Pick<ModuleManifest, 'id' | 'version' | 'contributes'>;
   packageRoot: string;
@@ -25,15 +25,15 @@ export interface ResolvedAsset extends ModuleAsset {
   moduleVersion: string;
   moduleOrigin: AssetModule['origin'];
   resolvedPath: string;
-  /** The checksum file; that of the directory itself when a person put it in the place of the declared one. */
+  /** The checksum file. If the user replaced the declared directory, this is the one in the replacement. */
   integrityPath?: string;
 }
 
 export class AssetResolver {
-  /** Why declarations were left out: of two with the same id the first one counts. */
+  /** Why declarations were left out. If two have the same id, the first one counts. */
   errors: string[] = [];
   private readonly index = new Map<string, { declaration: ModuleAsset; module: AssetModule }>();
-  /** Directories that a person put in the place of declared ones, by asset id. */
+  /** Directories with which the user replaced declared ones, by asset id. */
   private overrides: ReadonlyMap<string, string>;
 
   constructor(registry: AssetRegistry, overrides: ReadonlyMap<string, string> = new Map()) {
@@ -54,7 +54,10 @@ export class AssetResolver {
     return this;
   }
 
-  /** The asset with its contents checked; nothing for one that nobody declares, or that may be missing and is. */
+  /**
+   * Returns the asset after checking its contents. Returns nothing if no module declares it, or if it is optional and
+   * missing.
+   */
   async resolve(id: string): Promise<ResolvedAsset | undefined> {
     const asset = this.find(id);
     if (asset?.integrityPath !== undefined) {
@@ -64,7 +67,7 @@ export class AssetResolver {
     return asset;
   }
 
-  /** As `resolve`, without a look at the contents. */
+  /** Like `resolve`, but without checking the contents. */
   find(id: string): ResolvedAsset | undefined {
     const found = this.index.get(id);
     if (!found) return undefined;

@@ -18,8 +18,8 @@ import {
 } from './settings.ts';
 
 /**
- * The configuration of this process, read once while it loads. Only `server-main` and the module platform's own
- * composition import it; everything else gets what it needs handed over.
+ * The configuration of this process, read once when this module loads. Only `server-main` and the composition of the
+ * module platform import it. Everything else gets its values passed in.
  */
 
 export const PLATFORM_VERSION = '3.24.0';
@@ -31,7 +31,7 @@ export const DESKTOP_MODE = ARGS.desktop === true || process.env.BRELK_DESKTOP =
 export const APP_PATHS = resolveAppPaths();
 if (DESKTOP_MODE) ensureWritableAppPaths(APP_PATHS);
 
-// Absolute, because agent processes run in the directories of their workspaces.
+// This must be absolute, because agent processes run in the directories of their workspaces.
 export const PI_AGENT_DIR = DESKTOP_MODE
   ? APP_PATHS.piAgentDir
   : resolve(process.env.PI_CODING_AGENT_DIR || join(USER_HOME, '.pi', 'agent'));
@@ -79,7 +79,7 @@ export function expandHome<T>(value: T): T | string {
   return expandHomeIn(USER_HOME, value);
 }
 
-/** As they are now; this process goes by `BRELK_SETTINGS`. */
+/** Reads the settings as they are now. `BRELK_SETTINGS` has those with which this process started. */
 export function readSettings(): BrelkSettings {
   return readBrelkSettings({
     agentDir: PI_AGENT_DIR,
@@ -91,7 +91,7 @@ export function readSettings(): BrelkSettings {
   });
 }
 
-/** Whether the value was saved; `BRELK_SETTINGS` stays as it was read. */
+/** Returns whether the value was saved. `BRELK_SETTINGS` doesn't change. */
 export function saveBrelkSetting(key: Parameters<typeof writeBrelkSetting>[1], value: unknown): boolean {
   return writeBrelkSetting(PI_AGENT_DIR, key, value);
 }
@@ -100,7 +100,10 @@ function moduleSource<Origin extends 'builtin' | 'external'>(manifestPath: strin
   return { manifestPath, packageRoot: dirname(resolve(manifestPath)), origin };
 }
 
-/** Only videos need them, so the host starts without; the video service reports what is missing when it is used. */
+/**
+ * Only videos need these programs, so the host also starts without them. The video service reports what is missing when
+ * it is used.
+ */
 function ffmpegExecutables(): FfmpegExecutables | undefined {
   try {
     return resolveFfmpegExecutables(resolverOptions);
@@ -115,13 +118,13 @@ function findWebClient(): string {
   return candidates.find((directory) => existsSync(join(directory, 'index.html'))) ?? candidates[0] ?? '';
 }
 
-/** The root of the application package that this very file belongs to. */
+/** Returns the root of the application package that contains this file. */
 function installedPackage(directory: string): string | undefined {
   try {
     const description = asRecord(JSON.parse(readFileSync(join(directory, 'package.json'), 'utf8')));
     if (description?.name === 'orbanquel-agent') return directory;
   } catch {
-    // Not here: further up.
+    // There is no package here, so look further up.
   }
   const parent = dirname(directory);
   return parent === directory ? undefined : installedPackage(parent);

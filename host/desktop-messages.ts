@@ -1,22 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 
-/** The host's end of the message channel to the desktop shell, which exists only when that shell started the host. */
+/** The host's end of the message channel to the desktop shell. It exists only if the shell started the host. */
 
 export interface DesktopMessage extends JsonRecord {
-  /** Begins "orbanquel-". */
+  /** Begins with "orbanquel-". */
   type: string;
   id?: string;
 }
 
 export interface DesktopMessageChannel {
-  /** Gives the action that removes the listener. Every listener sees every message. */
+  /** Returns the function that removes the listener. Every listener gets every message. */
   onMessage(listener: (message: DesktopMessage) => void): () => void;
-  /** Fails when the shell is gone. */
+  /** Throws if the shell is gone. */
   send(message: DesktopMessage): Promise<void>;
 }
 
-/** The port that the shell's own process facility gives a helper process; plain child processes have a pipe. */
+/**
+ * The port that the shell's own process facility gives to a helper process. Ordinary child processes have a pipe
+ * instead.
+ */
 interface ParentPort {
   on(event: 'message', listener: (event: { data: unknown }) => void): void;
   off(event: 'message', listener: (event: { data: unknown }) => void): void;
@@ -44,7 +47,7 @@ export function desktopMessageChannel(): DesktopMessageChannel | undefined {
       process.on('message', receive);
       return () => process.off('message', receive);
     },
-    // Without the callback, a pipe that has just closed raises an error that nobody can catch.
+    // Without a callback, writing to a pipe that has just closed raises an error that nobody can catch.
     send: (message) =>
       new Promise((resolve, reject) => {
         if (!process.send) return reject(new Error('The desktop message channel is closed'));
@@ -53,7 +56,7 @@ export function desktopMessageChannel(): DesktopMessageChannel | undefined {
   };
 }
 
-/** Sends a request and gives the shell's answer to this very request, or nothing when none comes in time. */
+/** Sends a request and returns the shell's answer to it, or nothing if none arrives in time. */
 export async function askDesktopShell(
   channel: DesktopMessageChannel,
   request: { type: string } & JsonRecord,

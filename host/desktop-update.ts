@@ -8,8 +8,8 @@ import type { UpdatePreparation } from './update-preparation.ts';
 import { agentState } from './workspaces/conversation-runtime.ts';
 
 /**
- * What the desktop shell asks of its host. Before an update the host stops only when nothing is at work, and says so only when
- * every conversation is closed as after an ordinary stop: it opens again under the new version.
+ * Answers the requests of the desktop shell. Before an update, the host stops only if no work is in progress, and
+ * confirms only after closing every conversation as in an ordinary stop, so that the new version can open it again.
  */
 
 const IDLE_CHECK_MS = 5_000;
@@ -48,7 +48,7 @@ async function stopForUpdate(id: string, channel: DesktopMessageChannel, options
   lifecycle.exitForUpdate(() => channel.send({ ...answer, ok: true }));
 }
 
-/** Fails unless nothing is at work and every conversation's name stands in its history. */
+/** Throws if any work is in progress. Also makes sure that every conversation's name is in its history. */
 async function verifyIdleAndSave({ lifecycle, sessions, capabilities }: DesktopUpdateOptions): Promise<void> {
   if (lifecycle.isStopping || capabilities.some(({ activeCount }) => activeCount > 0)) throw hostBusy();
   for (const session of sessions.sessions.values()) {
@@ -80,13 +80,13 @@ function assertNameSaved({ pendingSessionNamePersistence, userMessages }: PiRpcS
   if (pendingSessionNamePersistence && userMessages.length > 0) throw new Error(message);
 }
 
-/** Returns when every agent has ended and its conversation's record and runtime say so. */
+/** Returns when every agent has ended and this is recorded for its conversation. */
 async function closeSessions(manager: LiveSessionManager): Promise<void> {
   const sessions = [...manager.sessions.values()];
   const stops = await Promise.allSettled(
     sessions.map(async (session) => {
       await session.stopForUpdate();
-      // The agent's exit has begun the close; this joins it.
+      // The agent's exit has already started the closing; this call waits for it.
       await manager.delete(session.id, 'server_shutdown');
     }),
   );

@@ -1,6 +1,6 @@
 import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
 
-/** What everybody who looks for a host reads first. */
+/** The first thing that anybody reads who is looking for a host. */
 export interface HostHealth {
   status: 'ok';
   product: string;
@@ -26,7 +26,7 @@ export function hostHealth(state: {
   liveSessionCount: number;
   lanUrl: string;
   tailscaleUrl: string;
-  /** Absent while the engine is still being asked. */
+  /** Absent while the engine is still being checked. */
   cad: CadHealth | undefined;
 }): HostHealth {
   return {
@@ -44,7 +44,10 @@ export function hostHealth(state: {
   };
 }
 
-/** For callers whom nobody knows: without the texts that may name a folder, and with it the account. */
+/**
+ * Returns what unknown callers may see. Texts that could contain a folder, and with it the name of the account, are
+ * left out.
+ */
 export function publicHealth(health: HostHealth): HostHealth {
   const { dataState, cad } = health;
   return { ...health, migration: { dataState }, cad: { status: cad.status } };

@@ -19,7 +19,7 @@ test.each([
   ['0.0.0.0', home, 'http://127.0.0.1:1', 'http://192.168.1.20:1', 'http://100.101.102.103:1'],
   ['::', { bridge0: at('10.0.0.1') }, 'http://[::1]:1', 'http://[::1]:1', ''],
 ])(
-  'a host that listens on %s is found by others and by its own',
+  'a host that listens on %s is found by others and by its own agents',
   (host, interfaces, endpoint, lanUrl, tailscaleUrl) => {
     expect(hostAddresses(host, 1, interfaces)).toEqual({ endpoint, lanUrl, tailscaleUrl });
   },

@@ -1,27 +1,29 @@
 import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
 
-/** Under which addresses the bound host is reached: by people, and by the extensions of its own agent processes. */
+/** The addresses at which the host can be reached, by people and by the extensions of its own agent processes. */
 export interface HostAddresses {
-  /** Base address for the host's own child processes. */
+  /** The base address for the host's own child processes. */
   endpoint: string;
   lanUrl: string;
-  /** Empty when this machine has no address in that network. */
+  /** Empty if this machine has no address in that network. */
   tailscaleUrl: string;
 }
 
 type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
 
 const LOOPBACK = ['127.0.0.1', '::1'];
-/** Addresses to listen on everywhere, and where a process of this machine finds such a host. */
+/**
+ * The addresses that mean "listen everywhere", each with the one at which processes on this machine reach such a host.
+ */
 const WILDCARDS = new Map([
   ['0.0.0.0', '127.0.0.1'],
   ['::', '::1'],
 ]);
-/** Where a machine's own network usually hangs; anything else may be a virtual machine's or a tunnel's. */
+/** The usual interfaces of a machine's own network. Others may belong to a virtual machine or a tunnel. */
 const LIKELY_INTERFACES = ['en0', 'en1', 'wlan0', 'eth0'];
 const UNLIKELY_INTERFACE = /^(bridge|utun|lo)/;
 
-/** `host` is the address that the host is bound to: a name may lead the agents of a host to somebody else. */
+/** `host` must be the address to which the host is bound, because a name might lead its agents to somebody else. */
 export function hostAddresses(host: string, port: number, interfaces: Interfaces = networkInterfaces()): HostAddresses {
   const endpoint = address(WILDCARDS.get(host) ?? host, port);
   if (LOOPBACK.includes(host)) return { endpoint, lanUrl: endpoint, tailscaleUrl: '' };

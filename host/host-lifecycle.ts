@@ -11,7 +11,7 @@ import type { WebSocketEndpoint } from './http/websocket.ts';
 import type { UpdatePreparation } from './update-preparation.ts';
 
 const PORT_ATTEMPTS = 10;
-/** Windows keeps as many in a row for its virtual machines, other ones after each start. */
+/** Windows reserves ports for its virtual machines in blocks of this size, and different ones after each start. */
 const RESERVED_PORTS = 100;
 const PARENT_WATCH_MS = 1_000;
 const LEASE_RETRY_MS = 500;
@@ -26,26 +26,32 @@ export interface LifecycleOptions {
   printsReadyLine: boolean;
   agentDir: string;
   webDirectory: string;
-  /** Not a number, or 0, for a host that outlives whoever started it. */
+  /** Not a number, or 0, if the host should outlive the process that started it. */
   parentPid: number;
   preparation: UpdatePreparation;
   sessions: ReadonlyMap<string, { pid?: number | null }>;
-  /** What runs programs of its own, beside the conversations. */
+  /** The services that run programs of their own, apart from the conversations. */
   capabilities: readonly { readonly activeCount: number; terminateAll(): Promise<void> }[];
   conversations: { shutdown(): Promise<void> };
-  /** Brings the stored data into the state that this version works on. Another host has had it while this one waited. */
+  /**
+   * Brings the stored data into the form that this version uses. `hasWaited` is true if another host used the data
+   * before.
+   */
   initializeData(hasWaited: boolean): Promise<unknown>;
-  /** Learns why this host can't write its data, so that whoever asks for the data does too. */
+  /** Called with the reason if this host can't write its data, so that requests for the data can report it. */
   refuseData(reason: unknown): void;
-  /** Learns what the server is bound to and tells where the host is now found. */
+  /** Called with the address to which the server is bound. Returns the addresses at which the host can be reached. */
   locate(bound: AddressInfo): HostAddresses;
   afterStart(addresses: HostAddresses): void;
   webSocket: Pick<WebSocketEndpoint, 'close' | 'terminateClients'>;
 }
 
-/** From the first signal handler to the last exit: how this process starts to serve, and how it stops in order. */
+/**
+ * The life of this process, from the first signal handler to the last exit: how it starts to serve, and how it stops in
+ * order.
+ */
 export class HostLifecycle {
-  /** Set once a stop began; nothing takes it back. */
+  /** Set when the host begins to stop, and never reset. */
   isStopping = false;
   private readonly options: LifecycleOptions;
   private lease: WriteLease | undefined;
@@ -95,8 +101,8 @@ export class HostLifecycle {
   }
 
   /**
-   * Must throw at once for a port that is none: only an uncaught failure ends the process, a rejected promise would
-   * leave a host that serves nothing.
+   * An invalid port must cause a synchronous exception. That ends the process, whereas a rejected promise would leave a
+   * host that serves nothing.
    */
   listen(port = this.options.port, attempts = PORT_ATTEMPTS): void {
     const { server, host } = this.options;
@@ -114,7 +120,7 @@ export class HostLifecycle {
     };
     const onListening = () => {
       server.removeListener('error', onError);
-      // From here on an error concerns one connection that could not be accepted.
+      // From now on, an error means that a single connection could not be accepted.
       server.on('error', (error) => logHostError('accept_failed', error));
       this.announce(server.address() as AddressInfo);
     };
@@ -139,8 +145,8 @@ export class HostLifecycle {
   }
 
   /**
-   * Only one host writes an agent directory. A second one serves on, and everything that would write refuses until the first
-   * one has ended.
+   * Only one host may write to an agent directory. A second one still answers requests, but refuses everything that
+   * would write until the first one has ended.
    */
   private takeWriterLease(): void {
     if (this.lease || this.leaseRetry) return;
@@ -159,7 +165,7 @@ export class HostLifecycle {
         if (!this.isStopping) this.openData(true);
         clearInterval(retry);
       } catch {
-        // The log has the reason already.
+        // The reason is already in the log.
       }
     }, LEASE_RETRY_MS);
     this.leaseRetry = retry.unref();
@@ -183,7 +189,10 @@ export class HostLifecycle {
       .finally(endOperation);
   }
 
-  /** Runs once. The process ends when everything that the host started has stopped, or when it has waited long enough. */
+  /**
+   * Only the first call has an effect. The process ends when everything that the host started has stopped, or after a
+   * time limit.
+   */
   async shutdown(reason: StopReason): Promise<void> {
     if (this.isStopping) return;
     this.isStopping = true;
@@ -200,7 +209,7 @@ export class HostLifecycle {
     this.exit();
   }
 
-  /** Ends the process for an update, when all that it started has stopped already. `confirm` comes last. */
+  /** Ends the process for an update, when everything that it started has already stopped. `confirm` is called last. */
   exitForUpdate(confirm: () => Promise<void>): void {
     this.isStopping = true;
     const { server, webSocket } = this.options;
@@ -216,27 +225,27 @@ export class HostLifecycle {
   private exit(): void {
     setTimeout(() => process.exit(), FORCED_EXIT_MS).unref();
     this.options.server.close(() => process.exit());
-    // The server counts these connections too, and a workbench never closes its own.
+    // The server also waits for these connections, and a workbench never closes its own.
     this.options.webSocket.terminateClients();
     this.closeUnusedConnections();
   }
 
-  /** Browsers open connections ahead of need; the server takes one without a request for busy and would wait for it. */
+  /** Browsers open connections in advance. The server would take one without a request for busy and wait for it. */
   private closeUnusedConnections(): void {
     if (this.openRequests === 0 && !this.options.server.listening) this.options.server.closeAllConnections();
   }
 }
 
-/** For the handlers of failures, which must not raise the next one: a value can refuse to be printed. */
+/** Prints a failure without causing another one: some values throw when they are printed. */
 function printFailure(failure: unknown): void {
   try {
     console.error(failure);
   } catch {
-    // The log has it already.
+    // The failure is already in the log.
   }
 }
 
-/** Whether the signal could be sent. */
+/** Returns whether the signal could be sent. */
 function signal(pid: number | null | undefined, name: NodeJS.Signals | 0): boolean {
   if (!pid) return false;
   try {

@@ -24,20 +24,21 @@ import { type CadDrawingStore, revisionOf, revisionPath } from './cad-drawing-st
 import { type CadWorkspace, entryAt, jobArtifact, safePath, serviceError } from './cad-files.ts';
 
 /**
- * Turns what the engine drew into the next revision of a drawing. The manifest is the commit point: until it names the
- * revision there is none. A journal written before the first file moves tells later whether to confirm or to undo.
+ * Turns the engine's output into the next revision of a drawing. The manifest is the commit point: a revision exists
+ * only once the manifest names it. A journal, written before the first file moves, later tells whether to confirm or
+ * undo the commit.
  *
- * Large files are read before the decision and without holding anybody up; what decides runs in one turn, so that no commit
- * and no undoing ever meet halfway.
+ * Large files are read before the decision, without blocking other work. The decision itself runs without a pause, so
+ * that a commit and an undo never interfere with each other.
  */
 
 export type CadRecovery =
   | { state: 'succeeded'; result: CadDrawResult }
-  /** Nothing of it is left; `wasUndone` when its commit had begun. */
+  /** Nothing of the drawing is left. `wasUndone` is true if its commit had begun. */
   | { state: 'failed'; wasUndone: boolean }
   | { state: 'unknown' };
 
-/** One file on its way from the engine's output to its place. */
+/** A file on its way from the engine's output to its final place. */
 interface StagedFile {
   staged: string;
   path: string;
@@ -61,7 +62,7 @@ interface Artifact {
 
 const JOBS_DIRECTORY = '.brelk/cad-jobs';
 const JOURNAL = 'commit.json';
-/** What a journal is called once its files are gone again: its operation can still learn what became of it. */
+/** A journal gets this name when its files are removed again, so that the outcome of its operation is still known. */
 const UNDONE_JOURNAL = 'undone.json';
 const REVISION_FILE = /^cad\/[A-Za-z0-9._-]+\/r[0-9]+\.(dxf|png|pdf)$/;
 const MAXIMUM_SOURCES = 16;
@@ -81,7 +82,7 @@ export class CadCommit {
     this.store = store;
   }
 
-  /** The drawing must be locked. Without a journal afterwards nothing has changed. */
+  /** The drawing must be locked. If there is no journal afterwards, nothing has changed. */
   async commit(
     session: CadWorkspace,
     fileId: string,
@@ -137,11 +138,14 @@ export class CadCommit {
     return [dxf, png, pdf];
   }
 
-  /** Brings the file to the disk first: a manifest that survives a power cut must not outlive what it names. */
+  /**
+   * First makes sure that the file is on the disk. Otherwise a power cut could leave a manifest that names a missing
+   * file.
+   */
   private async stagedFile(directory: string, name: string, path: string): Promise<StagedFile> {
     const staged = jobArtifact(directory, name);
     const { size: bytes } = statSync(staged);
-    // A revision that is too large to be read again would be the end of its drawing.
+    // A revision that is too large to read again would make its drawing unusable.
     if (bytes > CAD_MAX_INPUT_BYTES) {
       throw serviceError(`CAD output exceeds ${CAD_MAX_INPUT_BYTES} bytes.`, 413, 'cad.too_large');
     }
@@ -154,7 +158,7 @@ export class CadCommit {
     return { staged, path, sha256: await this.store.sha256(staged), bytes };
   }
 
-  /** The stored result again, once its revision is proved to be on the disk as it was committed. */
+  /** Returns the stored result after checking that its revision is still on the disk as it was committed. */
   async verifyCommitted(session: CadWorkspace, stored: unknown): Promise<CadDrawResult> {
     const { value: result } = parseCadDrawResultStructured(stored);
     if (!result?.ok || result.dryRun || !result.drawing) throw unknownResult('Unconfirmed CAD result.');
@@ -165,7 +169,7 @@ export class CadCommit {
     throw unknownResult('CAD committed revision could not be verified.');
   }
 
-  /** What became of an operation whose end nobody recorded. A commit that was cut short is undone. */
+  /** Finds out what became of an operation whose outcome wasn't recorded. An interrupted commit is undone. */
   async recover(session: CadWorkspace, operationId: string, request: unknown): Promise<CadRecovery> {
     const directory = jobDirectory(session, operationId);
     let wasUndone = entryAt(join(directory, UNDONE_JOURNAL)) !== undefined;
@@ -183,8 +187,8 @@ export class CadCommit {
   }
 
   /**
-   * For an operation without a folder. One that never began has none, and neither has one whose folder somebody removed
-   * together with its journal: then only a drawing that still lacks the revision proves anything.
+   * Decides for an operation without a folder. Either it never began, or somebody removed the folder together with the
+   * journal. Only if the drawing still lacks the revision is it certain that nothing was committed.
    */
   private mayBeCommitted(session: CadWorkspace, stored: unknown): boolean {
     const { value: request } = parseCadDrawRequestStructured(stored);
@@ -194,8 +198,8 @@ export class CadCommit {
   }
 
   /**
-   * Undoes commits of a drawing that were cut short, as far as they stand in the way of a new revision; the drawing must be
-   * locked. What can't be proved to be theirs stays.
+   * Undoes interrupted commits of a drawing if their files are in the way of a new revision. The drawing must be
+   * locked. Files that can't be proved to belong to such a commit stay.
    */
   async clearInterrupted(session: CadWorkspace, fileId: string, revision: number): Promise<void> {
     const isTaken = ['dxf', 'png', 'pdf'].some((extension) =>
@@ -211,7 +215,7 @@ export class CadCommit {
         const { state } = await this.settle(session, journal);
         if (state === 'failed') await renameWhenFree(join(directory, JOURNAL), join(directory, UNDONE_JOURNAL));
       } catch {
-        // The new commit then says that its place is taken.
+        // The new commit will report that its place is taken.
       }
     }
   }
@@ -235,19 +239,19 @@ export class CadCommit {
     for (const { target, sha256 } of targets) {
       if (entryAt(target) && (await this.store.sha256(target)) !== sha256) return { state: 'unknown' };
     }
-    // Another commit may have taken the place of this one while its files were read.
+    // Another commit may have replaced this one's files while they were being read.
     if (!isUnchanged()) return { state: 'unknown' };
     for (const { target } of targets) rmSync(target, { force: true });
     return { state: 'failed', wasUndone: true };
   }
 
-  /** For an operation whose end is recorded. */
+  /** Called when the outcome of the operation has been recorded. */
   async finalize(session: CadWorkspace, operationId: string): Promise<void> {
     await removeWhenFree(jobDirectory(session, operationId));
   }
 }
 
-/** Nothing for a journal that can't be followed. */
+/** Returns nothing if the journal isn't valid. */
 function readJournal(directory: string): Journal | undefined {
   if (!hasJournal(directory)) return undefined;
   const {
@@ -289,7 +293,7 @@ function newRevision(request: CadDrawRequest): number {
   return isNewRevision(request) ? request.baseRevision + 1 : 1;
 }
 
-/** Whether a request goes on with a drawing that there is already. */
+/** Whether a request continues an existing drawing. */
 export function isNewRevision(
   request: CadDrawRequest,
 ): request is Extract<CadDrawRequest, { kind: 'edit' | 'commit-candidate' }> {
@@ -335,7 +339,10 @@ function nextManifest(
   };
 }
 
-/** A candidate adds its file to those that the drawing was made from; a path keeps its first place. */
+/**
+ * Returns the files from which the next revision is made. A candidate adds its own file to the earlier ones, and a path
+ * that is already listed keeps its place.
+ */
 function nextSources(
   { kind }: CadDrawRequest,
   earlier: CadSourceRef[] | undefined,

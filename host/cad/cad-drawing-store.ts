@@ -18,18 +18,18 @@ import { FileDigests } from '../util/file-digests.ts';
 import { type CadWorkspace, entryAt, safePath, serviceError, workspaceRoot } from './cad-files.ts';
 
 /**
- * The managed drawings of a workspace. A drawing and each of its revisions exist exactly when its manifest says so; nothing
- * of one is ever removed here. Whoever reads sees the old or the new manifest, never a part of one.
+ * The managed drawings of a workspace. A drawing and each of its revisions exist if, and only if, the manifest says so,
+ * and nothing in it is ever removed here. Readers see either the old manifest or the new one, never a mixture.
  */
 
 export const MAXIMUM_TITLE_LENGTH = 300;
 const DRAWINGS_DIRECTORY = '.brelk/cad-drawings';
 
-/** What a request says of the drawing that it reads. */
+/** How a request names the drawing that it reads. */
 export interface CadInput {
   path?: string;
   fileId?: string;
-  /** The current one when absent. */
+  /** Absent for the current revision. */
   revision?: number;
 }
 
@@ -45,7 +45,7 @@ export function revisionPath(fileId: string, revision: number, extension = 'dxf'
 export class CadDrawingStore {
   private readonly digests = new FileDigests();
 
-  /** Taken once a version of a file: a draw asks for that of its input again and again. */
+  /** Each version of a file is read only once, because a draw asks for the digest of its input repeatedly. */
   sha256(file: string): Promise<string> {
     return this.digests.of(file);
   }
@@ -54,7 +54,7 @@ export class CadDrawingStore {
     return safePath(session, `${DRAWINGS_DIRECTORY}/${fileId}/manifest.json`, [], false);
   }
 
-  /** Fails for a manifest that can't be trusted; the copy beside it is for people. */
+  /** Throws if the manifest can't be trusted. Its backup is there for people and isn't used. */
   readManifest(session: CadWorkspace, fileId: string): CadDrawingManifest | undefined {
     const file = this.manifestPath(session, fileId);
     if (!entryAt(file)) return undefined;
@@ -73,7 +73,7 @@ export class CadDrawingStore {
     return manifest;
   }
 
-  /** The one drawing that was made from a file of the workspace. */
+  /** Returns the drawing that was made from a file in the workspace. Throws if there are several. */
   async findSource(session: CadWorkspace, sourcePath: string): Promise<CadDrawingManifest | undefined> {
     const directory = safePath(session, DRAWINGS_DIRECTORY, [], false);
     if (!entryAt(directory)) return undefined;
@@ -82,7 +82,7 @@ export class CadDrawingStore {
       if (!entry.isDirectory()) continue;
       const manifest = this.readManifest(session, entry.name);
       if (manifest?.sourceRefs?.some(({ path }) => path === sourcePath)) found.push(manifest);
-      // A workspace may have very many drawings.
+      // A workspace may have a great many drawings, so let other work run in between.
       await nextTurn();
     }
     if (found.length <= 1) return found[0];
@@ -90,7 +90,7 @@ export class CadDrawingStore {
     throw serviceError(message, 409, 'cad.source_ambiguous');
   }
 
-  /** Makes an opened file the first revision of a drawing, byte by byte. Its drawing must be locked. */
+  /** Makes an exact copy of an opened file the first revision of a drawing. The drawing must be locked. */
   async registerSnapshot(
     session: CadWorkspace,
     fileId: string,
@@ -138,7 +138,7 @@ export class CadDrawingStore {
     }
   }
 
-  /** The file that a request reads. A managed revision must still be what its manifest says. */
+  /** Returns the file that a request reads. A managed revision must still match its manifest. */
   async resolveInput(session: CadWorkspace, { path, fileId, revision }: CadInput): Promise<ResolvedCadInput> {
     if (path !== undefined) {
       const absolutePath = safePath(session, path, ['.dxf']);
@@ -162,7 +162,7 @@ export function revisionOf(manifest: CadDrawingManifest | undefined, revision: n
   return manifest?.revisions.find((entry) => entry.revision === revision);
 }
 
-/** How a drawing names a file of the workspace that it was made from. */
+/** Returns the path by which a drawing names the file in the workspace from which it was made. */
 export function sourcePathOf(session: CadWorkspace, file: string): string {
   return relativePosixPath(workspaceRoot(session), file);
 }

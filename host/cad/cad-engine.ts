@@ -10,7 +10,9 @@ import { preparePythonInterpreter } from '../processes/python-interpreter.ts';
 import { PythonRunner } from '../processes/python-runner.ts';
 import { type CadWorkspace, serviceError, workspaceRoot } from './cad-files.ts';
 
-/** The Python program that reads and writes drawings: one process a run, told by a file what to do. */
+/**
+ * Runs the Python program that reads and writes drawings. Each run is a process of its own and gets its task in a file.
+ */
 
 export type CadEngineAction = 'inspect' | 'verify' | 'draw';
 
@@ -35,7 +37,7 @@ export class CadEngine {
     return this.runner.terminateAll();
   }
 
-  /** Whether drawings can be made on this machine; never fails. */
+  /** Reports whether drawings can be made on this machine. It never throws. */
   async health(): Promise<CadHealth> {
     try {
       await preparePythonInterpreter(this.runner.executable.command);
@@ -49,7 +51,7 @@ export class CadEngine {
     }
   }
 
-  /** Gives what the engine printed: one JSON value. */
+  /** Returns the engine's output, which is one JSON value. */
   async run(
     session: CadWorkspace,
     jobDirectory: string,

@@ -36,7 +36,7 @@ test.each([
   expect(() => safePath({ cwd }, path, ['.dxf'])).toThrow(expect.objectContaining({ code }));
 });
 
-test('a drawing may be as large as it can be, and a new one goes into no linked folder', () => {
+test('a drawing may have the full permitted size, and a new one is never written into a linked folder', () => {
   expect(safePath({ cwd }, 'plans/largest.DXF', ['.dxf'])).toBe(join(cwd, 'plans/largest.DXF'));
   expect(safePath({ cwd }, 'cad/new/r1.dxf', [], false)).toBe(join(cwd, 'cad/new/r1.dxf'));
   expect(() => safePath({ cwd }, 'linked/r1.dxf', [], false)).toThrow('symbolic links');

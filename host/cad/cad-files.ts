@@ -5,11 +5,11 @@ import { Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 
 /**
- * The files that drawings are read from and written to: always inside the workspace, never through a link, and named by
- * relative paths with forward slashes, as they are stored.
+ * The files from which drawings are read and to which they are written. They are always inside the workspace, never
+ * behind a link, and named by relative paths with forward slashes, as these are stored.
  */
 
-/** All that drawings need to know of a conversation. */
+/** The part of a conversation that drawings need. */
 export interface CadWorkspace {
   readonly cwd: string;
 }
@@ -18,7 +18,7 @@ export function serviceError(message: string, status = 400, code?: string): Fail
   return new Failure(message, { status, code });
 }
 
-/** All paths are taken against the real one. */
+/** All paths are resolved against the real path of the workspace. */
 export function workspaceRoot({ cwd }: CadWorkspace): string {
   return realpathSync(cwd);
 }
@@ -33,8 +33,8 @@ export function assertRelativePath(path: string): void {
 }
 
 /**
- * The absolute path of a file of the workspace. An existing one is a regular file of a size that can be read; one that need
- * not exist may be written there.
+ * Returns the absolute path of a file in the workspace. An existing file must be a regular one of permitted size. If
+ * the file needn't exist, its path must be safe to write to.
  */
 export function safePath(
   session: CadWorkspace,
@@ -66,14 +66,17 @@ export function safePath(
   return file;
 }
 
-/** A file that the engine left in a job's folder. */
+/** Returns the path of a file that the engine left in a job's folder. */
 export function jobArtifact(jobDirectory: string, name: string): string {
   const file = resolve(jobDirectory, 'out', name);
   if (isWithin(jobDirectory, file) && entryAt(file)?.isFile()) return file;
   throw serviceError(`CAD engine artifact is missing: ${name}`, 502, 'cad.engine_artifact');
 }
 
-/** What stands at a path, links included; nothing also where a file takes the place of a folder on the way. */
+/**
+ * Describes what is at a path, without following links. Returns nothing if a part of the path is a file instead of a
+ * folder.
+ */
 export function entryAt(path: string) {
   try {
     return lstatSync(path, { throwIfNoEntry: false });

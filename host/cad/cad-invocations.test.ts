@@ -7,7 +7,9 @@ import { dispatchExecution } from '../util/execution-records.ts';
 import { CadInvocations, type DispatchDraw } from './cad-invocations.ts';
 import { CadService } from './cad-service.ts';
 
-/** Draws whatever it is asked for, in files that hold a line of text each; `lie.json` changes what it says. */
+/**
+ * This engine draws anything that it is asked for as files with one line of text. `lie.json` changes what it reports.
+ */
 const ENGINE = `
 import hashlib, json, os, sys, time
 job = json.load(open(sys.argv[2]))
@@ -49,7 +51,7 @@ beforeEach(() => {
   startHost();
 });
 
-/** A host that starts anew knows only what stands on the disk. */
+/** A new host knows only what is on the disk. */
 function startHost() {
   cad = new CadService({ command: 'python3', args: [] }, join(home, 'engine.py'));
   invocations = new CadInvocations(join(home, 'executions'), home, cad);
@@ -74,7 +76,7 @@ function edit(text = 'A') {
   return { kind: 'edit', fileId: FILE_ID, baseRevision, expectedSha256: revisions.at(-1).sha256, operations };
 }
 
-test('a drawing goes from revision to revision, and a repeated call draws nothing', async () => {
+test('each draw adds a revision, and a repeated call draws nothing', async () => {
   const first = await draw(importSite, 'one');
   expect(first).toMatchObject({
     reused: false,
@@ -91,7 +93,7 @@ test('a drawing goes from revision to revision, and a repeated call draws nothin
   await expect(draw(edit('B'), 'two')).rejects.toMatchObject({ code: 'cad_operation_conflict', commit: 'unknown' });
   expect(readFileSync(join(workspace, 'started'), 'utf8')).toBe('import\nedit\n');
 
-  // A revision that is no longer what was committed confirms nothing.
+  // A revision that has changed since its commit confirms nothing.
   writeFileSync(join(workspace, 'cad/plan/r2.dxf'), 'other');
   await expect(draw(change, 'two')).rejects.toThrow('CAD execution is unknown');
 });
@@ -134,7 +136,7 @@ test('a host that dies while the engine runs has changed nothing, and says so', 
   await draw(change);
 });
 
-test('a draw whose job folder is gone proves nothing once its revision exists', async () => {
+test('if the job folder of a draw is gone, nothing is certain once its revision exists', async () => {
   await draw(importSite);
   await interrupt(edit());
   rmSync(join(workspace, '.brelk/cad-jobs'), { recursive: true });
@@ -142,7 +144,7 @@ test('a draw whose job folder is gone proves nothing once its revision exists', 
   expect(await query('killed')).toMatchObject({ state: 'unknown' });
 });
 
-test('a drawing that is committed counts, also when its record cannot be written', async () => {
+test("a committed drawing counts even if its record can't be written", async () => {
   const records = join(home, 'executions');
   const full: DispatchDraw = async (...call) => {
     const result = await dispatch(...call);
@@ -167,7 +169,7 @@ test('a host that dies once the manifest is written leaves the new revision', as
   expect(jobs()).toEqual([]);
 });
 
-test('a commit that was cut short stands in the way of no other', async () => {
+test("an interrupted commit doesn't block any other", async () => {
   await draw(importSite);
   const change = edit();
   await interrupt(change, 2);
@@ -189,7 +191,7 @@ test('a file that somebody else put in the place of a new revision is never remo
   expect(readFileSync(join(workspace, 'cad/plan/r2.dxf'), 'utf8')).toBe('mine');
 });
 
-test('of two edits on one base one wins and the other is told', async () => {
+test('of two edits to the same revision one wins, and the other one is told', async () => {
   await draw(importSite);
   const [one, other] = [edit('A'), edit('B')];
   const outcomes = await Promise.allSettled([draw(one, 'a'), draw(other, 'b')]);
@@ -201,7 +203,7 @@ test('of two edits on one base one wins and the other is told', async () => {
   expect(states.sort()).toEqual(['failed', 'succeeded']);
 });
 
-test('a cancelled draw stops, also while it waits for another', async () => {
+test('a cancelled draw stops, even while it waits for another', async () => {
   await draw(importSite);
   writeFileSync(join(workspace, 'hold'), '');
   const running = draw(edit('A'), 'running');
@@ -218,7 +220,7 @@ test('a cancelled draw stops, also while it waits for another', async () => {
   expect([cad.activeCount, jobs(), manifest().currentRevision]).toEqual([0, [], 1]);
 });
 
-test('a draw that the user stops with the whole run is cancelled, too', async () => {
+test('a draw that the user stops together with the run is cancelled too', async () => {
   writeFileSync(join(workspace, 'hold'), '');
   const run = new AbortController();
   const inRun: DispatchDraw = (_, record) => dispatch(run.signal, record);
@@ -230,7 +232,7 @@ test('a draw that the user stops with the whole run is cancelled, too', async ()
   expect(await query('one')).toMatchObject({ state: 'cancelled' });
 });
 
-test('a refused job slot leaves a record that says that nothing ran', async () => {
+test('if no job can start, the record says that nothing ran', async () => {
   const refused: DispatchDraw = () =>
     dispatchExecution(async () => {
       throw new Error('Analysis job capacity reached');
@@ -254,13 +256,13 @@ test.each([
 });
 
 /**
- * Leaves everything as a host does that is killed in the middle of a commit, with so many files moved and the manifest not
- * yet written; or, without a number, right after the manifest.
+ * Leaves everything as if the host had been killed during a commit, after `moved` files were moved and before the
+ * manifest was written. Without a number, it was killed right after writing the manifest.
  */
 async function interrupt(change: JsonRecord, moved?: number): Promise<void> {
   const killed: DispatchDraw = async (...call) => {
     await dispatch(...call);
-    // Nobody hears of the end.
+    // The host is dead, so nobody learns the outcome.
     return new Promise(() => {});
   };
   const before = readFileSync(manifestFile());

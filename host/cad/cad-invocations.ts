@@ -20,17 +20,18 @@ import type { CadSession } from './cad-requests.ts';
 import { CANCELLED, type CadService } from './cad-service.ts';
 
 /**
- * Gives each `cad_draw` call at most one drawing. A repeated call is answered from its record; what a host that ended left
- * open is settled when somebody asks. Nothing is ever drawn again by itself.
+ * Makes sure that each `cad_draw` call results in at most one drawing. A repeated call is answered from its record.
+ * Operations left open by a host that ended are settled when somebody asks for them. Nothing is ever drawn again
+ * automatically.
  */
 
 const STATES = ['running', 'succeeded', 'failed', 'cancelled', 'unknown'] as const;
 export type CadExecutionState = (typeof STATES)[number];
 
 export interface CadExecution extends ExecutionRecord {
-  /** Of the call as the agent made it. */
+  /** The digest of the call as the agent made it. */
   requestHash: string;
-  /** As prepared, with its drawing decided. */
+  /** The prepared request, in which the drawing has been decided. */
   request: JsonRecord;
   inputSha256: string;
   state: CadExecutionState;
@@ -40,10 +41,10 @@ export interface CadExecution extends ExecutionRecord {
 
 export type CadInvocationSession = CadSession & ExecutionContext;
 
-/** Runs a recorded draw; the signal fires when its caller goes or somebody cancels it. */
+/** Runs a recorded draw. The signal is aborted when the caller goes away or somebody cancels the draw. */
 export type DispatchDraw = (signal: AbortSignal, record: CadExecution) => Promise<CadDrawResult>;
 
-/** A draw as the agent asked for it. */
+/** A draw as the agent requested it. */
 export interface CadDrawCall {
   input: JsonRecord;
   toolCallId?: string | undefined;
@@ -59,9 +60,9 @@ export interface CadAnswer {
 export class CadInvocations {
   private readonly records: ExecutionRecords<CadExecution>;
   private readonly cad: CadService;
-  /** The draws that this host is running now. */
+  /** The draws that are running in this host. */
   private readonly running = new Map<string, AbortController>();
-  /** By call for those that begin, by operation for those that are settled. */
+  /** The keys are calls for draws that begin, and operations for those that are being settled. */
   private readonly turns = new KeyedQueue();
 
   constructor(root: string, sessionsDirectory: string, cad: CadService) {
@@ -79,7 +80,8 @@ export class CadInvocations {
       throw failure('CAD writes require a toolCallId.', 'cad.invalid_request', 'not_started');
     }
     const requestHash = digest({ contractVersion, input });
-    // Preparing reads large files: an equal call that comes meanwhile must find the record of this one.
+    // Preparing a draw means reading large files. An equal call that arrives meanwhile must wait and find this one's
+    // record.
     const turn = JSON.stringify([session.sessionFile, toolCallId]);
     const { record, isNew } = await this.turns.run(turn, async () => {
       const existing = this.records.find(session, toolCallId);
@@ -143,7 +145,7 @@ export class CadInvocations {
         this.records.trySave({ ...record, ...failedExecution(error, wasCancelled, 'cad_result_unknown') });
         throw error;
       });
-      // The drawing stands whatever becomes of its record: without one the next query settles the operation by its journal.
+      // The drawing counts even if its record can't be saved. The next query then settles the operation by its journal.
       if (this.records.trySave({ ...record, ...outcomeOf(result), result })) await this.finalize(session, operationId);
       return { result, operationId, reused: false };
     } catch (error) {
@@ -153,7 +155,7 @@ export class CadInvocations {
     }
   }
 
-  /** The record as things stand now. */
+  /** Returns the record after bringing it up to date. */
   async query(session: CadInvocationSession, reference: ExecutionReference): Promise<CadExecution> {
     const { operationId } = this.records.named(session, reference);
     return this.turns.run(operationId, async () => {
@@ -186,7 +188,7 @@ export class CadInvocations {
     return { ...record, state: 'unknown' };
   }
 
-  /** Asks a running draw to stop. The answer never claims that it has. */
+  /** Asks a running draw to stop. The answer never claims that it has stopped. */
   async cancel(
     session: CadInvocationSession,
     reference: ExecutionReference,
@@ -197,7 +199,7 @@ export class CadInvocations {
   }
 
   private async finalize(session: CadInvocationSession, operationId: string): Promise<void> {
-    // What is left of a job takes nothing from its recorded success.
+    // Left-over files of a job don't change its recorded success.
     await this.cad.finalize(session, operationId).catch((error) => {
       logHostError('cad_job_cleanup_failed', error, { operationId });
     });

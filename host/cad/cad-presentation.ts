@@ -6,14 +6,14 @@ import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../..
 import { MAXIMUM_TITLE_LENGTH, revisionOf } from './cad-drawing-store.ts';
 import { serviceError } from './cad-files.ts';
 
-/** What an inspection or a draw knows of the shown revision beyond its manifest. */
+/** What an inspection or a draw found out about the shown revision, in addition to the manifest. */
 export interface ShownSummary {
   units: CadUnits | null;
   layerCount: number;
   entityCount: number;
 }
 
-/** Shows the current revision of a drawing, or an earlier one in a view of its own. */
+/** Shows the current revision of a drawing, or an earlier one in a separate view. */
 export function cadPresentation(
   manifest: CadDrawingManifest,
   summary?: ShownSummary,
@@ -23,7 +23,7 @@ export function cadPresentation(
 ): CanvasPresentation {
   const revision = historicalRevision ?? manifest.currentRevision;
   const entry = revisionOf(manifest, revision);
-  // The file that the drawing was made from still shows its first revision.
+  // The file from which the drawing was made still shows its first revision, so that one needs no number.
   const suffix = revision === 1 && historicalRevision === undefined ? '' : ` · r${revision}`;
   const payload: Partial<CadCanvasPayload> = {
     format: 'dxf',
@@ -42,7 +42,7 @@ export function cadPresentation(
     viewId: `cad:${manifest.fileId}${historicalRevision === undefined ? '' : `@r${historicalRevision}`}`,
     revision,
     operation,
-    // A title may already be as long as one can be.
+    // The title may already have the maximum length.
     title: manifest.title.slice(0, MAXIMUM_TITLE_LENGTH - suffix.length) + suffix,
     resources: [{ scope: 'session-file', path: payload.path }],
     payload,

@@ -12,26 +12,29 @@ import { isNewRevision } from './cad-commit.ts';
 import type { CadDrawingStore } from './cad-drawing-store.ts';
 import { type CadWorkspace, safePath, serviceError } from './cad-files.ts';
 
-/** What an agent's call refers to: the selection that its user attached, the drawing that it makes and the file it starts from. */
+/**
+ * Finds out what an agent's call refers to: the selection that the user attached, the drawing to make and the file to
+ * start from.
+ */
 
-/** A live session as drawings see it. */
+/** The part of a live session that drawings need. */
 export interface CadSession extends CadWorkspace {
   readonly id: string;
 }
 
-/** The contexts of the user's latest message; fails for any other. */
+/** Returns contexts of the user's latest message, and throws for any others. */
 export type InspectContexts = (session: CadSession, contextIds: string[]) => Promise<CanvasContext[]> | CanvasContext[];
 
-/** A request whose drawing is decided. */
+/** A request in which the drawing has been decided. */
 export type PreparedCadRequest = CadDrawRequest & { fileId: string };
 
 export interface PreparedDraw {
   request: PreparedCadRequest;
-  /** Of the file that the request starts from. */
+  /** The digest of the file from which the request starts. */
   inputSha256: string;
 }
 
-/** What the user selected in a drawing and attached to the latest message. */
+/** The part of a drawing that the user selected and attached to the latest message. */
 export interface AttachedSelection {
   fileId: string;
   revision: number;
@@ -59,7 +62,7 @@ export class CadRequests {
     throw serviceError('Attach a current CAD selection.', 409, 'cad.context_mismatch');
   }
 
-  /** Decides what a draw starts from and which drawing it makes, without doing anything. */
+  /** Decides which file a draw starts from and which drawing it makes. Nothing is changed yet. */
   async prepare(session: CadSession, body: JsonRecord): Promise<PreparedDraw> {
     const members = requestBody(body);
     const { kind, contextId } = members;
@@ -85,7 +88,9 @@ export class CadRequests {
     throw serviceError('CAD selection and drawing version differ.', 409, 'cad.context_mismatch');
   }
 
-  /** Of the file that a draw starts from, once the request still fits the drawing. */
+  /**
+   * Returns the digest of the file from which a draw starts, after checking that the request still fits the drawing.
+   */
   async inputDigest(session: CadSession, request: PreparedCadRequest): Promise<string> {
     const manifest = this.store.readManifest(session, request.fileId);
     if (!isNewRevision(request)) {
@@ -108,12 +113,12 @@ export class CadRequests {
   }
 }
 
-/** What the tool was given, as a CAD record. */
+/** Turns the input of a tool into a CAD record. */
 export function requestBody(input: JsonRecord): JsonRecord {
   return { protocol: CAD_PROTOCOL, version: CAD_VERSION, ...input };
 }
 
-/** The query about the drawing of an attached selection. */
+/** Restricts a query to the drawing of an attached selection. */
 export function onlySelected({ fileId, ...members }: JsonRecord, attached: AttachedSelection): JsonRecord {
   if (members.path !== undefined || (fileId !== undefined && fileId !== attached.fileId)) {
     const message = 'CAD query and selection refer to different drawings.';
@@ -129,7 +134,7 @@ function newFileId(request: CadDrawRequest): string {
   return request.fileId;
 }
 
-/** An opened file and an imported one belong to the same drawing. */
+/** Whether a file is opened or imported, it leads to the same drawing. */
 export function sourceFileId(sourcePath: string): string {
   return `cad_${sha256(sourcePath).slice(0, 24)}`;
 }

@@ -5,7 +5,7 @@ import { hashFile } from '../../node/asset-integrity.ts';
 import type { ResultKind } from '../sessions/result-copies.ts';
 import { sourceFileId } from './cad-requests.ts';
 
-/** The drawings that come along when a conversation moves. */
+/** The drawings that are copied when a conversation moves to another workspace. */
 export const CAD_RESULTS: ResultKind = {
   records: '.brelk/cad-drawings',
   files: 'cad',
@@ -16,19 +16,20 @@ export const CAD_RESULTS: ResultKind = {
     const sourceRefs = [];
     for (const source of manifest.sourceRefs ?? []) {
       if (await isFree(join(directory, source.path), source.sha256)) sourceRefs.push(source);
-      // The drawing of a file stays where another file has its name: that one is to be opened under it.
+      // If another file has this name in the target, the drawing isn't copied: opening that name must lead to the other
+      // file.
       else if (sourceFileId(source.path) === manifest.fileId) return undefined;
     }
     return { ...manifest, sourceRefs: existing?.sourceRefs ?? sourceRefs };
   },
 };
 
-/** Whether a drawing went on from where the other workspace has it. */
+/** Whether a drawing continues from the state that the other workspace has. */
 function continues({ revisions }: CadDrawingManifest, { revisions: earlier }: CadDrawingManifest): boolean {
   return revisions.length > earlier.length && earlier.every(({ sha256 }, index) => revisions[index]?.sha256 === sha256);
 }
 
-/** Whether no other file than the one with this digest has the path. */
+/** Whether the path is free or already holds the file with this digest. */
 async function isFree(path: string, sha256: string): Promise<boolean> {
   const info = lstatSync(path, { throwIfNoEntry: false });
   return !info || (info.isFile() && (await hashFile(path)) === sha256);

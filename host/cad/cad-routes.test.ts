@@ -13,7 +13,7 @@ import { type CadRouteServices, registerCadRoutes } from './cad-routes.ts';
 import { CadService } from './cad-service.ts';
 
 const OPERATION_ID = 'cad_f85b2c94e6bf676fce97f7d19ca7b9f2';
-/** What the call below has left on users' disks, in the folder of its conversation. */
+/** The record that the call below left on users' disks, in the folder of its conversation. */
 const LEDGER = {
   [OPERATION_ID]: {
     schemaVersion: 1,
@@ -37,7 +37,7 @@ const LEDGER = {
 };
 const OWNER_FOLDER = 'aba3217c33feaf1a87738302193a4e323406fee998d175bd4ef5a49cbd295eac';
 
-test('a draw that an earlier version has recorded is answered from its record', async () => {
+test('a draw recorded by an earlier version is answered from its record', async () => {
   const home = temporaryFolder();
   const executions = join(home, 'executions');
   for (const [name, content] of Object.entries(LEDGER)) {

@@ -43,11 +43,12 @@ import {
 } from './cad-requests.ts';
 
 /**
- * What an agent can do with the drawings of its workspace: look at them, check them and make their next revision. A draw
- * either leaves a whole new revision or the drawing as it was, and says which; two draws on the same base never both win.
+ * What an agent can do with the drawings in its workspace: inspect them, verify them and make their next revision. A
+ * draw either adds a complete revision or leaves the drawing as it was, and it says which. If two draws start from the
+ * same revision, at most one wins.
  */
 
-/** The code of a draw that somebody stopped: its user, its agent or whoever ends the conversation. */
+/** The code of a draw that was stopped by the user, by the agent or because the conversation ended. */
 export const CANCELLED = 'cad_cancelled';
 const OPERATION_ID = /^cad_[a-f0-9]{32}$/;
 const MANAGED_PATH = /^cad\/([A-Za-z0-9._-]+)\/r([0-9]+)\.dxf$/;
@@ -60,7 +61,7 @@ export class CadService {
   private readonly commits = new CadCommit(this.store);
   private readonly requests: CadRequests;
   private readonly locks = new KeyedQueue();
-  /** By the digest of the drawing: a large one takes the engine many seconds to read. */
+  /** Summaries by the digest of the drawing, because the engine needs many seconds to read a large one. */
   private readonly summaries = new Map<string, ShownSummary>();
 
   constructor(python: ResolvedExecutable, scriptPath: string, inspectContexts?: InspectContexts) {
@@ -146,14 +147,14 @@ export class CadService {
     });
   }
 
-  /** Decides what a draw starts from and which drawing it makes, without doing anything. */
+  /** Decides which file a draw starts from and which drawing it makes. Nothing is changed yet. */
   prepare(session: CadSession, body: JsonRecord): Promise<PreparedDraw> {
     return this.requests.prepare(session, body);
   }
 
   /**
    * Draws and commits. Every failure says whether anything may have been committed. The folder of a committed operation
-   * stays until `finalize`, so that a host that ends before the outcome is recorded can still find it.
+   * stays until `finalize`, so that the outcome can still be found if the host ends before recording it.
    */
   draw(
     session: CadSession,
@@ -220,7 +221,7 @@ export class CadService {
       isKept = isRecorded;
       return { ...result, canvas: this.committedView(session, request, result) };
     } catch (error) {
-      // From here on only the journal, or the end of the engine, can tell.
+      // From now on, only the journal or the end of the engine can tell whether anything was committed.
       isKept = failureCode(error) === 'process_stop_unconfirmed' || hasJournal(directory);
       const marks = isKept ? { commit: 'unknown', phase: 'commit' } : { commit: 'not_committed', phase: 'execution' };
       const code = failureCode(error) ?? (signal?.aborted ? CANCELLED : undefined);
@@ -241,7 +242,10 @@ export class CadService {
     return cadPresentation(manifest, drawing, isNewRevision(request) ? 'update' : 'present', preview);
   }
 
-  /** Opens a DXF file of the workspace on the canvas. One that belongs to no drawing yet becomes the first of its own. */
+  /**
+   * Opens a DXF file in the workspace on the canvas. If it doesn't belong to a drawing yet, it becomes the first
+   * revision of a new one.
+   */
   async present(session: CadSession, input: JsonRecord, signal?: AbortSignal): Promise<CanvasPresentation> {
     const { scope, path } = asRecord(input.resource) ?? {};
     if (scope !== 'session-file' || typeof path !== 'string') {
@@ -310,7 +314,7 @@ export class CadService {
     this.summaries.set(sha256, summary);
   }
 
-  /** What a view of a drawing shows now; nothing for a view that is none. */
+  /** Returns what a drawing's view shows now, or nothing if the id isn't that of such a view. */
   async resolvePresentation(session: CadWorkspace, viewId: string): Promise<CanvasPresentation | undefined> {
     const [, fileId, digits] = VIEW_ID.exec(viewId) ?? [];
     const manifest = fileId === undefined ? undefined : this.store.readManifest(session, fileId);
@@ -332,7 +336,9 @@ export class CadService {
     return this.commits.finalize(session, operationId);
   }
 
-  /** Runs the work of one drawing after another. Whoever is cancelled while waiting waits no longer, and never runs. */
+  /**
+   * Runs the work on one drawing in turn. Work that is cancelled while it waits stops waiting at once and never runs.
+   */
   async withLock<Result>(key: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
     let giveUp = () => {};
     const cancelled = new Promise<never>((_, reject) => {
@@ -387,7 +393,7 @@ function previewKey(drawing: string, options: CadPreviewOptions | undefined): st
   return options ? `${drawing}_${sha256(JSON.stringify(options)).slice(0, 16)}` : drawing;
 }
 
-/** A folder that can't be removed takes nothing from the outcome of its work. */
+/** If the folder can't be removed, that doesn't change the outcome of the work. */
 async function discard(directory: string): Promise<void> {
   await removeWhenFree(directory).catch((error) => logHostError('cad_job_cleanup_failed', error, { directory }));
 }

@@ -4,8 +4,8 @@ import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /**
- * What the user attached from the canvas in one conversation, oldest first. A context is never changed: it goes when enough
- * newer ones have come.
+ * What the user has attached from the canvas in one conversation, oldest first. A context never changes, and disappears
+ * when enough newer ones exist.
  */
 
 const MAXIMUM_CONTEXTS = 100;
@@ -23,13 +23,13 @@ function readContexts(scope: ConversationScope): CanvasContext[] {
   throw conflict('metadata_corrupt', 'Canvas context metadata is corrupt.');
 }
 
-/** Must run in one turn, from the reading to the writing: two contexts may be made at once. */
+/** Reading and writing must happen without a pause in between, because two contexts may be created at once. */
 export function addCanvasContext(scope: ConversationScope, context: CanvasContext): void {
   const contexts = [...readContexts(scope), context].slice(-MAXIMUM_CONTEXTS);
   writeJsonAtomic(contextFile(scope), { version: 1, contexts });
 }
 
-/** The contexts in the order of their ids, each once; fails unless all of them are there. */
+/** Returns each context once, in the order of the ids. Throws unless all of them exist. */
 export function resolveCanvasContexts(scope: ConversationScope, contextIds: unknown): CanvasContext[] {
   const isList = Array.isArray(contextIds) && contextIds.every((id) => typeof id === 'string');
   if (!isList || contextIds.length < 1 || contextIds.length > MAXIMUM_PER_CALL) {

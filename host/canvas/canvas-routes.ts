@@ -11,7 +11,7 @@ export interface CanvasRouteServices extends ToolRouteServices {
 
 type CanvasWork = (canvas: CanvasService, session: PiRpcSession, body: JsonRecord) => Promise<JsonRecord>;
 
-/** The canvas, for the person who looks at it and for the agent that shows things on it. */
+/** The canvas routes, for the person who looks at it and for the agent that shows things on it. */
 export function registerCanvasRoutes(router: ServerRouter<CanvasRouteServices>): void {
   const presentation: CanvasWork = async (canvas, session, body) => ({
     canvas: await canvas.presentResource(session, body),

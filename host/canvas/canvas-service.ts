@@ -45,13 +45,13 @@ import { FileDigests } from '../util/file-digests.ts';
 import { addCanvasContext, resolveCanvasContexts } from './canvas-contexts.ts';
 
 /**
- * What agents and people open on the canvas of a conversation, and what people attach from it to a message. The views of a
- * conversation stand in its history and nowhere else: a presentation counts once its tool result is part of it. Contexts
- * are stored before they are given out, and an agent may read only those of the user's latest message.
+ * What agents and people open on a conversation's canvas, and what people attach from it to a message. Views are stored
+ * only in the conversation's history: a presentation counts once its tool result is part of it. Contexts are stored
+ * before they are returned, and an agent may read only those of the user's latest message.
  */
 
 export interface CanvasCollaborators {
-  /** The real path of a file that the conversation's user may see; fails for any other. */
+  /** Returns the real path of a file that the conversation's user may see, and throws for any other. */
   resolveSessionPath(session: PiRpcSession, path: string): string;
   citations: CanvasCitations;
   cad: CanvasCad;
@@ -60,14 +60,14 @@ export interface CanvasCollaborators {
 /** The sources that a conversation may cite. */
 export interface CanvasCitations {
   source(session: PiRpcSession, sourceVersionId: string): Promise<SourceVersion | undefined>;
-  /** Fails unless the cited file still is as it was registered. */
+  /** Throws unless the cited file is still as it was registered. */
   verify(session: PiRpcSession, source: SourceVersion): unknown;
 }
 
 export interface CanvasCad {
-  /** Opens a drawing of the workspace. */
+  /** Opens a drawing in the workspace. */
   present(session: PiRpcSession, input: JsonRecord): Promise<CanvasPresentation>;
-  /** The stored state of a drawing's view; nothing for a view that is none. */
+  /** Returns the stored state of a drawing's view, or nothing if the id isn't that of such a view. */
   resolvePresentation(
     session: PiRpcSession,
     viewId: string,
@@ -79,7 +79,7 @@ interface DocumentSource {
   path: string;
   mimeType?: string;
   source?: SourceVersion;
-  /** Identifies the view among those of the adapter. */
+  /** Identifies the view among those of its adapter. */
   viewId: string;
   baseRevision: number;
 }
@@ -103,7 +103,7 @@ export class CanvasService {
     this.collaborators = collaborators;
   }
 
-  /** Opens a file, a cited source or a drawing; without a resource it acts on an earlier view. */
+  /** Opens a file, a cited source or a drawing. Without a resource, it changes an earlier view. */
   async presentResource(session: PiRpcSession, input: JsonRecord): Promise<CanvasPresentation> {
     const { adapterId, resource = null } = input;
     if (resource === null) return this.refocus(session, input);
@@ -220,7 +220,10 @@ export class CanvasService {
     }
   }
 
-  /** What a view shows now. Drawings go on in their own store after the conversation last spoke of them. */
+  /**
+   * Returns what a view shows now. Drawings may have changed in their own store since the conversation last mentioned
+   * them.
+   */
   async previous(session: PiRpcSession, viewId: string): Promise<CanvasPresentation | undefined> {
     const presented = previousPresentation(session, viewId);
     if (!viewId.startsWith('cad:')) return presented;
@@ -228,7 +231,7 @@ export class CanvasService {
     return stored && (!presented || stored.revision > presented.revision) ? stored : presented;
   }
 
-  /** Keeps what the user points at, for the message that will name it. */
+  /** Stores what the user points at, for the message that will name it. */
   async createContext(session: PiRpcSession, input: JsonRecord): Promise<CanvasContext> {
     const viewId = trimmed(input.viewId);
     const revision = asInteger(input.revision) ?? -1;
@@ -258,7 +261,7 @@ export class CanvasService {
   private async attachable(session: PiRpcSession, viewId: string): Promise<CanvasPresentation> {
     const view = await this.previous(session, viewId);
     if (view && view.operation !== 'clear') return view;
-    // Users open drawings by themselves, which the conversation's history doesn't tell.
+    // Users can also open drawings themselves, and the conversation's history doesn't mention that.
     const opened = viewId.startsWith('cad:') && (await this.collaborators.cad.resolvePresentation(session, viewId));
     if (opened) return opened;
     throw viewNotFound();
@@ -271,7 +274,7 @@ export class CanvasService {
     return view.adapterId === CAD_CANVAS_ADAPTER_ID ? this.drawingSelection(session, view, selection) : selection;
   }
 
-  /** A selection of a drawing says to which state of it the selected handles belong. */
+  /** A selection in a drawing also says to which revision the selected handles belong. */
   private async drawingSelection(
     session: PiRpcSession,
     { payload, resources }: CanvasPresentation,
@@ -293,13 +296,13 @@ export class CanvasService {
     return this.digests.of(this.collaborators.resolveSessionPath(session, path));
   }
 
-  /** The ids that a new message may name, each once. */
+  /** Returns each id once, after checking that a new message may name them. */
   validateContextIds(session: PiRpcSession, contextIds: readonly string[]): string[] {
     if (contextIds.length === 0) return [];
     return resolveCanvasContexts(session, contextIds).map(({ contextId }) => contextId);
   }
 
-  /** What the agent may know of the user's latest message. */
+  /** Returns contexts for the agent, but only those of the user's latest message. */
   async inspectContexts(session: PiRpcSession, contextIds: unknown): Promise<CanvasContext[]> {
     const contexts = resolveCanvasContexts(session, contextIds);
     if (contexts.some(({ contextId }) => !session.activeCanvasContextIds.includes(contextId))) {
@@ -321,16 +324,16 @@ export class CanvasService {
   }
 }
 
-/** What the canvas needs to know of a cited file. */
+/** Reduces a cited source to what the canvas needs. */
 function shownSource({ metadata: _, executionRef: __, ...source }: SourceVersion): SourceVersion {
   return source;
 }
 
-/** The newest presentation of a view that the conversation's history holds. */
+/** Returns the newest presentation of a view in the conversation's history. */
 function previousPresentation({ entries }: PiRpcSession, viewId: string): CanvasPresentation | undefined {
   for (const entry of entries.toReversed()) {
     for (const result of [entry.message, entry]) {
-      // Reading a whole presentation costs; most of a long history are others.
+      // Parsing a presentation is expensive, and most of those in a long history belong to other views.
       if (asRecord(asRecord(asRecord(result)?.details)?.canvas)?.viewId !== viewId) continue;
       const presentation = getCanvasPresentationFromToolResult(result);
       if (presentation) return presentation;
@@ -356,7 +359,7 @@ function operationOf({ operation }: JsonRecord, byDefault: CanvasOperation): Can
   throw new Failure('Unsupported Canvas operation.');
 }
 
-/** The target as its adapter reads it; nothing when there is none. */
+/** Returns the target as its adapter reads it, or nothing if there is none. */
 function targetOf(
   value: unknown,
   adapterId: string,
@@ -368,14 +371,14 @@ function targetOf(
   throw new Failure(refusal);
 }
 
-/** A place in a drawing means another one in other units. */
+/** In other units, the same coordinates would mean another place in the drawing. */
 function assertUnits({ adapterId, payload }: CanvasPresentation, target: object | undefined): void {
   if (adapterId !== CAD_CANVAS_ADAPTER_ID || !target) return;
   if ((target as CadCanvasTarget).units === parseCadCanvasPayload(payload)?.units) return;
   throw new Failure('CAD target units differ from drawing units.');
 }
 
-/** Whoever reads the presentation drops one that its parser refuses, and nothing would open. */
+/** Readers ignore a presentation that its parser refuses, and nothing would open. So check it here. */
 function sound(presentation: CanvasPresentation): CanvasPresentation {
   const parsed = parseCanvasPresentation(presentation);
   if (parsed) return parsed;

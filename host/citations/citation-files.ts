@@ -13,11 +13,11 @@ import { isWithin, relativePosixPath } from '../../node/path.ts';
 import { FileDigests } from '../util/file-digests.ts';
 
 /**
- * The files that a conversation may cite: those of its workspace and of its data and knowledge assets, and none that the
- * host keeps there for itself. A cited file counts only while it is, byte for byte, what was registered.
+ * The files that a conversation may cite: those in its workspace, except the host's own, and those in its data and
+ * knowledge assets. A cited file counts only as long as it is identical, byte for byte, to what was registered.
  */
 
-/** What says where a conversation's files lie. A live session is one. */
+/** Says where a conversation's files are. A live session has these members. */
 export interface CitationScope {
   readonly cwd: string;
   readonly resolvedSessionPlan: {
@@ -33,14 +33,14 @@ export interface CitationFile {
   stat: Stats;
 }
 
-/** How a failure to read a cited file is told to the workbench. */
+/** How the workbench is told that a cited file can't be read. */
 export interface CitationResourceFailure {
   code: CitationResourceErrorCode;
   status: number;
   error: string;
 }
 
-/** Enough for the assets of a large workspace: a listing goes through all of them. */
+/** Enough for the assets of a large workspace, all of which a listing needs. */
 const KNOWN_DIGESTS = 4_096;
 const PRIVATE_METADATA =
   /^\.brelk\/(?:(?:conversations|migrations|geo-interactions|moving-[^/]*)(?:\/|$)|(?:workspace|workspace-owner|resolved-session-plan|resolved-session-plan\.v3|attachments|attachment-message-refs|citations|canvas-contexts|timing-metrics\.v1)\.json$)/;
@@ -56,17 +56,17 @@ const FAILURES: Record<string, readonly [CitationResourceErrorCode, number]> = {
 
 const digests = new FileDigests(KNOWN_DIGESTS);
 
-/** The SHA-256 of a file, read once a version of it. */
+/** Returns the SHA-256 digest of a file. Each version of the file is read only once. */
 export function hashCitationFile(file: string): Promise<string> {
   return digests.of(file);
 }
 
-/** Whether a path of a workspace names what the host keeps there for itself. */
+/** Whether a path in a workspace belongs to the host's own files. */
 export function isPrivateMetadata(path: string): boolean {
   return PRIVATE_METADATA.test(path);
 }
 
-/** Fails with the file system's own code for a file that isn't there, and with EACCES for one that may not be cited. */
+/** Throws with the file system's code if the file doesn't exist, and with EACCES if it may not be cited. */
 export async function locateCitationFile(
   session: CitationScope,
   { scope, assetId, path }: CitationFileReference,
@@ -82,7 +82,7 @@ export async function locateCitationFile(
   if ((await lstat(file)).isSymbolicLink()) throw refusal('Citation path is outside its authorized root.');
   const resolved = await realpath(file);
   const info = await stat(resolved);
-  // A folder on the way may be a link, also to the private one.
+  // A folder in the path may be a link, possibly into the private one.
   if (!isWithin(realRoot, resolved) || isPrivate(relativePosixPath(realRoot, resolved)) || !info.isFile()) {
     throw refusal('Citation source is not an authorized file.');
   }
@@ -95,8 +95,8 @@ function assetRoot({ resolvedSessionPlan }: CitationScope, assetId: string | und
 }
 
 /**
- * The file of a source, once it is proved to be the registered one. Its digest alone decides: a source that was taken over
- * from an earlier version may not know the size.
+ * Returns the file of a source after checking that it is the registered one. Only the digest counts, because a source
+ * from an earlier version may lack the size.
  */
 export async function verifyCitationFile(session: CitationScope, { content }: SourceVersion): Promise<CitationFile> {
   if (content.kind !== 'file') throw new Failure('Inline evidence has no original file.', { code: 'ENOTSUP' });

@@ -90,7 +90,7 @@ test.each([
   [{ resources: [resource('same', 'norms/4.txt', 'knowledge')] }, 'Citation asset is not authorized in this session.'],
   [{ occurrences: [{ occurrenceId: 'o', locatorId: 'l9' }] }, 'Dangling occurrence: o'],
   [{ sessionId: '' }, 'citations.json: Unsupported or incomplete Citation registry'],
-])('a registry with %j is not converted in part', async (change, message) => {
+])('a registry with %j is never converted in part', async (change, message) => {
   write('.brelk/citations.json', {
     ...earlier(),
     resources: [resource('same', 'same.txt')],

@@ -22,21 +22,21 @@ import {
 import { citationDigest } from './citation-registry-store.ts';
 
 /**
- * Turns the registry of an earlier version into one of today, without touching a file. Every item of evidence keeps its id, so
- * that the markers in old conversations still find it; a file that has changed or gone since keeps the digest under which it
- * was cited.
+ * Converts the registry of an earlier version to the present form, without changing any file. Every item of evidence
+ * keeps its id, so that the markers in old conversations still work. If a file has changed or disappeared, it keeps the
+ * digest under which it was cited.
  */
 
 export interface CitationMigrationPlan {
   cwd: string;
   file: string;
-  /** The registry file as it is. */
+  /** The unchanged content of the registry file. */
   original: Buffer;
   registry: CitationRegistry;
   files: ResourceState[];
 }
 
-/** What has become of a cited file. */
+/** The present state of a cited file. */
 export interface ResourceState {
   resourceId: string;
   path: string;
@@ -47,12 +47,12 @@ export interface ResourceState {
 const LISTS = ['works', 'resources', 'locators', 'occurrences', 'provenance'] as const;
 const WORK_FACTS = ['author', 'issuer', 'issuedAt', 'standardNumber', 'edition', 'url'];
 const PLACES = ['page', 'printedPage', 'section', 'nodeId', 'lineStart', 'lineEnd'];
-/** Places that have no member of their own any more. */
+/** Earlier members for places that no longer have one of their own. */
 const SECTION_PARTS = ['section', 'clause', 'table', 'figure', 'sourceUnit'];
 
 const resourceScope = oneOf(['knowledge', 'attachment', 'artifact', 'web', 'dataset']);
 
-/** Nothing for a registry that is up to date. Fails for one that can't be converted whole. */
+/** Returns nothing if the registry is up to date. Throws if it can't be converted completely. */
 export async function planCitationMigration(cwd: string): Promise<CitationMigrationPlan | undefined> {
   const file = join(cwd, '.brelk', 'citations.json');
   const original = await readRegistryFile(cwd, file);
@@ -138,7 +138,7 @@ function readLegacy(value: unknown): LegacyRegistry | undefined {
   return registry as LegacyRegistry;
 }
 
-/** The workspace with the assets that its conversations had, as far as it still knows them. */
+/** Returns the workspace with the assets that its conversations had, as far as that is still recorded. */
 async function savedScope(cwd: string): Promise<CitationScope> {
   const file = ['resolved-session-plan.v3.json', 'resolved-session-plan.json']
     .map((name) => join(cwd, '.brelk', name))
@@ -207,12 +207,12 @@ function checkedRegistry(value: unknown, prefix: string): CitationRegistry {
   return accepted(parseCitationRegistryStructured(value), ([first]) => new Failure(prefix + first?.message));
 }
 
-/** Of two records with one id the later one. */
+/** If two records have the same id, the later one counts. */
 function byId(records: readonly JsonRecord[], name: string): Map<unknown, JsonRecord> {
   return new Map(records.map((record) => [record[name], record]));
 }
 
-/** Without those that say nothing: today's records have no empty members. */
+/** Leaves out empty members, because present records have none. */
 function pick(record: JsonRecord, names: readonly string[]): JsonRecord {
   return Object.fromEntries(names.flatMap((name) => ((record[name] ?? '') === '' ? [] : [[name, record[name]]])));
 }

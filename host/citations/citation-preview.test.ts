@@ -66,7 +66,7 @@ test.each<[string, string, string, CitationLocator, object]>([
   expect(accepted(preview)).toEqual(preview);
 });
 
-/** What the workbench makes of it. */
+/** Passes a preview through the parser that the workbench uses. */
 function accepted(preview: CitationPreview): CitationPreview | undefined {
   const content = { kind: 'inline', sha256: '0'.repeat(64) };
   const source = { sourceVersionId: 's', sourceKey: 'k', title: 't', acquiredAt: 'now', content };

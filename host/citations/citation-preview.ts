@@ -14,7 +14,9 @@ import { parseDelimited } from '../../contracts/delimited-text.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
 import { Failure } from '../../node/failure.ts';
 
-/** What the workbench shows of a cited place without opening the file, and what an excerpt is checked against. */
+/**
+ * What the workbench shows of a cited place without opening the file, and the text against which excerpts are checked.
+ */
 
 const MIME_TYPES = new Map([
   ['.pdf', 'application/pdf'],
@@ -47,7 +49,7 @@ export function isCitableType(mimeType: string): boolean {
   return [...MIME_TYPES.values()].includes(mimeType);
 }
 
-/** Fails for a format that can't be cited. */
+/** Throws if the format can't be cited. */
 export function mimeFor(file: string): string {
   const ending = extname(file).toLowerCase();
   const type = MIME_TYPES.get(ending);
@@ -57,7 +59,9 @@ export function mimeFor(file: string): string {
 
 const TOO_LARGE = { kind: 'none', reason: '来源超过 2 MiB 预览限制，请打开原件查看。' } as const;
 
-/** What a small file says: rows where they make a table, else its text, or why there is nothing to show. */
+/**
+ * The content of a small file: a table if it forms one, otherwise its text, or the reason why there is nothing to show.
+ */
 type FileContent =
   { kind: 'none'; reason: string } | { kind: 'text'; text: string } | { kind: 'table'; table: CitationTable };
 
@@ -69,7 +73,7 @@ async function readContent(file: string, mimeType: string): Promise<FileContent>
   const bytes = await readFile(file);
   const text = decodeText(bytes) ?? bytes.toString('utf8');
   const table = tableIn(text, mimeType);
-  // The workbench refuses a table with a longer name; what has one is rather a text.
+  // The workbench refuses tables with longer column names. Such a file is probably plain text anyway.
   return table?.columns.every((name) => name.length <= MAXIMUM_COLUMN_NAME)
     ? { kind: 'table', table }
     : { kind: 'text', text };
@@ -86,7 +90,7 @@ function delimitedTable(text: string, delimiter: string): CitationTable | undefi
   return columns && rows.every(({ length }) => length === columns.length) ? { columns, rows } : undefined;
 }
 
-/** Records that all have the members of the first one, each a single value. */
+/** Reads a list of records as a table if all of them have the members of the first one, each with a single value. */
 function jsonTable(text: string, mimeType: string): CitationTable | undefined {
   const records = jsonRecords(text, mimeType);
   const columns = Object.keys(asRecord(records[0]) ?? {});
@@ -121,7 +125,7 @@ function isCell(value: unknown): value is CitationCell {
   return value === null || ['string', 'boolean'].includes(typeof value) || asFiniteNumber(value) !== undefined;
 }
 
-/** At most 200 lines or rows of a file, from the cited place on. */
+/** Returns at most 200 lines or rows of a file, beginning at the cited place. */
 export async function previewFile(file: string, mimeType: string, locator?: CitationLocator): Promise<CitationPreview> {
   const content = await readContent(file, mimeType);
   if (content.kind === 'none') return content;
@@ -140,7 +144,7 @@ export async function previewFile(file: string, mimeType: string, locator?: Cita
   const lines = content.text.split(/\r?\n/);
   const start = firstShownLine(lines, mimeType, locator);
   const text = lines.slice(start, start + CITATION_PREVIEW_ROWS).join('\n');
-  // Bytes that are no UTF-8 take more room once they are read as text.
+  // Bytes that aren't valid UTF-8 take more room after decoding.
   if (Buffer.byteLength(text) > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
   return {
     kind: 'text',
@@ -166,7 +170,7 @@ export function previewValue(value: CitationInline): CitationPreview {
     : { kind: 'table', table: value, truncated: false };
 }
 
-/** Fails unless the words stand in the file exactly so, within the lines that the locator names. */
+/** Throws unless the file contains exactly these words within the lines that the locator names. */
 export async function assertExcerpt(
   excerpt: string | undefined,
   file: string,
@@ -184,7 +188,7 @@ export async function assertExcerpt(
 function citedText(text: string, locator: CitationLocator): string {
   if (locator.kind !== 'document') return text;
   const { page, printedPage, lineStart, lineEnd = lineStart } = locator;
-  // A text file has no pages to look at.
+  // A text file has no pages.
   if (page !== undefined || printedPage !== undefined) return '';
   return lineStart === undefined
     ? text

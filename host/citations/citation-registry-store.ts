@@ -23,13 +23,13 @@ import { fileVersion } from '../util/file-version.ts';
 import { replaceFile } from './replace-file.ts';
 
 /**
- * The evidence that a workspace's conversations have registered, in one file. What is registered stays, is on the disk when
- * the call returns, and is the first registration's for good. A registration is kept whole or not at all, and of many at once
- * none is lost. Registries that are given out are never changed.
+ * The evidence registered by a workspace's conversations, in one file. Whatever is registered is on the disk when the
+ * call returns, and stays unchanged for good. A registration is stored completely or not at all, and simultaneous ones
+ * don't overwrite each other. Registries that are handed out are never modified.
  */
 
 const PAGE_LIMIT = 200;
-/** Workspaces in use at one time; reading a large registry takes long enough to be noticed. */
+/** How many registries are kept in memory. Reading a large one takes long enough to be noticed. */
 const KEPT_REGISTRIES = 8;
 
 const writers = new KeyedQueue();
@@ -43,12 +43,15 @@ export function citationEnvelope(sources: SourceVersion[], evidence: Evidence[])
   return { protocol: CITATION_ENVELOPE_PROTOCOL, version: CITATION_ENVELOPE_VERSION, sources, evidence };
 }
 
-/** The digest over which ids are formed: of the text as it is stored, so the order of members counts. */
+/**
+ * The digest from which ids are formed. It is calculated from the text as it is stored, so the order of members
+ * matters.
+ */
 export function citationDigest(value: unknown): string {
   return sha256(JSON.stringify(value));
 }
 
-/** Only what a table says counts, not what else it carries. */
+/** For a table, only the columns and rows count, not any other members. */
 export function inlineDigest(value: CitationInline): string {
   return citationDigest(typeof value === 'string' ? value : { columns: value.columns, rows: value.rows });
 }
@@ -66,14 +69,14 @@ export class CitationRegistryStore {
     return join(this.cwd, '.brelk', 'citations.json');
   }
 
-  /** The registry, an empty one where nothing was registered yet. */
+  /** Returns the registry, which is empty if nothing has been registered yet. */
   async load(): Promise<CitationRegistry> {
     const registry = (await this.stored()) ?? emptyCitationRegistry(this.registryId);
     if (registry.sessionId !== this.registryId) throw new Failure('Citation registry belongs to another session.');
     return registry;
   }
 
-  /** What the workspace holds, whatever id it carries. */
+  /** Returns the stored registry, whatever id it carries. */
   async stored(): Promise<CitationRegistry | undefined> {
     this.assertOwnDirectory();
     if (!existsSync(this.filePath)) return undefined;
@@ -81,16 +84,16 @@ export class CitationRegistryStore {
     const known = readRegistries.get(this.filePath);
     if (known?.version === version) return known.registry;
     const value: unknown = JSON.parse(await readFile(this.filePath, 'utf8'));
-    // Both steps take a while with a registry of some MiB.
+    // Parsing and checking a registry of several MiB both take a while.
     await nextTurn();
     const registry = accepted(parseCitationRegistryStructured(value), invalidCitations);
     assertInlineDigests(registry);
-    // It may have been replaced while it was read; then the next reader looks again.
+    // The file may have been replaced while it was read. Then the next reader reads it again.
     if (this.fileVersion() === version) this.remember(registry, version);
     return registry;
   }
 
-  /** Adds what is new of a delta and gives all of it as it stands now. */
+  /** Adds the new parts of the input, and returns all parts in their stored form. */
   async register(input: CitationEnvelope): Promise<CitationEnvelope> {
     const delta = accepted(parseCitationEnvelopeStructured(input), invalidCitations);
     const refuse = (message: string) => {
@@ -104,7 +107,7 @@ export class CitationRegistryStore {
     );
   }
 
-  /** Takes over what another workspace has registered, but nothing that goes by an id which means something else here. */
+  /** Takes over what another workspace has registered, except for ids that mean something else here. */
   async adopt(registry: CitationRegistry): Promise<void> {
     const read = async () => ({
       ...((await this.stored()) ?? emptyCitationRegistry(this.registryId)),
@@ -113,7 +116,7 @@ export class CitationRegistryStore {
     await this.add(registry, read, () => {});
   }
 
-  /** One page of the evidence in the order of its registration, with the sources that it names. */
+  /** Returns one page of the evidence in the order of its registration, together with its sources. */
   async list(
     offset = 0,
     limit = PAGE_LIMIT,
@@ -133,7 +136,7 @@ export class CitationRegistryStore {
       const isShown = visible.get(source) ?? (await isVisible(source));
       visible.set(source, isShown);
       if (isShown) found.push(item);
-      // One more tells that another page follows.
+      // One more item shows that another page follows.
       if (found.length > offset + limit) break;
     }
     const page = found.slice(offset, offset + limit);
@@ -147,12 +150,12 @@ export class CitationRegistryStore {
     };
   }
 
-  /** With the value of an inline source. */
+  /** Unlike the public copy, this includes the value of an inline source. */
   async source(sourceVersionId: string): Promise<SourceVersion | undefined> {
     return (await this.load()).sources.find((source) => source.sourceVersionId === sourceVersionId);
   }
 
-  /** Alone among all that write the registry: it is read, extended and replaced before the next one reads it. */
+  /** Runs alone among all writers: the registry is read, extended and replaced before the next one reads it. */
   private add(
     delta: CitationEnvelope,
     read: () => Promise<CitationRegistry>,
@@ -182,7 +185,7 @@ export class CitationRegistryStore {
     }
   }
 
-  /** Fails for what the host never writes there. */
+  /** Throws if the file can't have been written by the host. */
   private fileVersion(): string {
     const info = lstatSync(this.filePath, { bigint: true });
     if (!info.isFile() || info.size > CITATION_REGISTRY_LIMIT) {
@@ -212,8 +215,8 @@ function assertInlineDigests({ sources }: CitationEnvelope): void {
 }
 
 /**
- * The registry with what is new in `added`; the same one when nothing is. An id that stands for something else already is
- * told to `refuse`, and left out when that returns.
+ * Returns the registry extended by what is new in `added`, or the same object if nothing is new. If an id already
+ * stands for something else, `refuse` is called; if that returns, the new item is left out.
  */
 function merged(
   registry: CitationRegistry,
@@ -241,7 +244,9 @@ function merged(
   return isUnchanged ? registry : { ...registry, sources: [...sources.values()], evidence: [...evidence.values()] };
 }
 
-/** Whether a version of a source is the same. When and under which title it was registered doesn't count. */
+/**
+ * Whether two records describe the same version of a source. The time and the title of the registration don't matter.
+ */
 function isSameSource(first: SourceVersion, second: SourceVersion): boolean {
   return first.sourceKey === second.sourceKey && isSame(first.content, second.content);
 }

@@ -16,10 +16,10 @@ import { citationResourceFailure, verifyCitationFile } from './citation-files.ts
 import { isCitableType } from './citation-preview.ts';
 import type { CitationService, CitationSession } from './citation-service.ts';
 
-/** How evidence reaches the host and leaves it: registered by agents, listed and opened by the workbench. */
+/** How evidence enters and leaves the host: agents register it, and the workbench lists and opens it. */
 
 const RESOURCE_PATH = /^\/api\/conversations\/([^/]+)\/citation-resources\/([^/]+)\/(content|preview)$/;
-/** What agents of earlier versions sent: values and ids that nobody can check. */
+/** Members that agents of earlier versions sent, with values and ids that nobody can check. */
 const REFUSED_MEMBERS = ['knowledgeIds', 'attachmentIds', 'artifacts', 'datasets', 'value', 'executionRef'];
 
 export interface CitationRouteServices extends ToolRouteServices {
@@ -90,7 +90,7 @@ function refusal(message: string): Failure {
   return new Failure(message, { code: 'citation_input_invalid', phase: 'validation', commit: 'not_started' });
 }
 
-/** The evidence in those files that the agent hands to the user as results. */
+/** Returns the evidence in those files that the agent hands to the user as results. */
 function deliverableEvidence(inputs: readonly unknown[], { sources, evidence }: CitationEnvelope): string[] {
   return inputs.flatMap((input) => {
     const { path, assetId, deliverable } = asRecord(input) ?? {};
@@ -104,11 +104,11 @@ function deliverableEvidence(inputs: readonly unknown[], { sources, evidence }: 
 
 export interface CitationResourceAccess {
   citation: Pick<CitationService, 'registry'>;
-  /** Fails for a conversation that is not live. */
+  /** Throws if the conversation isn't live. */
   getSession(conversationId: string): CitationSession;
 }
 
-/** The bytes of a cited file, as long as they are the registered ones. */
+/** Serves a cited file as long as it is identical to the registered one. */
 export function citationResourceRoute(access: CitationResourceAccess): ResourceRoute {
   return (req, res, path) => {
     const [, conversation = '', source = '', part] = RESOURCE_PATH.exec(path) ?? [];
@@ -140,14 +140,15 @@ async function sendCitedFile(
     throw new Failure('Use evidence details or the original viewer for this source.', { code: 'ENOTSUP' });
   }
   const disposition = query?.get('download') === '1' ? 'attachment' : 'inline';
-  // Whole or not at all: what was proved is the whole file.
+  // Ranges aren't supported, because only the complete file was verified.
   await sendFile({ method: req.method, headers: {} }, res, resolved, {
     'Accept-Ranges': 'none',
     'Content-Type': mimeType === 'text/html' ? 'text/plain; charset=utf-8' : mimeType,
     'Content-Disposition': `${disposition}; ${encodedFilename(basename(resolved))}`,
     'Cache-Control': 'private, no-cache',
     ETag: `"${content.sha256}"`,
-    // The registry is a file of the workspace: a type that the host wouldn't have written may be anything.
+    // The registry is a file in the workspace and may have been edited. A type that the host wouldn't have written gets
+    // the strictest headers.
     ...resourceSecurityHeaders(isCitableType(mimeType) ? mimeType : 'text/html'),
   });
 }

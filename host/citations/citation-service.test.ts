@@ -20,7 +20,7 @@ beforeEach(() => {
 const write = (path: string, text: string) => writeFileSync(join(cwd, path), text);
 const whole = { contentKind: 'source-only', locator: { kind: 'source' } } as const;
 
-test('of many registrations at once none is lost, and repeated ones add nothing', async () => {
+test('simultaneous registrations are all kept, and repeated ones add nothing', async () => {
   const paths = Array.from({ length: 40 }, (_, index) => `f${index}.txt`);
   for (const path of paths) write(path, path);
   const register = () => Promise.all(paths.map((path) => citation.resolve(session, [{ path, ...whole }])));
@@ -39,7 +39,7 @@ test.each<[string, CitationLocator, boolean]>([
   ['second', { kind: 'document', page: 1 }, false],
   ['Second', { kind: 'source' }, false],
   ['', { kind: 'source' }, false],
-])('the excerpt %j at %j is believed: %s', async (text, locator, isTrue) => {
+])('the excerpt %j at %j is accepted: %s', async (text, locator, isTrue) => {
   write('notes.txt', 'first\r\nsecond\r\nthird');
   const answer = citation.resolve(session, [{ path: 'notes.txt', contentKind: 'excerpt', text, locator }]);
   if (isTrue) expect((await answer).evidence).toMatchObject([{ text }]);
@@ -53,7 +53,7 @@ test.each([
   ['secret.txt', 'Citation path is outside its authorized root.'],
   ['../secret.txt', 'Citation path is invalid.'],
   ['notes.exe', 'Unsupported citation file format: .exe'],
-])('%s cannot be cited', async (path, message) => {
+])("%s can't be cited", async (path, message) => {
   const outside = temporaryFolder();
   writeFileSync(join(outside, 'secret.txt'), 'secret');
   symlinkSync(outside, join(cwd, 'outside'));
@@ -64,7 +64,7 @@ test.each([
   await expect(citation.resolve(session, [{ path, ...whole }])).rejects.toThrow(message);
 });
 
-test('a conversation sees only the assets of its plan and the results that were published in it', async () => {
+test('a conversation sees only the assets of its plan and the results published in it', async () => {
   mkdirSync(join(cwd, 'assets'));
   write('assets/norm.md', '# Norm');
   await citation.resolve(session, [{ path: 'norm.md', assetId: 'norms', ...whole }]);

@@ -40,19 +40,19 @@ import {
 } from './web-evidence.ts';
 
 /**
- * The evidence of live conversations: registers what an agent's statements rest on and shows it to the user. Agents register
- * files and public web pages; results without a file come only from the host's own analyses. Evidence is on the disk when a
- * registration returns, and a refused one leaves nothing behind in the registry.
+ * The evidence of live conversations. It registers the sources of an agent's statements and shows them to the user.
+ * Agents register files and public web pages; results without a file come only from the host's own analyses. Evidence
+ * is on the disk when a registration returns, and a refused registration leaves nothing in the registry.
  */
 
-/** What of a live session the citations need. */
+/** The part of a live session that citations need. */
 export interface CitationSession extends CitationScope {
   readonly citationRegistryId: string;
   /** The rows of the conversation's history. */
   readonly entries: readonly JsonRecord[];
 }
 
-/** A place in a file, as an agent or a capability names it. */
+/** A place in a file, as described by an agent or a capability. */
 export interface CitationInput {
   path: string;
   assetId?: string;
@@ -80,7 +80,7 @@ const contentKind = oneOf(Object.keys(CITATION_CONTENT_LABELS) as CitationConten
 
 export class CitationService {
   private readonly internet: typeof INTERNET;
-  /** The results that this host has published itself; the history names them only once their tool has ended. */
+  /** The results that this host has published itself. The history mentions them only after their tool has ended. */
   private readonly inlinePublications = new WeakMap<CitationSession, Set<string>>();
 
   constructor(internet = INTERNET) {
@@ -91,12 +91,12 @@ export class CitationService {
     return new CitationRegistryStore(session.cwd, session.citationRegistryId);
   }
 
-  /** Registers 1 to 20 places in files, each a `CitationInput`; what has another form is refused. */
+  /** Registers 1 to 20 places in files. Each input must have the form of a `CitationInput`. */
   resolve(session: CitationSession, inputs: readonly unknown[]): Promise<CitationEnvelope> {
     return this.resolveFiles(session, inputs, new Map());
   }
 
-  /** `sourceKeys` says by path what a file is a version of, where that isn't the file itself. */
+  /** `sourceKeys` gives by path the key of the source of which a file is a version, if that isn't the file itself. */
   async resolveFiles(
     session: CitationSession,
     inputs: readonly unknown[],
@@ -127,7 +127,7 @@ export class CitationService {
     }
   }
 
-  /** The version of a file that lies there now, as it was registered when it is known already. */
+  /** Returns the present version of a file. If it is registered already, this is its registered form. */
   private async fileSource(
     session: CitationSession,
     { path, assetId, title, metadata }: CitationInput,
@@ -165,7 +165,7 @@ export class CitationService {
     };
   }
 
-  /** Registers a result that has no file of its own. Only for what the host itself has computed. */
+  /** Registers a result without a file. Only for what the host itself has computed. */
   async registerInline(session: CitationSession, result: InlineResult): Promise<CitationEnvelope> {
     const { sourceKey, title, value, locator, executionRef } = result;
     if (!isCitationInline(value)) {
@@ -195,7 +195,7 @@ export class CitationService {
     return registered;
   }
 
-  /** Registers the counts of an analysis whose output and manifest lie in the workspace. */
+  /** Registers the counts of an analysis whose output and manifest are in the workspace. */
   async registerSpatialResult(session: CitationSession, result: SpatialAnalysisResult): Promise<CitationEnvelope> {
     const { analysisId, operation, inputs, output, counts } = result;
     if ((await this.workspaceFileDigest(session, output.relativePath)) !== output.sha256) {
@@ -229,7 +229,7 @@ export class CitationService {
     return hashCitationFile((await locateCitationFile(session, { scope: 'session', path })).resolved);
   }
 
-  /** Registers copies of public web pages, all of them or none. */
+  /** Registers copies of public web pages, either all of them or none. */
   async resolveWeb(session: CitationSession, urls: unknown, signal: AbortSignal): Promise<CitationEnvelope> {
     try {
       const sourceKeys = new Map<string, string>();
@@ -256,7 +256,7 @@ export class CitationService {
     }
   }
 
-  /** Fails when the conversation may not see the source. */
+  /** Throws if the conversation may not see the source. */
   async authorizeSource(
     session: CitationSession,
     source: SourceVersion,
@@ -275,7 +275,7 @@ export class CitationService {
     }
   }
 
-  /** One page of the evidence that the conversation may see. */
+  /** Returns one page of the evidence that the conversation may see. */
   list(session: CitationSession, offset = 0, limit = 200, ids?: readonly string[]): Promise<CitationEnvelope> {
     const published = publishedResults(session);
     return this.registry(session).list(offset, limit, ids, (source) =>
@@ -295,7 +295,7 @@ export class CitationService {
     return { source: publicCitationSource(source), evidence, preview: await this.preview(session, source, evidence) };
   }
 
-  /** What keeps a source from being shown is part of the answer: the evidence itself is still there. */
+  /** If the source can't be shown, the reason becomes part of the answer, because the evidence itself still exists. */
   private async preview(
     session: CitationSession,
     source: SourceVersion,
@@ -335,7 +335,7 @@ function readInput(value: unknown): CitationInput {
     ...(typeof assetId === 'string' && assetId && { assetId }),
     ...(typeof title === 'string' && { title: title.trim() }),
     ...(typeof text === 'string' && { text }),
-    // The registry tells whether it is sound.
+    // The registry's parser checks this.
     ...(input.metadata !== undefined && { metadata: input.metadata as SourceMetadata }),
   };
 }
@@ -348,7 +348,7 @@ function readUrls(urls: unknown): Set<string> {
   return new Set(urls);
 }
 
-/** The inline sources that successful analyses have handed to the conversation. */
+/** Returns the inline sources that successful analyses have passed to the conversation. */
 function publishedResults({ entries }: CitationSession): Set<string> {
   const published = new Set<string>();
   for (const { message } of entries) {

@@ -3,8 +3,8 @@ import { open, rm, writeFile } from 'node:fs/promises';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
 
 /**
- * Puts a file in place whole and on the disk, or leaves what was there, without holding anybody up. The folder must exist;
- * only the user may read the file.
+ * Replaces a file without blocking other work. Either the complete content is on the disk, or the old file stays. The
+ * folder must exist, and only the user can read the file.
  */
 export async function replaceFile(
   target: string,

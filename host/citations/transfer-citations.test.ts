@@ -7,7 +7,7 @@ import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { CitationRegistryStore, citationEnvelope } from './citation-registry-store.ts';
 import { transferCitations } from './transfer-citations.ts';
 
-test("a registry that somebody has written plants nothing among the other workspace's private files", async () => {
+test("a manipulated registry can't plant anything among the other workspace's private files", async () => {
   const root = temporaryFolder();
   const workspace = (name: string) => {
     mkdirSync(join(root, name, '.brelk/citation-snapshots'), { recursive: true });

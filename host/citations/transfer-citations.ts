@@ -14,8 +14,8 @@ export interface CitingWorkspace {
 }
 
 /**
- * Takes a workspace's citations along to another one, so that a moved conversation still opens its sources. The source
- * keeps its own. What the target knows under the same identity with another content stays as it is there.
+ * Copies a workspace's citations to another one, so that a moved conversation can still open its sources. The original
+ * workspace keeps its own. If the target uses the same id for different content, its own entry stays.
  */
 export async function transferCitations(source: CitingWorkspace, target: CitingWorkspace): Promise<void> {
   const registry = await readRegistry(source, 'Source');
@@ -44,15 +44,17 @@ async function readRegistry(workspace: CitingWorkspace, side: string): Promise<C
   }
 }
 
-/** Copies a cited file that the application itself keeps in the workspace and that is still what was cited. */
+/**
+ * Copies a cited file if the application itself stored it in the workspace and it hasn't changed since it was cited.
+ */
 async function copyCitedFile(
   sourceDirectory: string,
   targetDirectory: string,
   { content }: SourceVersion,
 ): Promise<void> {
   if (content.kind !== 'file' || content.scope !== 'session' || !content.path.startsWith('.brelk/')) return;
-  // No registration names such files; a registry that does was written to plant them in the other workspace. Many disks
-  // don't tell files apart by the case of their letters.
+  // No registration names such files, so a registry that does was written to plant them in the other workspace. Many
+  // disks ignore upper and lower case.
   if (isPrivateMetadata(content.path.toLowerCase())) return;
   const origin = originalFile(sourceDirectory, content.path);
   if (!origin || (await hashCitationFile(origin)) !== content.sha256) return;
@@ -60,7 +62,7 @@ async function copyCitedFile(
   const existing = lstatSync(target, { throwIfNoEntry: false });
   if (!existing) {
     await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-    // A part of it would be in the way of every later move.
+    // An incomplete copy would block every later move, so the file is written in one piece.
     await replaceFile(target, createReadStream(origin));
   } else if (!existing.isFile() || (await hashCitationFile(target)) !== content.sha256) {
     throw conflict(
@@ -75,7 +77,7 @@ function originalFile(directory: string, path: string): string | undefined {
     const file = workspaceMetadataPath(directory, path);
     return lstatSync(file).isFile() ? file : undefined;
   } catch {
-    // Gone, or reached only through a link: then it isn't the file that was cited.
+    // The file is gone, or is behind a link and therefore not the one that was cited.
     return undefined;
   }
 }

@@ -14,7 +14,7 @@ const LIMIT = 2 * 1024 * 1024;
 
 const root = temporaryFolder();
 const [key, certificate] = [join(root, 'key.pem'), join(root, 'certificate.pem')];
-/** A public site, as far as the service can tell. */
+/** A public website, as far as the service can tell. */
 const server = createServer((req, res) => {
   const page = (type: string, body = 'The road is closed.') => res.writeHead(200, { 'Content-Type': type }).end(body);
   if (req.url === '/moved') res.writeHead(301, { Location: 'https://127.0.0.1/', 'Content-Type': 'text/html' }).end();
@@ -27,7 +27,7 @@ const server = createServer((req, res) => {
   } else if (req.url !== '/silent') page('text/html; charset=utf-8');
 });
 const connections: string[] = [];
-/** What a name server says, one answer after the other. */
+/** The answers of the name server, one after the other. */
 let answers: { address: string; family: number }[][];
 const internet: Internet = {
   resolve: async () => answers.shift() ?? [],
@@ -72,7 +72,7 @@ const session = { cwd: root, citationRegistryId: 'roads', entries: [], resolvedS
 const cite = (urls: string[], signal = new AbortController().signal) =>
   new CitationService(internet).resolveWeb(session, urls, signal);
 
-test('a page is read from the address that was checked, kept once and cited', async () => {
+test('a page is read from the address that was checked, stored once and cited', async () => {
   const url = 'https://roads.test/news#today';
   answers = [[PUBLIC], [{ address: '127.0.0.1', family: 4 }]];
   const first = await cite([url, url]);
@@ -118,14 +118,14 @@ test.each([
   ['https://roads.test/data', 'Web citation fetch failed.'],
   ['https://roads.test/long', 'Web citation snapshot exceeds 2 MB.'],
   ['https://other.test/', 'other.test'],
-])('%s is refused, and with it the pages named beside it', async (url, message) => {
+])('%s is refused together with the pages named beside it', async (url, message) => {
   answers = [[PUBLIC], [PUBLIC]];
   await expect(cite(['https://roads.test/full', url])).rejects.toThrow(message);
   expect(connections).toHaveLength(2);
   expect(readdirSync(join(root, '.brelk'))).toEqual(['citation-snapshots']);
 });
 
-test('a fetch ends with the call that wanted it', async () => {
+test('a fetch ends together with the call that requested it', async () => {
   answers = [[PUBLIC]];
   const call = new AbortController();
   server.once('request', () => call.abort());

@@ -12,14 +12,14 @@ import { hashCitationFile } from './citation-files.ts';
 import { replaceFile } from './replace-file.ts';
 
 /**
- * Pages that an agent names, read from the public internet and from nowhere else. A name is resolved once, every address that
- * it has must be public, and the connection goes to the very address that was checked: whoever owns a name can't lead the
- * host into its own network, neither with a second answer of their name server nor with a redirect.
+ * Reads the pages that an agent names, from the public internet only. A name is resolved once, all its addresses must
+ * be public, and the connection goes to the very address that was checked. So the owner of a name can't lead the host
+ * into its own network, neither by a second answer of the name server nor by a redirect.
  */
 
-/** How the internet is reached. */
+/** The access to the internet. */
 export interface Internet {
-  /** All addresses of a name, in the resolver's own order; an address resolves to itself. */
+  /** Returns all addresses of a name in the resolver's order. An address resolves to itself. */
   resolve(hostname: string): Promise<LookupAddress[]>;
   request(url: URL, options: RequestOptions, answer: (response: IncomingMessage) => void): ClientRequest;
 }
@@ -29,7 +29,7 @@ export const INTERNET: Internet = {
   request,
 };
 
-/** A page and the one address from which it may be read. */
+/** A page and the only address from which it may be read. */
 export interface PublicTarget {
   url: URL;
   address: string;
@@ -37,7 +37,7 @@ export interface PublicTarget {
 }
 
 const IDLE_TIMEOUT_MS = 10_000;
-/** A page that gives a byte at a time would otherwise keep its agent for months. */
+/** Without this limit, a page that sends one byte at a time could keep its agent waiting for months. */
 const PAGE_TIMEOUT_MS = 120_000;
 const SNAPSHOT_LIMIT = 2 * 1024 * 1024;
 const SNAPSHOTS = '.brelk/citation-snapshots';
@@ -54,7 +54,7 @@ const PRIVATE_IPV4: readonly (readonly [string, number])[] = [
   ['224.0.0.0', 3],
 ];
 const PRIVATE_IPV6: readonly (readonly [string, number])[] = [
-  // IPv4 in the clothes of IPv6, loopback and "any address" among it.
+  // IPv6 ranges that contain IPv4 addresses, among them loopback and the unspecified address.
   ['::', 96],
   ['::ffff:0:0', 96],
   ['2002::', 16],
@@ -62,7 +62,7 @@ const PRIVATE_IPV6: readonly (readonly [string, number])[] = [
   ['fe80::', 9],
   ['ff00::', 8],
 ];
-/** Networks without IPv4 reach all of it through such addresses, also their own part. */
+/** Networks without IPv4 reach all IPv4 addresses through this prefix, including private ones. */
 const IPV4_GATEWAY = '64:ff9b::';
 
 const privateIpv4 = blockList('ipv4', PRIVATE_IPV4);
@@ -77,7 +77,7 @@ function blockList(family: 'ipv4' | 'ipv6', networks: readonly (readonly [string
   return list;
 }
 
-/** Whether an address can't be on the public internet. A name never is by itself: its addresses decide. */
+/** Whether an address can't be on the public internet. Names never count as private, because their addresses decide. */
 export function isPrivateAddress(address: string): boolean {
   const bare = address.replace(/^\[(.*)\]$/, '$1');
   const family = isIP(bare);
@@ -97,7 +97,7 @@ export async function publicCitationTarget(rawUrl: string, internet = INTERNET):
   return { url, ...first };
 }
 
-/** The answer's head, as soon as it is there; its body is still to be read. */
+/** Resolves with the response as soon as its head has arrived. The body is still to be read. */
 export function fetchPinnedPublicCitation(
   { url, address, family }: PublicTarget,
   signal: AbortSignal,
@@ -105,7 +105,7 @@ export function fetchPinnedPublicCitation(
 ): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const options: RequestOptions = {
-      // A connection of its own: a kept one leads to an address that was checked for another call.
+      // Each call opens its own connection, because a reused one leads to an address that was checked for another call.
       agent: false,
       headers: { Accept: ACCEPTED_TYPES },
       signal,
@@ -117,7 +117,7 @@ export function fetchPinnedPublicCitation(
       resolve(response);
     });
     call.on('error', reject);
-    // Once an answer is being read, only its own end is heard.
+    // Once a response is being read, errors of the request itself go unnoticed.
     const giveUp = () => (answer ?? call).destroy(new Failure('Web citation fetch timed out.'));
     const limit = setTimeout(giveUp, PAGE_TIMEOUT_MS);
     call.once('close', () => clearTimeout(limit));
@@ -126,7 +126,7 @@ export function fetchPinnedPublicCitation(
   });
 }
 
-/** The text of a page; fails for every other answer, redirects included, without reading it. */
+/** Returns the text of a page. Every other response, including a redirect, is refused without reading it. */
 export async function readWebSnapshot(response: IncomingMessage): Promise<Buffer> {
   try {
     const { statusCode = 0, headers } = response;
@@ -150,8 +150,8 @@ export async function readWebSnapshot(response: IncomingMessage): Promise<Buffer
 }
 
 /**
- * Keeps a page in the workspace under the digests of its address and its content, and gives its place there. What was kept
- * once is never written again.
+ * Stores a page in the workspace, named by the digests of its address and its content, and returns its path. A page
+ * that is already stored isn't written again.
  */
 export async function keepWebSnapshot(workspace: string, url: URL, body: Buffer): Promise<string> {
   const digest = sha256(body);
@@ -175,7 +175,7 @@ function snapshotDirectory(workspace: string): string {
   }
 }
 
-/** Of the whole address, its fragment included. */
+/** The digest covers the whole address, including its fragment. */
 export function urlDigest(url: URL): string {
   return sha256(url.href);
 }

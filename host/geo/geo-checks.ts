@@ -2,7 +2,7 @@ import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import { conflict, Failure } from '../../node/failure.ts';
 import type { GeoSession } from '../sessions/session-geo.ts';
 
-/** What the operations on maps check first, and how they refuse. */
+/** The checks with which operations on maps begin, and the way they refuse. */
 
 const GEO_MODULE_ID = 'com.orbanquel.geo';
 
@@ -20,7 +20,7 @@ export function malformed(findings: readonly ContractDiagnostic[]): Failure {
   return new Failure(findings.map(({ message }) => message).join('; '));
 }
 
-/** Of what doesn't fit the map as it stands. */
+/** A refusal because the request doesn't fit the map as it is now. */
 export function refusal(message: string): Failure {
   return new Failure(message, { status: 409 });
 }

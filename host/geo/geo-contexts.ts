@@ -27,8 +27,8 @@ import {
 } from './geo-records.ts';
 
 /**
- * The places that the user picks on a map and the agent looks into. Each is proved against the map as it was published, and
- * then never changes.
+ * The places that the user picks on a map and the agent examines. Each is checked against the published map and never
+ * changes afterwards.
  */
 
 export async function createContext(session: GeoSession, value: unknown) {
@@ -44,7 +44,7 @@ export async function createContext(session: GeoSession, value: unknown) {
     throw refusal('visibleLayerIds contains a layer outside this scene.');
   }
   const provenance = await verifySelection(session, context);
-  // Reading the features took its time.
+  // Things may have changed while the features were being read.
   requireVisualization(session, visualizationId, sceneRevision);
   assertNew();
   const stored: StoredGeoContext = { context, ...(provenance && { provenance }) };
@@ -55,7 +55,7 @@ export async function createContext(session: GeoSession, value: unknown) {
   return { reference, ...stored };
 }
 
-/** Every chosen feature must exist in the published file. */
+/** Every selected feature must exist in the published file. */
 async function verifySelection(
   session: GeoSession,
   context: GeoClientContext,
@@ -90,7 +90,7 @@ export function validateMessageContexts(session: GeoSession, ids: string[]): str
   return ids;
 }
 
-/** What the agent reads of the places of its turn, or of those that it names. */
+/** Returns to the agent the places attached to the current message, or those that it names. */
 export async function inspect(session: GeoSession, { contextIds, maxFeatures, includeProvenance }: JsonRecord) {
   requireGeo(session);
   const isExplicit = contextIds !== undefined;
@@ -115,7 +115,7 @@ export async function inspect(session: GeoSession, { contextIds, maxFeatures, in
   return { status: 'ok' as const, source: isExplicit ? 'explicit' : 'active_prompt', contexts };
 }
 
-/** In the host's own words: those of the page are the user's to write. */
+/** The summary is written here, because the page's own text could say anything. */
 function verifiedSummary(context: GeoClientContext): string {
   if (context.mode === 'feature') {
     const { featureIds, layerId } = context.selection;
@@ -129,7 +129,7 @@ function verifiedSummary(context: GeoClientContext): string {
   return `WGS84 viewport ${context.view.bounds.join(', ')}`;
 }
 
-/** The chosen features with the properties that the map shows of them. */
+/** Returns the selected features with the properties that the map shows. */
 async function chosenFeatures(
   session: GeoSession,
   context: Extract<GeoClientContext, { mode: 'feature' }>,

@@ -35,14 +35,14 @@ import { type GeoScreenshotOutcome, GeoScreenshots, saveScreenshot } from './geo
 import { HeldCalls, lifetime, randomId } from './held-calls.ts';
 
 /**
- * What passes between the agent and the user on a map. The agent's requests for a place are kept here: each waits until the
- * user's page answers it or something ends it, and whatever ends it does so once, for the agent, for every open page and on
- * the disk.
+ * The exchange between the agent and the user on a map. It keeps the agent's requests for a place. Each waits until the
+ * user's page answers it or something else ends it. It ends only once, and the same way for the agent, for every open
+ * page and on the disk.
  */
 
 export interface GeoInteractionOutcome {
   response: GeoInteractionResponse;
-  /** What the user picked, when they did. */
+  /** Present if the user picked something. */
   context?: GeoClientContext;
 }
 
@@ -50,10 +50,10 @@ const INVALIDATIONS = ['scene_revision_changed', 'visualization_changed', 'resou
 
 export class GeoInteractionService implements SessionGeo {
   private readonly calls = new HeldCalls<GeoInteractionOutcome>();
-  /** By the session's id. */
+  /** The keys are session ids. */
   private readonly requests = new Map<string, GeoInteractionRequest>();
   private readonly screenshots = new GeoScreenshots();
-  /** Sessions that know whether an earlier agent of their conversation left a request. */
+  /** The sessions already checked for a request left by an earlier agent of their conversation. */
   private readonly lookedBack = new WeakSet<GeoSession>();
 
   readonly readMessageRefs = readMessageRefs;
@@ -68,7 +68,7 @@ export class GeoInteractionService implements SessionGeo {
 
   // --- The agent's requests for a place ---
 
-  /** Waits for the user, and then gives what came of it; fails only when nothing was asked. */
+  /** Waits for the user and returns the outcome. It throws only if the request could not be made. */
   async request(session: GeoSession, value: JsonRecord, signal: AbortSignal): Promise<GeoInteractionOutcome> {
     signal.throwIfAborted();
     requireGeo(session);
@@ -77,7 +77,7 @@ export class GeoInteractionService implements SessionGeo {
     const { mode, prompt, required, targetLayerIds, maxFeatures } = value;
     if (!GEO_INPUT_MODES.some((known) => known === mode)) throw new Failure('Unknown Geo input mode.');
     if (mode === 'feature') await this.assertSelectable(session, scene, targetLayerIds);
-    // Others may have asked while the features were read.
+    // The map may have changed, or another request begun, while the features were being read.
     requireVisualization(session, visualizationId, sceneRevision);
     this.assertNoneWaiting(session);
 
@@ -137,8 +137,8 @@ export class GeoInteractionService implements SessionGeo {
   }
 
   /**
-   * The request that the user's page shows. One that outlived its agent, because the host died, ends here: nobody would get
-   * the answer.
+   * Returns the request that the user's page shows. If the host died and left a request behind, it ends here, because
+   * its agent is gone and nobody would get the answer.
    */
   waitingRequest(session: GeoSession): GeoInteractionRequest | undefined {
     if (!hasGeo(session)) return undefined;
@@ -154,7 +154,7 @@ export class GeoInteractionService implements SessionGeo {
     return undefined;
   }
 
-  /** The answer of a page. Of several answers the first counts, and the others get the same outcome. */
+  /** Takes the answer of a page. The first answer counts, and any later one gets the same outcome. */
   async respond(session: GeoSession, requestId: string, value: unknown): Promise<GeoInteractionOutcome> {
     requireGeo(session);
     const earlier = this.storedOutcome(session, requestId);
@@ -207,7 +207,9 @@ export class GeoInteractionService implements SessionGeo {
       : { response };
   }
 
-  /** Written, told to the agent and told to the pages without a pause, so that nobody sees half an end. */
+  /**
+   * Stores the end of a request and tells the agent and the pages without a pause, so that nobody sees it half done.
+   */
   private finish(
     session: GeoSession,
     { requestId }: GeoInteractionRequest,
@@ -221,7 +223,10 @@ export class GeoInteractionService implements SessionGeo {
     return this.tell(session, { response, ...(context && { context }) });
   }
 
-  /** For an end that nobody can hold up: the agent hears of it even when the disk takes no more. */
+  /**
+   * Ends a request for a reason that nobody can prevent. The agent is told even if the end can't be written to the
+   * disk.
+   */
   private end(session: GeoSession, request: GeoInteractionRequest, end: GeoEnd): void {
     try {
       this.finish(session, request, end);
@@ -250,7 +255,7 @@ export class GeoInteractionService implements SessionGeo {
     return this.screenshots.respond(session, requestId, value);
   }
 
-  // --- What the live session tells ---
+  // --- What the live session reports ---
 
   snapshot(session: GeoSession): SessionGeoInteraction | undefined {
     if (!hasGeo(session)) return undefined;
@@ -270,7 +275,7 @@ export class GeoInteractionService implements SessionGeo {
       const request = this.waitingRequest(session);
       if (request) this.end(session, request, ended('aborted', reason));
     } catch (error) {
-      // What an earlier agent left cannot be read. It must not keep this one from being stopped.
+      // The records of an earlier agent can't be read. That must not prevent this one from being stopped.
       logHostError('geo_requests_unreadable', error, { sessionId: session.id });
     }
     this.screenshots.fail(session, reason);

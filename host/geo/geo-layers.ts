@@ -11,12 +11,12 @@ import { type GeoResourceManifest, readVerifiedGeoResource } from './geo-resourc
 
 export type GeoResourceSource = Extract<GeoSource, { type: 'geojson-resource' }>;
 
-/** The newest revision of a visualization among the conversation's results. */
+/** Returns the newest revision of a visualization in the conversation's results. */
 export function latestVisualization(session: GeoSession, visualizationId: string): VisualizationEnvelope | undefined {
   let latest: VisualizationEnvelope | undefined;
   for (const { message } of session.entries) {
     const { role, details } = asRecord(message) ?? {};
-    // Reading a whole map costs; most of a long history are others.
+    // Parsing a whole map is expensive, and most of those in a long history are different ones.
     if (asRecord(asRecord(details)?.visualization)?.visualizationId !== visualizationId) continue;
     const envelope = role === 'toolResult' ? getVisualizationFromToolResult(message) : undefined;
     if (envelope && envelope.revision > (latest?.revision ?? 0)) latest = envelope;
@@ -24,7 +24,7 @@ export function latestVisualization(session: GeoSession, visualizationId: string
   return latest;
 }
 
-/** The map that the user sees; fails when there is none, or by now another revision of it. */
+/** Returns the map that the user sees. Throws if there is none, or if its revision has changed. */
 export function requireVisualization(session: GeoSession, visualizationId: string, revision: number) {
   const envelope = latestVisualization(session, visualizationId);
   if (!envelope?.scene) throw conflict('geo_not_available', 'Geo visualization is not available.');
@@ -32,7 +32,7 @@ export function requireVisualization(session: GeoSession, visualizationId: strin
   return envelope.scene;
 }
 
-/** The map that a request names, which the user must still see. */
+/** Returns the map that a request names, which the user must still see. */
 export function namedVisualization(session: GeoSession, value: JsonRecord) {
   const visualizationId = typeof value.visualizationId === 'string' ? value.visualizationId : '';
   const sceneRevision = typeof value.sceneRevision === 'number' ? value.sceneRevision : 0;
@@ -50,11 +50,11 @@ export function layerAndSource(
 export interface LayerFeatures {
   resource: GeoResourceManifest;
   idStrategy: GeoContextProvenance['idStrategy'];
-  /** A number and a text with the same digits are two identities. */
+  /** A number and a text with the same digits are different keys. */
   keys: ReadonlySet<string>;
 }
 
-/** The identities of all features of a layer's source; fails unless each has one of its own. */
+/** Returns the ids of all features in a layer's source. Throws unless each feature has a unique one. */
 export async function stableFeatures(session: GeoSession, source: GeoResourceSource): Promise<LayerFeatures> {
   const { idField } = source;
   const idStrategy = idField ? { kind: 'id-field' as const, field: idField } : { kind: 'feature-id' as const };
@@ -73,7 +73,10 @@ export async function stableFeatures(session: GeoSession, source: GeoResourceSou
   return { resource, idStrategy, keys };
 }
 
-/** Gives the manifest of the published file, which the conversation may read. */
+/**
+ * Passes each feature of a published file to the caller and returns the file's manifest. The conversation must have
+ * access to it.
+ */
 export async function visitFeatures(
   session: GeoSession,
   { resourceId }: GeoResourceSource,

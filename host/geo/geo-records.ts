@@ -17,8 +17,8 @@ import type { GeoMessageRef, GeoSession } from '../sessions/session-geo.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /**
- * What a conversation keeps of its maps: the places that the user picked, the agent's questions with their answers, and which
- * message named which places. A place and an answer are written once and never changed.
+ * What a conversation stores about its maps: the places that the user picked, the agent's questions with their answers,
+ * and which message named which places. Places and answers are written once and never changed.
  */
 
 export interface GeoContextProvenance {
@@ -26,7 +26,7 @@ export interface GeoContextProvenance {
   geoResourceId: string;
   sha256: string;
   bytes: number;
-  /** Where the identity of each feature stands. */
+  /** Where each feature has its id. */
   idStrategy: { kind: 'id-field'; field: string } | { kind: 'feature-id' };
 }
 
@@ -70,7 +70,7 @@ export function hasGeoContext(scope: ConversationScope, contextId: string): bool
 
 export function writeGeoContext(scope: ConversationScope, { context, provenance }: StoredGeoContext): void {
   const folder = `contexts/${context.contextId}`;
-  // The context last: without it there is no place, and a place is never without its origin.
+  // The context is written last. A place exists only with it, so a place never lacks its origin.
   if (provenance) writeJsonAtomic(statePath(scope, `${folder}/provenance.json`), provenance);
   writeJsonAtomic(statePath(scope, `${folder}/context.json`), context);
 }
@@ -109,7 +109,10 @@ export function readGeoResponse(scope: ConversationScope, requestId: string): Ge
   throw new Failure('Stored Geo response is invalid.', { status: 409 });
 }
 
-/** The newest question that has no answer. A damaged record is none: it must not close the conversation. */
+/**
+ * Returns the newest question without an answer. Damaged records are skipped, because they must not prevent the
+ * conversation from opening.
+ */
 export function latestUnansweredGeoRequest(scope: ConversationScope): GeoInteractionRequest | undefined {
   let latest: GeoInteractionRequest | undefined;
   for (const requestId of folderNames(scope, 'requests', REQUEST_ID)) {
@@ -134,7 +137,7 @@ export function recordMessageRefs(session: GeoSession, ref: GeoMessageRef): void
   if (ref.contextIds.length > 0) messageRefs.record(session, ref);
 }
 
-/** The entries with the ids of their places on the messages that lack them. */
+/** Returns the entries, adding the ids of places to messages that lack them. */
 export function applyGeoMessageRefs(entries: readonly JsonRecord[], refs: readonly GeoMessageRef[]): JsonRecord[] {
   const byTime = new Map<string, GeoMessageRef[]>();
   for (const ref of refs) {

@@ -16,8 +16,8 @@ import { FileDigests } from '../util/file-digests.ts';
 import { hasGeo } from './geo-checks.ts';
 
 /**
- * The GeoJSON files that an agent publishes for its maps. The host never writes one. A conversation may read exactly the
- * version that it has published itself, and a file that no longer is what its manifest says is nobody's.
+ * The GeoJSON files that an agent publishes for its maps. The host never writes one. A conversation can read only the
+ * versions that it has published itself, and a file that no longer matches its manifest can't be read at all.
  */
 
 export type GeoResourceManifest = JsonRecord & { resourceId: string; sha256: string; bytes: number };
@@ -30,7 +30,7 @@ const published = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: di
 const described = members({ resourceId: matching(RESOURCE_ID_RE, 68), sha256: digest, bytes: integer(0) });
 
 const digests = new FileDigests();
-/** What a running agent has published since its start; its history says the same a moment later. */
+/** What a running agent has published since its start. Its history contains the same a moment later. */
 const publications = new WeakMap<GeoSession, Map<string, string>>();
 
 export function rememberPublishedGeoResource(session: GeoSession, event: JsonRecord): void {
@@ -46,7 +46,7 @@ function publicationOf(details: unknown): { resourceId: string; sha256: string }
   return kind === 'brelk-geo-resource' ? published(resource) : undefined;
 }
 
-/** Fails unless the conversation has published this version of the resource. */
+/** Throws unless the conversation has published this version of the resource. */
 export function assertGeoResourceAccess(session: GeoSession, resourceId: string, sha256: string): void {
   const isPublished = () =>
     publications.get(session)?.get(resourceId) === sha256 ||
@@ -71,7 +71,7 @@ function assertUnchanged(sha256: string, manifest: GeoResourceManifest): void {
   if (sha256 !== manifest.sha256) throw refuse('Geo resource integrity check failed', 409, 'resource_changed');
 }
 
-/** The manifest and the place of a resource whose data has the right size. */
+/** Returns the manifest and the path of a resource after checking the size of its data. */
 function locate(cwd: string, resourceId: string): { manifest: GeoResourceManifest; dataPath: string } {
   if (!RESOURCE_ID_RE.test(resourceId)) throw refuse('Invalid geo resource id', 400);
   const workspace = realpathSync(cwd);
@@ -95,7 +95,10 @@ function locate(cwd: string, resourceId: string): { manifest: GeoResourceManifes
   return { manifest: { ...manifest, ...description }, dataPath };
 }
 
-/** The data block by block. The last one comes only when all of them are what the manifest describes. */
+/**
+ * Yields the data block by block. The last block comes only after the whole content has been checked against the
+ * manifest.
+ */
 async function* provedBlocks(dataPath: string, manifest: GeoResourceManifest): AsyncGenerator<Buffer> {
   const hash = createHash('sha256');
   let last: Buffer | undefined;
@@ -108,7 +111,7 @@ async function* provedBlocks(dataPath: string, manifest: GeoResourceManifest): A
   if (last) yield last;
 }
 
-/** The whole data of a resource that the conversation may read. */
+/** Returns the complete data of a resource that the conversation may read. */
 export async function readVerifiedGeoResource(
   session: GeoSession,
   resourceId: string,
@@ -125,7 +128,7 @@ export interface GeoResourceAccess {
   getSession(conversationId: string): GeoSession | null | undefined;
 }
 
-/** Serves the map's sources; the map asks for them again with the digest that it has. */
+/** Serves the sources of the map. When the map asks for one again, it sends the digest that it has. */
 export function geoResourceRoute(access: GeoResourceAccess): ResourceRoute {
   return (req, res, path) => {
     const [, conversation = '', resource = '', part = ''] = ROUTE.exec(path) ?? [];

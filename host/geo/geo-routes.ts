@@ -7,7 +7,7 @@ import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { commitByStatus, registerToolRoute, type ToolCall, type ToolRouteServices } from '../sessions/tool-route.ts';
 import type { GeoInteractionService } from './geo-interaction-service.ts';
 
-/** The map's side of the API: what the user's page tells, and what the agent's tools ask. */
+/** The map's part of the API: what the user's page sends, and what the agent's tools request. */
 
 export interface GeoRouteServices extends ToolRouteServices {
   geo: GeoInteractionService;
@@ -77,7 +77,7 @@ function registerGeoTool(
   });
 }
 
-/** The agent's connection stays open for as long as the user needs, and closing it gives up. */
+/** The agent's connection stays open for as long as the user needs. Closing it cancels the request. */
 function held<Result>({ req, res }: GeoCall, wait: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
   return withRequestSignal(req, res, wait);
 }

@@ -9,8 +9,8 @@ import { namedVisualization } from './geo-layers.ts';
 import { HeldCalls, lifetime, randomId } from './held-calls.ts';
 
 /**
- * Pictures of a map, which only a page can take. An agent's request for one lives as long as the host and is never written:
- * nobody would come back for its picture.
+ * Pictures of a map, which only a page can take. A request for one exists only in memory and ends with the host,
+ * because afterwards nobody would collect the picture.
  */
 
 export type GeoScreenshotOutcome =
@@ -33,14 +33,14 @@ const CAPTURE_FAILURES = ['scene_revision_changed', 'visualization_changed', 'ca
 
 export class GeoScreenshots {
   private readonly calls = new HeldCalls<GeoScreenshotOutcome>();
-  /** By the session's id. */
+  /** The keys are session ids. */
   private readonly requests = new Map<string, GeoScreenshotRequest>();
 
   waitingRequest(session: GeoSession): GeoScreenshotRequest | undefined {
     return this.requests.get(session.id);
   }
 
-  /** Waits for a page to take the picture. */
+  /** Waits until a page has taken the picture. */
   async request(session: GeoSession, value: JsonRecord, signal: AbortSignal): Promise<GeoScreenshotOutcome> {
     signal.throwIfAborted();
     requireGeo(session);
@@ -82,7 +82,7 @@ export class GeoScreenshots {
     throw new Failure('Browser must return a captured PNG or a supported screenshot failure.');
   }
 
-  /** Ends the request that waits, when there is one. */
+  /** Ends the waiting request, if there is one. */
   fail(session: GeoSession, reason: ScreenshotFailure): void {
     const request = this.requests.get(session.id);
     if (request) this.finish(session, request, { status: 'failed', reason });
@@ -100,7 +100,7 @@ export class GeoScreenshots {
   }
 }
 
-/** Puts a picture into the workspace, under a name that nothing else has. */
+/** Saves a picture in the workspace under a name that isn't taken. */
 export function saveScreenshot(session: GeoSession, value: unknown): { filename: string; path: string; bytes: number } {
   requireGeo(session);
   const picture = asRecord(value) ?? {};

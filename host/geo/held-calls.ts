@@ -1,17 +1,20 @@
 import { randomBytes } from 'node:crypto';
 
-/** An agent's call that is answered when something ends its request: the user's page, its time limit or its caller. */
+/** An agent's call that stays open until its request ends: by the user's page, its time limit or its caller. */
 interface HeldCall<Outcome> {
   complete(outcome: Outcome): void;
-  /** Ends its time limit and its look at the caller. */
+  /** Stops watching the time limit and the caller. */
   release(): void;
 }
 
-/** The calls of agents that wait for the user, by the request's id. */
+/** The agents' calls that are waiting for the user, by the id of the request. */
 export class HeldCalls<Outcome> {
   private readonly calls = new Map<string, HeldCall<Outcome>>();
 
-  /** Gives what `complete` is told. `end` must bring that about when the time is over or the caller has gone. */
+  /**
+   * Returns the outcome that is passed to `complete`. `end` is called when the time is up or the caller has gone, and
+   * must then call `complete`.
+   */
   wait(
     { requestId, expiresAt }: { requestId: string; expiresAt: string },
     signal: AbortSignal,
@@ -40,10 +43,10 @@ export class HeldCalls<Outcome> {
   }
 }
 
-/** The members that say how long a request waits. */
+/** Returns the two members that say how long a request waits. */
 export function lifetime(seconds: unknown): { createdAt: string; expiresAt: string } {
   const now = Date.now();
-  // A limit that is no number is refused by the record's own parser.
+  // If the limit isn't a number, the record's own parser refuses it.
   const end = typeof seconds === 'number' && Math.abs(seconds) < 1e9 ? now + seconds * 1_000 : now;
   return { createdAt: new Date(now).toISOString(), expiresAt: new Date(end).toISOString() };
 }

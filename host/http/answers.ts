@@ -3,7 +3,7 @@ import { asRecord } from '../../contracts/common.ts';
 import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
 import { failureCode, messageOf } from '../../node/failure.ts';
 
-/** How the host answers over HTTP: JSON bodies, and failures with the status and code that they carry. */
+/** How the host answers over HTTP: with JSON bodies, and with the status and code that a failure carries. */
 
 const DEFAULT_FAILURE_STATUS = 400;
 
@@ -28,14 +28,14 @@ export function writeJson(
   res.writeHead(status, {
     'Content-Type': 'application/json',
     'X-Content-Type-Options': 'nosniff',
-    // A known length spares the answer three of its four parts on the wire.
+    // With a known length, the answer needs one packet instead of four.
     'Content-Length': Buffer.byteLength(text),
     ...headers,
   });
   res.end(text);
 }
 
-/** The message of any failure value, which is logged on the way. */
+/** Logs a failure and returns its message. */
 export function errorMessage(error: unknown): string {
   logHostError('operation_failed', error);
   return messageOf(error);
@@ -46,14 +46,17 @@ export function errorStatus(error: unknown): number {
   return typeof status === 'number' ? status : DEFAULT_FAILURE_STATUS;
 }
 
-/** The last resort for a request whose handler failed. Once the head is out, only a cut connection tells the truth. */
+/**
+ * Answers a request whose handler has failed unexpectedly. If the head has already been sent, only closing the
+ * connection shows that something went wrong.
+ */
 export function writeFailure(res: ServerResponse, error: unknown, status = errorStatus(error)): void {
   const message = errorMessage(error);
   if (res.headersSent) res.destroy();
   else writeJson(res, status, { error: message, code: failureCode(error) });
 }
 
-/** Keeps a browser from running what a workspace or a citation holds. */
+/** Returns headers that keep a browser from running code in files of a workspace or a citation. */
 export function resourceSecurityHeaders(mimeType: string): Record<string, string> {
   const isActive = mimeType === 'image/svg+xml' || mimeType.startsWith('text/html');
   return {

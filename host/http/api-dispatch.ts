@@ -9,7 +9,10 @@ import type { ServerRouter } from './router.ts';
 
 const PROTOCOL_METHODS = ['POST', 'PATCH', 'DELETE'];
 const ALLOWED_METHODS = 'GET, POST, PATCH, DELETE, OPTIONS';
-/** What stays open while the data is not known to be sound: it is how a person finds out why, and mends it. */
+/**
+ * These paths stay open while the data isn't known to be valid, because people need them to find out why and to repair
+ * it.
+ */
 const DIAGNOSTIC_PATH =
   /^\/api\/(health$|migration|workspaces\/[^/]+\/(migration|runtime-diagnostics|runtime-recovery)(\/resolve)?$)/;
 
@@ -17,13 +20,16 @@ export interface ApiDispatchOptions {
   preparation: UpdatePreparation;
   migration: { assertSystemReady(): void; status(): object };
   isLoginRequired: () => boolean;
-  /** What anybody may know of the host. */
+  /** Returns what anybody may know about the host. */
   publicHealth: () => object;
   resources: readonly ResourceRoute[];
   router: ServerRouter;
 }
 
-/** The gates that every API request passes, in a fixed order, before its route runs. Answers every request. */
+/**
+ * Creates the handler for all API requests. It applies the checks in a fixed order before the request reaches its
+ * route, and it answers every request.
+ */
 export function createApiDispatch(options: ApiDispatchOptions) {
   const { preparation, migration, isLoginRequired, publicHealth, resources, router } = options;
 
@@ -63,7 +69,7 @@ export function createApiDispatch(options: ApiDispatchOptions) {
       });
     }
 
-    // Commands are refused one by one: a few of them must run before the data is ready.
+    // Commands are checked individually, because a few of them must run before the data is ready.
     if (path !== '/api/rpc' && !DIAGNOSTIC_PATH.test(path)) {
       try {
         migration.assertSystemReady();

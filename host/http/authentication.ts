@@ -13,22 +13,23 @@ const COOKIE_ATTRIBUTES = '; Path=/; HttpOnly; SameSite=Lax';
 export interface AuthVerdict {
   ok: boolean;
   via: 'disabled' | 'basic' | 'cookie' | 'none';
-  /** The password was not looked at, because of many wrong ones before it. */
+  /** Whether the password wasn't checked because too many wrong ones came before it. */
   isPutOff?: boolean;
-  /** Seconds since the epoch; only for a cookie. */
+  /** In seconds since the epoch. Set only for a cookie. */
   expiresAt?: number;
 }
 
 export interface Credentials {
   user: string;
   pass: string;
-  /** Empty until the first token needs one. */
+  /** Empty until the first token needs it. */
   cookieSecret: string;
 }
 
 /**
- * The login: user and password, or the signed cookie that their first use gives. The host keeps no table of logins; a
- * cookie proves itself, survives a restart, and is void as soon as user, password or secret change.
+ * The login, by user and password or by the signed cookie that is set after their first use. The host keeps no list of
+ * logins. A cookie proves itself, survives a restart, and becomes invalid as soon as the user, the password or the
+ * secret changes.
  */
 export class Authentication {
   isEnabled: boolean;
@@ -76,7 +77,7 @@ export class Authentication {
     return isValid ? { valid: true, expiresAt } : { valid: false, expiresAt: 0 };
   }
 
-  /** Gives the first login a cookie, and renews one that has less than half of its life left. */
+  /** Sets a cookie after the first login, and renews one that has less than half of its lifetime left. */
   maybeSetSessionCookie(req: IncomingMessage, res: ServerResponse, verdict: AuthVerdict): void {
     if (!verdict.ok || verdict.via === 'disabled') return;
     const expiresAt = verdict.expiresAt ?? this.verifySessionToken(sessionCookie(req)).expiresAt;
@@ -109,7 +110,7 @@ export function buildSessionCookie(token: string, form: { isSecure?: boolean; is
   return `${SESSION_COOKIE_NAME}=${token}${COOKIE_ATTRIBUTES}${form.isSecure ? '; Secure' : ''}`;
 }
 
-/** Nothing here is logged: whoever guesses passwords would fill the log. */
+/** Nothing is logged here, because somebody who guesses passwords would fill the log. */
 export function sendAuthRequired(req: IncomingMessage, res: ServerResponse, { isPutOff }: AuthVerdict): void {
   if (isPutOff) {
     res.writeHead(429, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', 'Retry-After': '20' });

@@ -2,24 +2,24 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Failure, failureCode } from '../../node/failure.ts';
 import { errorMessage, errorStatus, writeJson } from './answers.ts';
 
-/** What the routes have in common that serve the maps' and the player's files by themselves, one resource a request. */
+/** What the routes that serve individual files for maps and the video player have in common. */
 
-/** Serves files of live conversations; gives nothing, at once, for a path that is not its own. */
+/** Serves files of live conversations. If the path doesn't belong to it, it returns nothing at once. */
 export type ResourceRoute = (req: IncomingMessage, res: ServerResponse, path: string) => Promise<void> | undefined;
 
-/** As the answers name it. */
+/** The name used in answers. */
 type ResourceKind = 'geo' | 'video';
 
 export interface ResourceRequest<Session> {
   kind: ResourceKind;
-  /** The segments of the path, still percent-encoded. */
+  /** This member and the next are segments of the path, still percent-encoded. */
   conversation: string;
   resource: string;
   idPattern: RegExp;
   getSession(conversationId: string): Session | null | undefined;
 }
 
-/** The resource and its conversation's session, or nothing once the request has been answered. */
+/** Returns the resource and its conversation's session, or nothing if the request has already been answered. */
 export function requestedResource<Session>(
   res: ServerResponse,
   { kind, conversation, resource, idPattern, getSession }: ResourceRequest<Session>,
@@ -42,7 +42,10 @@ export function requestedResource<Session>(
   return { session, resourceId };
 }
 
-/** Answers for a file that could not be sent. Once its head is out, only a cut connection tells the truth. */
+/**
+ * Answers when a file could not be sent. If the head has already been sent, only closing the connection shows that
+ * something went wrong.
+ */
 export function writeResourceFailure(res: ServerResponse, error: unknown, kind: ResourceKind): void {
   const label = kind === 'geo' ? 'Geo' : 'Video';
   if (res.headersSent) res.destroy();

@@ -1,4 +1,7 @@
-/** The cookies of a request by name. A part that is no pair or does not decode is skipped; the last of a name counts. */
+/**
+ * Returns the cookies of a request by name. Parts that aren't pairs or can't be decoded are skipped. If a name occurs
+ * more than once, the last one counts.
+ */
 export function parseCookies(header: string | undefined): Map<string, string> {
   const cookies = new Map<string, string>();
   for (const part of header?.split(';') ?? []) {
@@ -8,7 +11,7 @@ export function parseCookies(header: string | undefined): Map<string, string> {
     try {
       cookies.set(name, decodeURIComponent(part.slice(separator + 1).trim()));
     } catch {
-      // A malformed escape belongs to somebody else's cookie.
+      // A malformed value belongs to somebody else's cookie.
     }
   }
   return cookies;

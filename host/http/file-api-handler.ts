@@ -12,15 +12,15 @@ import { writeLongJson } from './long-answer.ts';
 import { sendFile } from './send-file.ts';
 
 /**
- * Shows the files of a workspace. Which paths a client may reach is settled before: every path here is the real path of
- * something that its conversation may see.
+ * Serves the files of a workspace. Access is checked before: every path here is the real path of something that the
+ * conversation may see.
  */
 
 export const FILE_PREVIEW_MAX_BYTES = 1_000_000;
-/** A folder may hold every frame of a video: others are served between so many of its files. */
+/** A folder may contain every frame of a video, so other requests are served after each batch of this size. */
 const FILES_AT_ONCE = 100;
 
-/** What tools make and keep for themselves; a user looks for their own files. */
+/** Folders that tools create for themselves. Users are looking for their own files. */
 const HIDDEN_NAMES = new Set(['node_modules', '__pycache__', 'dist', 'build', 'venv', 'env', 'coverage']);
 const SPREADSHEETS = ['.xlsx', '.xls', '.ods'];
 
@@ -59,15 +59,15 @@ const RAW_TYPES = new Map([
 interface ListedFile {
   name: string;
   path: string;
-  /** A link is none, whatever it leads to. */
+  /** False for links, whatever they lead to. */
   isDirectory: boolean;
-  /** In bytes; null for a directory. */
+  /** In bytes, or null for a directory. */
   size: number | null;
   /** In milliseconds since 1970. */
   mtime: number;
 }
 
-/** Lists a directory, without what lies outside `root`: links may lead there. */
+/** Lists a directory, leaving out links that lead outside `root`. */
 export async function serveFiles(res: ServerResponse, directory: string, root = directory): Promise<void> {
   try {
     const path = resolve(directory);
@@ -109,11 +109,11 @@ async function listedFile(directory: string, entry: Dirent, root: string): Promi
     const isDirectory = entry.isDirectory();
     return { name: entry.name, path, isDirectory, size: isDirectory ? null : size, mtime: mtimeMs };
   } catch {
-    return undefined; // A broken link, or nothing that this user may look into.
+    return undefined; // The link is broken, or the user has no access to its target.
   }
 }
 
-/** The content for a preview: text as it is, spreadsheets as Base64. */
+/** Serves the content for a preview: text as it is, spreadsheets in Base64. */
 export async function serveFileContent(res: ServerResponse, path: string): Promise<void> {
   try {
     const size = await fileSize(path);
@@ -146,7 +146,7 @@ export async function servePreview(req: IncomingMessage, res: ServerResponse, pa
   await sendFile(req, res, path, headers).catch(() => writeJson(res, 404, { error: 'Not a file' }));
 }
 
-/** The bytes of a file or of one range of it, to be shown in place or kept. */
+/** Serves a file or one range of it, for display or download. */
 export async function serveRawFile(
   req: IncomingMessage,
   res: ServerResponse,
@@ -167,7 +167,7 @@ export async function serveRawFile(
   }
 }
 
-/** Opens a file or folder as its user would from the desktop. */
+/** Opens a file or a folder in the user's own program for it. */
 export async function openNative(path: string): Promise<void> {
   if (!existsSync(path)) throw new Error('File not found');
   await openNativeTarget(path);

@@ -13,6 +13,6 @@ test.each([
       snapshot: { entries: [{ id: '1', gone: undefined }, undefined, 2] },
     },
   ],
-])('%j is written in pieces as it is at once', (value) => {
+])('%j is written in pieces that add up to its usual text', (value) => {
   for (const levels of [0, 1, 3, 9]) expect([...jsonPieces(value, levels)].join('')).toBe(JSON.stringify(value));
 });

@@ -3,22 +3,22 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-/** What becomes text in one go: about a millisecond's work. */
+/** The length of text that is converted at once, which takes about a millisecond. */
 const BLOCK_CHARACTERS = 256 * 1024;
-/** How deep the rows of a history lie in its answer. */
+/** How many levels down the rows of a history are in its answer. */
 const LEVELS = 3;
 
 /**
- * Answers with JSON that may be as long as everything that was said in a conversation, while others are served. Nobody may
- * change the body until this returns.
+ * Answers with JSON that may be as long as a whole conversation, while others are served. The body must not be changed
+ * until this returns.
  */
 export async function writeLongJson(res: ServerResponse, body: object): Promise<void> {
   res.writeHead(200, { 'Content-Type': 'application/json', 'X-Content-Type-Options': 'nosniff' });
-  // A client that has gone away needs no answer.
+  // If the client has gone away, it needs no answer.
   await pipeline(Readable.from(jsonBlocks(body)), res).catch(() => {});
 }
 
-/** The text of the body, with a pause for others after each block. */
+/** Yields the text of the body and lets others work after each block. */
 export async function* jsonBlocks(body: object): AsyncGenerator<string> {
   let block = '';
   for (const piece of jsonPieces(body, LEVELS)) {
@@ -31,7 +31,7 @@ export async function* jsonBlocks(body: object): AsyncGenerator<string> {
   yield block;
 }
 
-/** Together the same text as `JSON.stringify` makes at once. */
+/** Joined together, the pieces are the text that `JSON.stringify` would return. */
 export function* jsonPieces(value: unknown, levels: number): Generator<string> {
   if (levels === 0 || typeof value !== 'object' || value === null) {
     yield JSON.stringify(value) ?? 'null';

@@ -1,12 +1,12 @@
 import type { IncomingMessage } from 'node:http';
 
-/** Who may have led a browser to make this request, by what the browser itself says of it. */
+/** Decides by the headers that a browser adds who may have caused a request. */
 
 const LOCAL_ADDRESSES = ['127.0.0.1', '[::1]'];
 const LOCALHOST = /^(?:[^:]+\.)?localhost\.?(:\d*)?$/i;
 const OTHER_SITES = ['cross-site', 'same-site'];
 
-/** Whether a request comes from the host's own page, or from a program that names no origin. */
+/** Whether a request comes from the host's own page, or from a program that sends no origin. */
 export function isAllowedApiOrigin(req: IncomingMessage): boolean {
   const { origin, host } = req.headers;
   if (isCalledLocalhost(req)) return false;
@@ -19,22 +19,26 @@ export function isAllowedApiOrigin(req: IncomingMessage): boolean {
 }
 
 /**
- * Whether the request was addressed to this machine in a way that nobody else can point at it. Without a login this is all
- * that keeps out a web page whose own name was made to lead to 127.0.0.1: its origin equals its `Host` header.
+ * Whether the request names an address that nobody else can make lead to this machine. Without a login, this is the
+ * only protection against a web page whose own host name was pointed at 127.0.0.1, since its origin equals its `Host`
+ * header.
  */
 export function hasLocalAddress(req: IncomingMessage): boolean {
   return LOCAL_ADDRESSES.includes(req.headers.host?.replace(/:\d*$/, '') ?? '');
 }
 
 /**
- * Browsers look for "localhost" at [::1] before 127.0.0.1. Whichever account listens there gives them a page of the same
- * origin as the host's, and gets the password that is typed under that name.
+ * Browsers try [::1] before 127.0.0.1 for "localhost". Another account that listens there could show a page with the
+ * same origin as the host's, and would get the password that a user enters under that name.
  */
 export function isCalledLocalhost(req: IncomingMessage): boolean {
   return LOCALHOST.test(req.headers.host ?? '');
 }
 
-/** The same page where only this host can answer. A tunnel may have given it another port than the one it listens on. */
+/**
+ * Returns the address of the same page at which only this host can answer. The port is taken from the request, because
+ * a tunnel may use a different one.
+ */
 export function unmistakableAddress(req: IncomingMessage, { pathname, search }: URL): string {
   const [, port = ''] = LOCALHOST.exec(req.headers.host ?? '') ?? [];
   const address = req.socket.localAddress === '::1' ? '[::1]' : '127.0.0.1';
@@ -42,8 +46,9 @@ export function unmistakableAddress(req: IncomingMessage, { pathname, search }: 
 }
 
 /**
- * Whether another site's page made the browser ask. For pictures, frames and new windows it names no origin, and the time
- * that an answer takes tells about its contents. It says this only to addresses over HTTPS and on the own machine.
+ * Whether a page of another site made the browser send the request. For pictures, frames and new windows the browser
+ * sends no origin, but the time that an answer takes says something about its content. Browsers send this header only
+ * over HTTPS and to the machine's own addresses.
  */
 export function isAskedByOtherSite(req: IncomingMessage): boolean {
   return OTHER_SITES.includes(String(req.headers['sec-fetch-site']));

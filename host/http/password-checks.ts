@@ -3,7 +3,7 @@ import { logHostEvent } from '../../node/diagnostic-log.ts';
 
 const FREE_FAILURES = 5;
 const PAUSE_MS = 1_000;
-/** How long it takes without a wrong password until a caller is trusted as at first. */
+/** A caller is trusted again after this time without a wrong password. */
 const FORGIVEN_AFTER_MS = 15 * 60_000;
 const MAXIMUM_WAITING = 20;
 
@@ -11,18 +11,21 @@ interface Caller {
   failures: number;
   failedAt: number;
   waiting: number;
-  /** Done when the next check may run. */
+  /** Resolves when the next check may run. */
   turn: Promise<unknown>;
 }
 
 /**
- * Keeps passwords from being guessed: after a few wrong ones, those of the same caller are checked one after another, about one
- * a second. The right one waits too, or its speed would tell it.
+ * Prevents passwords from being guessed: after a few wrong ones, those from the same caller are checked one after
+ * another, about one a second. The right password has to wait too, because a fast answer would give it away.
  */
 export class PasswordChecks {
   private readonly callers = new Map<string, Caller>();
 
-  /** Gives the answer of `isRight` when it was the caller's turn, and none at once when too many wait already. */
+  /**
+   * Waits for the caller's turn and returns the answer of `isRight`. If too many are already waiting, it returns
+   * nothing at once.
+   */
   async check(address: string, isRight: () => boolean): Promise<boolean | undefined> {
     const name = network(address);
     const caller = this.callers.get(name);
@@ -51,14 +54,14 @@ export class PasswordChecks {
     this.callers.set(name, caller);
     caller.failures += 1;
     caller.failedAt = now;
-    // Told ever more rarely: whoever goes on for days must not fill the log.
+    // Logged more and more rarely, so that an attack lasting for days doesn't fill the log.
     if (Number.isInteger(Math.log2(caller.failures))) {
       logHostEvent('warn', 'login_failed', { address, failures: caller.failures });
     }
   }
 }
 
-/** One customer of a provider has 2^64 addresses of the newer kind. */
+/** A single customer of an internet provider has 2^64 IPv6 addresses. */
 function network(address: string): string {
   if (address.includes('.')) return address;
   const [start = ''] = address.split('::', 1);

@@ -2,19 +2,19 @@ import { readFileSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 
-/** Where Linux lists every connection with the user who opened it. No other system tells. */
+/** The files in which Linux lists every connection with the user who opened it. No other system offers this. */
 const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
 const ESTABLISHED = '01';
 const ROOT = 0;
-/** A program may name an older address in the newer form, and is listed under it. */
+/** A program can use an IPv4 address in its IPv6 form, and the connection is then listed in that form. */
 const MAPPED = '(?:0{16}FFFF0000)?';
 const LOOPBACK = /^(?:::ffff:)?127\.|^::1$/;
 
 const answers = new WeakMap<Socket, boolean>();
 
 /**
- * Whether a connection over loopback comes from the user whose host this is, or from root. Every account of a machine
- * reaches 127.0.0.1, and whoever drives an agent has its user's files and shell.
+ * Whether a connection over loopback was opened by the user who runs this host, or by root. Every account on the
+ * machine can reach 127.0.0.1, and whoever controls an agent can use its user's files and shell.
  */
 export function isFromOwnUser(socket: Socket): boolean {
   const isOwn = answers.get(socket) ?? askSystem(socket);
@@ -23,8 +23,9 @@ export function isFromOwnUser(socket: Socket): boolean {
 }
 
 /**
- * Whether an agent of this host can have sent the request: it runs on this machine as the host's user, and calls the address
- * that it was given. Behind a proxy every stranger comes from this machine too, but asks for another address.
+ * Whether an agent of this host can have sent the request. Agents run on this machine as the host's user and call the
+ * address that they were given. Behind a proxy, strangers' requests come from this machine too, but ask for another
+ * address.
  */
 export function isFromAgent({ socket, headers }: IncomingMessage, endpoint: string): boolean {
   const { remoteAddress = '', localAddress } = socket;
@@ -36,9 +37,11 @@ function askSystem({ localAddress, localPort, remoteAddress, remotePort }: Socke
   const here = listedEnd(localAddress, localPort);
   const there = listedEnd(remoteAddress, remotePort);
   const peer = connection(there, here);
-  // An end that was closed at once, with its request on the way, has no user any more and shows as root's.
+  // If the peer closed its socket at once, while the request was still on its way, the table shows it without a user,
+  // which looks like root.
   if (peer) return peer.state === ESTABLISHED && [process.getuid?.(), ROOT].includes(peer.user);
-  // Without an entry it lies outside, in the system that runs this one; or it was torn down, and this end with it.
+  // If the peer isn't listed, it is outside the container in which the host runs, or its socket was torn down together
+  // with ours.
   return connection(here, there)?.state === ESTABLISHED || !TABLES.some(listed);
 }
 
@@ -51,7 +54,7 @@ function connection(from: string, to: string): { state: string; user: number } |
   return undefined;
 }
 
-/** Empty where the system has no such table, or shows it to nobody. */
+/** Returns an empty text if the system has no such table or nobody can read it. */
 function listed(table: string): string {
   try {
     return readFileSync(table, 'latin1');
@@ -60,7 +63,7 @@ function listed(table: string): string {
   }
 }
 
-/** As the tables write it: the bytes of each word from the last to the first. */
+/** Returns address and port in the tables' own form, where the bytes of each word are reversed. */
 function listedEnd(address = '', port = 0): string {
   const older = address.replace(/^::ffff:(?=.*\.)/, '');
   const digits = older.includes('.')
@@ -69,7 +72,7 @@ function listedEnd(address = '', port = 0): string {
   return `${digits.join('').replace(/(..)(..)(..)(..)/g, '$4$3$2$1')}:${hexadecimal(port, 4)}`;
 }
 
-/** The eight groups of a newer address, with the zeros that its text leaves out. */
+/** Returns the eight groups of an IPv6 address, including the zeros that its text leaves out. */
 function groups(address: string): string[] {
   const [start = [], end = []] = address.split('::').map((half) => half.split(':').filter(Boolean));
   return [...start, ...Array(Math.max(8 - start.length - end.length, 0)).fill('0'), ...end];

@@ -3,14 +3,16 @@ import { Failure } from '../../node/failure.ts';
 import { requestUrl } from './request-url.ts';
 
 const MEBIBYTE = 1024 * 1024;
-/** The largest report, in UTF-8 bytes of its HTML. */
+/** The largest report, as the number of UTF-8 bytes of its HTML. */
 export const REPORT_PDF_MAX_HTML_BYTES = 50 * MEBIBYTE;
 const DEFAULT_BODY_BYTES = MEBIBYTE;
 const SCREENSHOT_BODY_BYTES = 16 * MEBIBYTE;
 const SCREENSHOT_PATH = /\/geo-screenshots(\/[^/]+\/respond)?$/;
 const REPORT_PATH = /^\/api\/reports\/pdf(\/download)?$/;
 
-/** The parsed JSON body within the limit of the request's path; an empty body is an empty object. */
+/**
+ * Reads and parses the JSON body. The limit depends on the request's path, and an empty body becomes an empty object.
+ */
 export function readBody(req: IncomingMessage): Promise<unknown> {
   const path = requestUrl(req)?.pathname ?? '';
   if (REPORT_PATH.test(path)) return readJsonBody(req, REPORT_PDF_MAX_HTML_BYTES + MEBIBYTE);
@@ -26,7 +28,7 @@ export function readJsonBody(req: IncomingMessage, limit: number): Promise<unkno
       if (size <= limit) {
         chunks.push(chunk);
       } else {
-        // The rest is received and dropped: a client that is still sending could not read the answer otherwise.
+        // The rest is still received, but dropped. Otherwise a client that is still sending couldn't read the answer.
         chunks = [];
         reject(new Failure('Request body too large', { status: 413 }));
       }

@@ -9,18 +9,21 @@ import { serveWebClientFile, writeText } from './static-files.ts';
 export interface RequestEntryOptions {
   webDirectory: string;
   authentication: Authentication;
-  /** The agent tool routes: their callers hold no login, each route asks for its session's service token instead. */
+  /**
+   * The routes of the agents' tools. Their callers have no login, so each route checks the service token of its session
+   * instead.
+   */
   servicePaths: ReadonlySet<string>;
-  /** Whether the caller's account may come in at all. */
+  /** Whether the account that opened the connection may use this host at all. */
   isForAccount(req: IncomingMessage): boolean;
-  /** Whether an agent of this host can have sent it. */
+  /** Whether an agent of this host can have sent the request. */
   isFromAgent(req: IncomingMessage): boolean;
   handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL, isKnown: boolean): Promise<void>;
 }
 
 /**
- * Where every HTTP request arrives: what no page of the host's own would ask, the login, then the API or a file of the
- * workbench.
+ * Handles every HTTP request. It refuses what no page of the host would send, checks the login, and passes the request
+ * to the API or serves a file of the workbench.
  */
 export function createRequestEntry(options: RequestEntryOptions) {
   const { webDirectory, authentication, servicePaths, isForAccount, isFromAgent, handleApiRoute } = options;
@@ -37,7 +40,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
       return writeJson(res, 200, { enabled: false, username: null });
     }
     if (req.method === 'POST' && servicePaths.has(path)) {
-      // Before anything of its body is kept: these callers prove who they are in there.
+      // This comes before any of the body is stored, because these callers identify themselves only in the body.
       if (!isFromAgent(req)) return writeJson(res, 403, { error: 'Only agents of this host are answered here' });
       return handleApiRoute(req, res, url, false);
     }
@@ -53,11 +56,11 @@ export function createRequestEntry(options: RequestEntryOptions) {
     authentication.maybeSetSessionCookie(req, res, verdict);
 
     if (isApi) {
-      // Another program may have this port tomorrow, and its page could read what the browser kept.
+      // Another program may use this port tomorrow, and its page could read what the browser has cached.
       res.setHeader('Cache-Control', 'private, no-store');
       return handleApiRoute(req, res, url, isInvited && verdict.ok);
     }
-    // An address of earlier versions, of which bookmarks may still exist.
+    // Earlier versions used this address, and there may still be bookmarks.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');
     return serveWebClientFile(req, res, webDirectory);
   }
@@ -67,14 +70,14 @@ export function createRequestEntry(options: RequestEntryOptions) {
   };
 }
 
-/** A person follows to the address; a program is told. */
+/** Redirects people to the address, and tells programs about it. */
 function leadAway(res: ServerResponse, address: string, isApi: boolean): void {
   if (isApi) {
     const error = `The name localhost may lead to a server of somebody else: ask for http:${address}`;
     writeJson(res, 403, { error, code: 'ambiguous_name' });
     return;
   }
-  // Not for good: the same address may belong to another program tomorrow.
+  // The redirect is temporary, because the same address may belong to another program tomorrow.
   res.writeHead(307, { Location: address, 'Cache-Control': 'no-store' });
   res.end();
 }

@@ -1,13 +1,14 @@
 import type { IncomingMessage } from 'node:http';
 
 /**
- * The address of a request, parsed in this one place: every gate and every route must see the same path, or an escaped
- * dot segment passes a gate as one path and reaches the route of another. Nothing for a target that is no address.
+ * Parses the address of a request. Everybody must use this function, so that every check and every route sees the same
+ * path: otherwise an escaped dot segment could pass a check as one path and reach the route of another. Returns nothing
+ * for an invalid address.
  */
 export function requestUrl(req: IncomingMessage): URL | undefined {
   const target = req.url || '/';
   try {
-    // A target of two slashes would otherwise name a host.
+    // Without this, two slashes at the beginning would introduce a host name.
     return new URL(target.startsWith('/') ? `http://localhost${target}` : target, 'http://localhost');
   } catch {
     return undefined;

@@ -1,12 +1,15 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
-/** What every route works with; the rest is what its capability asks for. */
+/** What every route can use, in addition to the services of its own capability. */
 export interface HttpServices {
-  /** Counts a request as running work until the returned action is called; fails while an update is prepared. */
+  /**
+   * Counts a request as work in progress until the returned function is called. Throws while an update is being
+   * prepared.
+   */
   beginOperation(url: URL): (() => void) | undefined;
-  /** Writes one JSON answer. */
+  /** Answers with JSON. */
   json(res: ServerResponse, status: number, body: unknown, headers?: Record<string, string>): void;
-  /** The parsed JSON body, within the limit of the request's path. */
+  /** Reads and parses the JSON body. Its limit depends on the request's path. */
   readBody(req: IncomingMessage): Promise<unknown>;
   errorMessage(error: unknown): string;
   errorStatus(error: unknown): number;
@@ -17,7 +20,7 @@ interface RouteRequest {
   res: ServerResponse;
   /** The path is still percent-encoded. */
   url: URL;
-  /** The path segments that the route's pattern captured, still percent-encoded. */
+  /** The path segments captured by the route's pattern, still percent-encoded. */
   params: string[];
 }
 
@@ -25,7 +28,7 @@ export interface RouteContext<Services = unknown> extends RouteRequest {
   deps: HttpServices & Services;
 }
 
-/** Ends its request itself, or fails: the dispatch answers a failure with its status and code. */
+/** Answers its request or throws. In that case the request is answered with the status and code of the failure. */
 export type RouteHandler<Services = unknown> = (context: RouteContext<Services>) => unknown;
 
 export type RouteMethod = 'GET' | 'HEAD' | 'POST' | 'PATCH' | 'DELETE';
@@ -51,7 +54,7 @@ interface Route {
 export class ServerRouter<Services = unknown> {
   private readonly services: HttpServices & Services;
   private readonly routes: Route[] = [];
-  /** The paths that agents' extensions call, which have no login. */
+  /** The paths called by the agents' extensions, which have no login. */
   readonly agentPaths = new Set<string>();
 
   constructor(services: HttpServices & Services) {
@@ -75,7 +78,7 @@ export class ServerRouter<Services = unknown> {
     return this.add('POST', pattern, handle);
   }
 
-  /** Opens the path without a login, to agents of this host alone: the handler must ask for the session's service token. */
+  /** Opens the path to agents of this host without a login. The handler must check the session's service token. */
   postFromAgent(path: string, handle: RouteHandler<Services>): this {
     this.agentPaths.add(path);
     return this.post(path, handle);
@@ -90,8 +93,8 @@ export class ServerRouter<Services = unknown> {
   }
 
   /**
-   * Runs the matching route and gives false when there is none. The request counts as running work until its handler
-   * has settled, even when the client has gone away: an update must never stop a half-done change.
+   * Runs the matching route, or returns false if there is none. The request counts as work in progress until its
+   * handler has finished, even if the client has gone away, because an update must never interrupt a change.
    */
   async dispatch(req: IncomingMessage, res: ServerResponse, url: URL): Promise<boolean> {
     for (const route of this.routes) {

@@ -5,14 +5,14 @@ import { pipeline } from 'node:stream/promises';
 import { Failure } from '../../node/failure.ts';
 
 const BLOCK_BYTES = 64 * 1024;
-/** Opening a pipe would otherwise wait for somebody to write into it. Windows has no such files. */
+/** Without this flag, opening a named pipe would wait until somebody writes to it. Windows has no such files. */
 const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 const RANGE = /^bytes=(\d*)-(\d*)$/;
 
 /**
- * Answers with a file, or with the one range of it that the request names. The announced length is kept to the byte: a log
- * that grows meanwhile must not run into the next answer on the connection, and a file that shrinks cuts the connection.
- * Fails for what isn't a regular file, before anything is sent.
+ * Answers with a file, or with the range of it that the request names. Exactly the announced number of bytes is sent:
+ * if a log grows meanwhile, it must not run into the next answer on the connection, and if a file shrinks, the
+ * connection is closed. If the path isn't a regular file, this throws before anything is sent.
  */
 export async function sendFile(
   req: Pick<IncomingMessage, 'method' | 'headers'>,
@@ -46,7 +46,7 @@ export async function sendFile(
   }
 }
 
-/** The first and last byte that the header asks for, or nothing when the file can't satisfy it. */
+/** Returns the first and the last byte that the header requests, or nothing if the file has no such range. */
 export function byteRange(header: string, size: number): { start: number; end: number } | undefined {
   const [, first, last] = RANGE.exec(header) ?? [];
   if (first === undefined || last === undefined || (first === '' && last === '')) return undefined;
@@ -58,7 +58,7 @@ export function byteRange(header: string, size: number): { start: number; end: n
 async function sendBytes(res: ServerResponse, file: FileHandle, start: number, length: number): Promise<void> {
   try {
     if (length <= BLOCK_BYTES) {
-      // Most answers fit into one block, and a stream costs more than all the rest of them.
+      // Most answers fit into one block, and a stream would cost more than everything else here.
       const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, start);
       if (bytesRead < length) res.destroy();
       else res.end(buffer);
@@ -69,7 +69,7 @@ async function sendBytes(res: ServerResponse, file: FileHandle, start: number, l
     if (stream.bytesRead < length) res.destroy();
     else res.end();
   } catch {
-    // The client went away, or the disk failed after the head was sent.
+    // The client went away, or reading failed after the head had been sent.
     res.destroy();
   }
 }

@@ -11,8 +11,9 @@ async function leave() {
 `;
 
 /**
- * The workbench has no service worker. One that a browser keeps comes from whatever had this port before, and would go on to
- * answer in place of the host: when the browser looks for its next version, it gets one that removes itself.
+ * The workbench has no service worker. If a browser still has one, it belongs to whatever used this port before, and
+ * would go on answering instead of the host. When the browser looks for an update of that worker, it gets this one,
+ * which removes itself.
  */
 export function sendLeavingWorker(res: ServerResponse): void {
   res.writeHead(200, {

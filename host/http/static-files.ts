@@ -21,20 +21,23 @@ export const MIME_TYPES = new Map([
   ['.wasm', 'application/wasm'],
 ]);
 
-/** These carry their version in their names. */
+/** The names of these files contain a hash of their content. */
 const HASHED_FILE = /^\/assets\/[^/]+-[\w-]{8}\.\w+$/;
 
-/** Marks an address that is opened for the first time, so that no browser has a page of it yet. */
+/** Marks an address that is opened for the first time, for which no browser can have a cached page. */
 const FRESH_ADDRESS = /\?opened=/;
 
-/** A workbench address that a browser must ask the host for, whatever page of this port it has kept from others. */
+/**
+ * Returns an address of the workbench that a browser must request from the host, whatever it has cached from other
+ * programs on this port.
+ */
 export function freshAddress(base: string): string {
   return `${base}/?opened=${Date.now()}`;
 }
 
 /**
- * Streams one file of the workbench. A path without an extension is one of the workbench's own pages and gets its
- * index; nothing outside `directory` is ever read.
+ * Sends one file of the workbench. A path without an extension is one of the workbench's own pages and gets the index
+ * file. Nothing outside `directory` is ever read.
  */
 export async function serveWebClientFile(req: IncomingMessage, res: ServerResponse, directory: string): Promise<void> {
   const requested = decode((req.url ?? '/').split('?', 1)[0] ?? '');
@@ -48,14 +51,14 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
   const headers = {
     'Content-Type': MIME_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
     'Cache-Control': HASHED_FILE.test(path) ? 'max-age=31536000, immutable' : 'no-cache',
-    // In a frame of a foreign page, clicks meant for that page would drive an agent.
+    // If a foreign page could show the workbench in a frame, clicks meant for that page would control an agent.
     'Content-Security-Policy': "frame-ancestors 'self'",
-    // A foreign page that opened the workbench would keep a hold of its window, and could put a page of its own there.
+    // A foreign page that opened the workbench would otherwise keep access to its window and could replace its content.
     'Cross-Origin-Opener-Policy': 'same-origin-allow-popups',
-    // Scripts of another program that had this port. It takes too long to be done on every visit.
+    // Removes cached scripts of other programs that used this port. It takes too long to do this on every visit.
     ...(FRESH_ADDRESS.test(req.url ?? '') && { 'Clear-Site-Data': '"cache"' }),
   };
-  // A failure comes before the answer has begun: there is no such file.
+  // This only fails before anything has been sent, which means that the file doesn't exist.
   await sendFile(req, res, file, headers).catch(() => writeText(res, 404, 'Not Found'));
 }
 

@@ -8,14 +8,14 @@ import type { BroadcastClock, SessionMetadata } from '../../contracts/live-sessi
 const MAXIMUM_MESSAGE_BYTES = 64 * 1024;
 const HELLO_TIMEOUT_MS = 5_000;
 const HEARTBEAT_MS = 20_000;
-/** Lets the answer to the command that switched the login on leave first. */
+/** Gives the answer to the command that switched the login on time to go out first. */
 const LOGIN_CHANGE_DELAY_MS = 25;
 const CLOSE_LOGIN_CHANGED = 4001;
 const CLOSE_UNSUPPORTED_CLIENT = 4006;
 
 export interface WebSocketOptions {
   server: Server;
-  /** The clients that said hello, and what they see first. */
+  /** The clients that have said hello, and what they are sent first. */
   sessions: {
     readonly clients: ReadonlyMap<WebSocket, Duplex>;
     addClient(client: WebSocket, connection: Duplex): void;
@@ -28,16 +28,16 @@ export interface WebSocketOptions {
 }
 
 export interface WebSocketEndpoint {
-  /** Makes everybody connect again and pass the login, those included who have not said hello yet. */
+  /** Disconnects everybody, including clients that haven't said hello yet, so that they have to log in. */
   requireLogin(): void;
-  /** Takes no new client and stops the heartbeat; who is connected stays so. */
+  /** Accepts no new clients and stops the heartbeat. Existing connections stay open. */
   close(): void;
   terminateClients(): void;
 }
 
 /**
- * The one-way stream of frames to the workbench and the client: a hello proves the protocol version, a `state` frame
- * answers it, and from then on the client only listens. Commands go over HTTP.
+ * The stream of frames to the workbench and the command-line client. The client's hello proves its protocol version, a
+ * `state` frame answers it, and from then on the client only listens. Commands are sent over HTTP.
  */
 export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndpoint {
   const { server, sessions } = options;
@@ -45,7 +45,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
   const answering = new WeakSet<WebSocket>();
 
   server.on('upgrade', async (req: IncomingMessage, socket: Duplex, head: Buffer) => {
-    // A client that resets the connection while a refusal is written would otherwise end the host.
+    // Without a listener, a client that resets the connection while it is being refused would end the host.
     socket.on('error', () => socket.destroy());
     if (!options.isAllowedOrigin(req)) return refuse(socket, 'HTTP/1.1 403 Forbidden');
     if (!(await isLoggedIn(req))) {
@@ -84,7 +84,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
       }
       hasGreeted = true;
       clearTimeout(helloTimer);
-      // In one step, so that no broadcast comes before the state that it builds on.
+      // There must be no pause in here, or a broadcast could arrive before the state on which it builds.
       sessions.addClient(client, connection);
       send(client, {
         type: 'state',

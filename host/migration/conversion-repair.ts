@@ -16,8 +16,9 @@ import { isSameSet } from './source-proof.ts';
 import { sourceReport } from './source-report.ts';
 
 /**
- * Takes a conversion back that was prepared and never published: exactly its own outputs go, every replaced file gets its
- * old bytes again, and what the conversion recorded is put away and kept. Everything is checked before anything changes.
+ * Undoes a conversion that was prepared but never published. Only its own outputs are removed, every replaced file gets
+ * its previous content back, and the records of the conversion are archived. Everything is checked before anything
+ * changes.
  */
 
 const PRIVATE_STATE = '.brelk/conversations';
@@ -25,12 +26,12 @@ const RECORDS = ['.brelk/migrations/workspace-v1/staged', '.brelk/migrations/wor
 
 type Snapshot = (FileVersion & { path: string })[];
 
-/** Where the versions are kept that the user saw when asking for the repair. */
+/** Returns the path of the file with the versions that the user saw when requesting the repair. */
 export function repairSnapshotFile({ migration }: MigrationContext, item: MigrationItem, inputSha256: string): string {
   return `${reportFile(migration.scope.userData, item)}.repair-${inputSha256}`;
 }
 
-/** Called in the queue of the item's directory; does nothing when another call has done it. */
+/** Called in the queue of the item's directory. Does nothing if another call has already done the work. */
 export async function restorePrepared(context: MigrationContext, id: string): Promise<void> {
   const { migration, gate, pythonCommand } = context;
   const item = migrationItem(context, id);
@@ -80,7 +81,7 @@ function readSnapshot(context: MigrationContext, item: MigrationItem): Snapshot 
   throw conflict('metadata_corrupt', 'Repair source snapshot differs from the confirmed report.');
 }
 
-/** Every source must stand as the user saw it, or as it was before the conversion touched it. */
+/** Every source must be as the user saw it, or as it was before the conversion changed it. */
 async function verify(
   context: MigrationContext,
   item: MigrationItem,
@@ -112,7 +113,7 @@ async function verify(
   }
 }
 
-/** The folders that the conversation's outputs lie in, inner ones first; fails for any file that isn't an output. */
+/** Returns the folders with the conversation's outputs, inner ones first. Throws if they contain any other file. */
 function outputFolders(workspace: string, { writes }: PreparedReport): string[] {
   const outputs = new Set(writes.map(({ relative }) => relative));
   const folders: string[] = [];
@@ -157,7 +158,7 @@ async function restoreFiles(workspace: string, { writes }: PreparedReport): Prom
   }
 }
 
-/** Puts a record away under the name of its conversation, never over another one. */
+/** Archives a record under the name of its conversation, never replacing another one. */
 function archive(
   path: string,
   { preparedDigest }: MigrationItem,

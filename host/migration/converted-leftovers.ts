@@ -10,7 +10,7 @@ import { BACKUPS } from './migration-plan.ts';
 import { stagedPath } from './prepared-report.ts';
 import { BACKUP_MANIFEST } from './workspace-conversion.ts';
 
-/** The files of an earlier version that hold records of all conversations. */
+/** The files in which an earlier version kept records of all conversations together. */
 const SHARED_FILES = [
   `${BACKUPS}/${ATTACHMENT_INDEX}`,
   `${ATTACHMENT_INDEX}.bak`,
@@ -21,8 +21,8 @@ const SHARED_FILES = [
 const MAP_RECORD = /^geo-interactions\/(?:contexts|requests)\//;
 
 /**
- * Removes what the conversion of a workspace has kept of one conversation: the originals of its private records and the copies
- * made on the way. Those of other conversations stay, and so do records that no conversation got.
+ * Removes what the conversion of a workspace kept of one conversation: the originals of its private records and the
+ * copies made on the way. Records of other conversations stay, and so do those that were not assigned to any.
  */
 export async function forgetConverted(directory: string, conversationId: string): Promise<void> {
   const place = (relative: string) => workspaceMetadataPath(directory, relative);
@@ -59,12 +59,12 @@ function removeShared(files: readonly string[], identities: ReadonlySet<string>)
   };
   for (const file of files) {
     if (!existsSync(file)) continue;
-    // Without a backup, which would keep what is to go.
+    // This way of writing makes no backup, which would contain what is to be removed.
     replaceFileAtomic(file, `${JSON.stringify(without(JSON.parse(readFileSync(file, 'utf8'))), null, 2)}\n`);
   }
 }
 
-/** A selection from the canvas was completed when it was taken over, and keeps its id. */
+/** A selection from the canvas was completed during the conversion, but kept its id. */
 function identityOf(record: unknown): string {
   const { contextId, ...members } = (asRecord(record) ?? {}) as JsonRecord;
   return typeof contextId === 'string' ? contextId : workspaceCreationDigest(members);

@@ -4,14 +4,14 @@ import { type HistoryHeader, historyHeader, historySources } from '../util/histo
 export interface FoundHistory {
   file: string;
   key: string;
-  /** Why it can't be read, where it can't. */
+  /** The header, or the reason why it can't be read. */
   header: HistoryHeader | Error;
 }
 
-/** Files between two pauses, in which the host answers others. */
+/** How many files are read before the host can answer other requests again. */
 const FILES_AT_ONCE = 32;
 
-/** All histories of a sessions directory; what can't be listed is told to `problem`. */
+/** Yields the headers of all histories in a sessions directory. `problem` is called for whatever can't be listed. */
 export async function* readHeaders(
   sessionsDirectory: string,
   problem: (path: string, code: string) => void = () => {},

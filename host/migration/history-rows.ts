@@ -5,12 +5,15 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { conflict } from '../../node/failure.ts';
 import { type FileVersion, isSameVersion } from './migration-files.ts';
 
-/** A row ends with any of the three line ends, and never holds one. The empty one between a pair of them is passed over. */
+/**
+ * A row ends with any of the three kinds of line ends and never contains one. The empty row between "\r" and "
+ * " is skipped.
+ */
 const ROW_END = /[\r\n]/;
 
 /**
- * Hands over the rows of a history one by one, so that its size never matters, and gives the version that they were read
- * from: the digest is taken of the very bytes that are parsed.
+ * Passes on the rows of a history one by one, so that its size doesn't matter. Returns the version of the file that was
+ * read: the digest is calculated from the very bytes that are parsed.
  */
 export async function readHistoryRows(
   file: string,
@@ -39,7 +42,7 @@ export async function readHistoryRows(
   return { bytes: before.size, sha256: digest.digest('hex') };
 }
 
-/** An agent that was killed while writing leaves the beginning of a last row, which counts as never written. */
+/** If an agent was killed while writing, the last row is incomplete and counts as never written. */
 function takeRow(text: string, take: (row: JsonRecord) => void, isLast = false): void {
   if (text.trim() === '') return;
   let value: unknown;

@@ -16,8 +16,8 @@ import { fileVersion } from '../util/file-version.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
- * The stored inventory of one host configuration. Every business request asks it for readiness, so an unchanged file is
- * parsed once; that it is unchanged is asked of the disk each time.
+ * The stored inventory of one configuration of the host. Every request for the user's data checks it, so it is parsed
+ * only when the file has changed. Whether it has is checked on the disk each time.
  */
 export class InventoryFile {
   readonly directory: string;
@@ -33,7 +33,7 @@ export class InventoryFile {
     this.reportFile = join(this.directory, 'report.json');
   }
 
-  /** What the inventory says for this host: shared between callers, who only read it. */
+  /** Returns the inventory as it concerns this host. Callers share the object and must not change it. */
   committed(): Readonly<MigrationInventory> {
     const file = workspaceMetadataPath(this.scope.userData, 'migrations/workspace-v1/state.json');
     if (!existsSync(file)) throw notReady('Workspace inventory has not been committed.');
@@ -42,7 +42,7 @@ export class InventoryFile {
     return this.last.inventory;
   }
 
-  /** The whole file, for its writer. */
+  /** Returns the content of the whole file, for its writer. */
   stored(): MigrationInventory {
     return acceptedInventory(readJsonObject(this.stateFile));
   }
@@ -69,28 +69,34 @@ export function isSameScope(first: MigrationScope, second: MigrationScope): bool
   return workspaceCreationDigest(first) === workspaceCreationDigest(second);
 }
 
-/** Whether the directory lies in a workspace root of one of the scopes. */
+/** Whether the directory is in a workspace root of one of the scopes. */
 export function isInWorkspaceRoots(directory: string, scopes: readonly MigrationScope[]): boolean {
   return scopes.some(({ workspaceRoots }) => workspaceRoots.some((root) => isWithin(root, directory)));
 }
 
-/** What lies in a workspace root; nothing in one that doesn't exist. */
+/** Returns the entries of a workspace root, or none if it doesn't exist. */
 export function childrenOf(root: string): Dirent[] {
   return existsSync(root) ? readdirSync(root, { withFileTypes: true }) : [];
 }
 
-/** Whether the item concerns any of the scopes: a workspace by its place, all else by what it protects. */
+/**
+ * Whether the item concerns one of the scopes. For a workspace this depends on its place, for everything else on the
+ * paths it protects.
+ */
 export function isScoped({ kind, path, protectedPaths }: MigrationItem, scopes: readonly MigrationScope[]): boolean {
   if (kind === 'workspace') return isInWorkspaceRoots(path, scopes);
   return protectedPaths.length === 0 || protectedPaths.some((candidate) => isInWorkspaceRoots(candidate, scopes));
 }
 
-/** Whether nobody else may use what the item protects: a directory to convert keeps its place, all else is noted for review. */
+/**
+ * Whether nobody else may use the paths that the item protects. A directory to convert always keeps its place; other
+ * items do so until they are settled.
+ */
 export function protectsPlace(item: MigrationItem): boolean {
   return item.kind === 'workspace' || !isSettled(item);
 }
 
-/** How far the work on all items has come. */
+/** Summarises the state of all items. */
 export function migrationPhase(items: readonly MigrationItem[]): MigrationPhase {
   if (items.every(isSettled)) return 'complete';
   return items.some(({ state }) => state === 'failed' || state === 'needs-review') ? 'needs-attention' : 'converting';

@@ -8,7 +8,7 @@ type Kind = MigrationItem['kind'];
 
 const MAXIMUM_MESSAGE = 4_096;
 
-/** The items of one run, in the order of finding, each with the identity that earlier runs gave it. */
+/** The items of one run in the order in which they are found, each with the identity that earlier runs gave it. */
 export class InventoryItems {
   private readonly found = new Map<string, MigrationItem>();
   private readonly committed: ReadonlyMap<string, MigrationItem>;
@@ -17,7 +17,7 @@ export class InventoryItems {
     this.committed = new Map(committed.map((item) => [itemKey(item), item]));
   }
 
-  /** The object's item, should this run or an earlier one have one. */
+  /** Returns the object's item if this run or an earlier one has created one. */
   find(kind: Kind, path: string, sessionsDirectory: string): MigrationItem | undefined {
     const key = itemKey({ kind, path, sessionsDirectory });
     return this.found.get(key) ?? this.committed.get(key);
@@ -32,8 +32,8 @@ export class InventoryItems {
   }
 
   /**
-   * Keeps what earlier runs found and this one didn't: that it is gone may be the very thing to review. Only what is over
-   * goes.
+   * Keeps items that earlier runs found and this one didn't, because the disappearance may be exactly what needs
+   * review. Only those that no longer matter are dropped.
    */
   keepVanished(isOver: (item: MigrationItem) => boolean): void {
     for (const [key, item] of this.committed) {
@@ -41,7 +41,7 @@ export class InventoryItems {
     }
   }
 
-  /** The item of an object: as this run or an earlier one has it, else a new one. */
+  /** Returns the item of an object: the one from this run or an earlier one, or a new one. */
   candidate(kind: Kind, path: string, sessionsDirectory: string): MigrationItem {
     const key = itemKey({ kind, path, sessionsDirectory });
     const known = this.found.get(key) ?? structuredClone(this.committed.get(key));
@@ -69,8 +69,8 @@ export class InventoryItems {
 }
 
 /**
- * Sets an item aside for the user's review; one that the user has isolated stays so. A published one is no source any more:
- * whoever opens its workspace reads that, and is told what is wrong with it as long as it is.
+ * Marks an item for the user's review, unless the user has already isolated it. A published item is no longer a source:
+ * whoever opens its workspace reads that directly and is told what is wrong with it.
  */
 export function raiseIssue(
   item: MigrationItem,
@@ -81,12 +81,15 @@ export function raiseIssue(
   item.protectedPaths = [...new Set([...item.protectedPaths, ...protectedPaths])];
   if (item.state === 'isolated' || item.stage === 'published') return;
   item.state = 'needs-review';
-  // An error may come without a message, but an inventory with an empty text is none.
+  // An error may have no message, but an inventory with an empty text is invalid.
   const message = messageOf(reason) || failureCode(reason) || code;
   item.error = { code, message: message.slice(0, MAXIMUM_MESSAGE) };
 }
 
-/** Notes a history with its item. What a prepared conversion was planned on is never replaced. */
+/**
+ * Records a history in its item. If a conversion has already been prepared, the version on which it was planned is
+ * never replaced.
+ */
 export function observe(item: MigrationItem, key: string, { id, sha256, size, mtimeMs }: HistoryHeader): void {
   const known = item.histories.find((history) => history.key === key);
   const observed: InventoriedHistory = {

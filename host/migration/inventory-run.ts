@@ -25,25 +25,25 @@ import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
 import { beginCatalog, type InventoryOwner, previousInventory } from './inventory-start.ts';
 
 /**
- * One search for everything that an earlier layout left and that nobody may touch before it is converted or set aside.
- * A source that can't be taken over safely becomes an issue of its own item; only damage to the shared records ends the
- * run. Nothing on the disk is ever deleted, and an item keeps its identity and the user's decisions from run to run. However
- * much there is to read, the host keeps answering in between.
+ * One search for everything that earlier layouts left behind and that nobody may touch until it is converted or
+ * isolated. If a source can't be taken over safely, that becomes an issue of its own item; only damage to the shared
+ * records ends the run. Nothing on the disk is ever deleted, and an item keeps its identity and the user's decisions
+ * from run to run. However much there is to read, the host keeps answering requests.
  *
- * A registered workspace is no source. A run may note that it can't be read, so that nobody takes its place, but what closes
- * it is only ever what reading it tells at that moment, or a source that is still there and unresolved.
+ * Registered workspaces aren't sources. A run may record that one can't be read, so that nobody takes its place. But a
+ * workspace stays closed only if reading it fails at that moment, or if there is still an unresolved source.
  */
 
 export class InventoryRun {
   private readonly owner: InventoryOwner;
   private items = new InventoryItems([]);
   private scopes: MigrationScope[] = [];
-  /** By their path. */
+  /** The keys are paths. */
   private registered = new Map<string, WorkspaceEntry>();
   private readonly registeredHistories = new Set<string>();
-  /** Registered workspaces whose metadata is damaged, or out of reach for now. */
+  /** Registered workspaces whose metadata is damaged or can't be reached at the moment. */
   private readonly unreadable = new Set<string>();
-  /** The directories of those that were read, and the files of the histories that they name. */
+  /** The directories of the workspaces that could be read, and the files of the histories that they name. */
   private readonly readDirectories = new Set<string>();
   private readonly namedHistories = new Set<string>();
 
@@ -98,7 +98,9 @@ export class InventoryRun {
     return this.owner.writer.save(inventory);
   }
 
-  /** A catalog that was restored from its backup may lack the last step of a conversion, which opened the workspace. */
+  /**
+   * If the catalog was restored from its backup, it may lack the last step of a conversion, which opens the workspace.
+   */
   private async openConverted(items: readonly MigrationItem[]): Promise<WorkspaceCatalog> {
     const { store } = this.owner;
     const converted = new Set(items.flatMap(({ stage, workspaceId }) => (stage === 'published' ? workspaceId : [])));
@@ -138,14 +140,15 @@ export class InventoryRun {
         if (!isInWorkspaceRoots(path, this.scopes)) continue;
         this.registerConverted(entry);
       }
-      // Its creation, its conversion or its move completes it. An item here would protect the path against just that.
+      // The workspace will be completed by its creation, conversion or move. An item would protect the path against
+      // exactly that.
       if (state === 'creating') continue;
       let conversations: { id: string; history: { key: string } }[];
       try {
         conversations = store.readWorkspace(workspaceId, live).manifest.conversations;
       } catch (error) {
         this.unreadable.add(workspaceId);
-        // Elsewhere no inventory would show the item, and each run would put it among the excluded ones anew.
+        // An item outside the workspace roots would appear in no inventory, and each run would exclude it again.
         if (isInWorkspaceRoots(path, this.scopes)) {
           const item = this.items.candidate('path', path, scope.sessionsDirectory);
           raiseIssue(item, 'workspace_metadata_unavailable', error, [path]);
@@ -172,7 +175,7 @@ export class InventoryRun {
     }
   }
 
-  /** A directory that was converted, or is being converted, keeps its item. */
+  /** A directory that has been converted, or is being converted, keeps its item. */
   private registerConverted({ workspaceId, path }: WorkspaceEntry): void {
     for (const item of this.items.earlier) {
       if (item.kind !== 'workspace' || item.workspaceId !== workspaceId || item.path !== path) continue;
@@ -231,7 +234,8 @@ export class InventoryRun {
       return;
     }
     if (entry) {
-      // Its manifest would say whether the history is its own; the workspace has an item that says what is wrong.
+      // Only the manifest could say whether the history belongs to the workspace. The workspace already has an item
+      // that says what is wrong.
       if (this.unreadable.has(entry.workspaceId)) return;
       const converting = this.convertingItem(entry, sessionsDirectory);
       if (!converting) {
@@ -282,7 +286,7 @@ export class InventoryRun {
 
   private takeDirectory(directory: string, sessionsDirectory: string): void {
     if (this.registered.has(directory)) return;
-    // A folder without any trace of the application is the user's own: they may still open it as a workspace.
+    // A folder without any trace of the application is the user's own, and they can still open it as a workspace.
     if (!existsSync(join(directory, '.brelk'))) return;
     const item = this.items.candidate('workspace', directory, sessionsDirectory);
     if (existsSync(join(directory, WORKSPACE_MANIFEST))) {
@@ -292,25 +296,25 @@ export class InventoryRun {
     }
   }
 
-  /** Whether an item that this run didn't come across has nothing left to say. */
+  /** Whether an item that this run didn't find no longer matters. */
   private isOver(item: MigrationItem): boolean {
     const { kind, path, sessionsDirectory, stage, histories } = item;
-    // The workspace there is in order, so no other is to be made of its directory.
+    // The directory has a valid workspace, so there is nothing to convert.
     if (kind !== 'history' && stage !== 'published' && this.readDirectories.has(path)) return true;
-    // What the user has decided outlasts a drive that is away.
+    // The user's decisions remain, even while a drive is missing.
     if (isSettled(item)) return false;
-    // Every run that still finds such a thing notes it anew.
+    // If the problem still exists, every run reports it again.
     if (kind === 'path') return existsSync(dirname(path));
     if (!existsSync(sessionsDirectory)) return false;
     if (kind === 'history') return !existsSync(path) || this.namedHistories.has(path);
-    // Nothing leads to the directory any more, or it is the user's own by now.
+    // Either nothing refers to the directory any more, or it has become the user's own.
     const isUnmarked = existsSync(path) ? !existsSync(join(path, '.brelk')) : histories.length > 0;
     return (
       stage === 'inventory' && isUnmarked && histories.every(({ key }) => !existsSync(join(sessionsDirectory, key)))
     );
   }
 
-  /** Every workspace that is still to be converted must exist and have its place for itself. */
+  /** Every workspace that still has to be converted must exist, and no other may overlap it. */
   private async checkPlaces(): Promise<void> {
     const protecting = this.items.all.filter((item) => protectsPlace(item) && item.state !== 'isolated');
     const places = new Map(protecting.map((item) => [item, item.protectedPaths.map(comparablePath)] as const));
@@ -332,7 +336,7 @@ export class InventoryRun {
 }
 
 function withScope(stored: readonly MigrationScope[], scope: MigrationScope): MigrationScope[] {
-  // Where a directory is a link to another drive, a start without that drive took the link itself for the directory.
+  // If the directory is a link to another drive, a start without that drive recorded the path of the link itself.
   const isPassing = (other: MigrationScope) => !isSameScope(other, scope) && isSameScope(located(other), scope);
   const scopes = stored.filter((other) => !isPassing(other));
   return scopes.some((other) => isSameScope(other, scope)) ? scopes : [...scopes, scope];

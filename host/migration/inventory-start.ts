@@ -11,7 +11,7 @@ import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { childrenOf, type InventoryFile, isInWorkspaceRoots, isScoped } from './inventory-file.ts';
 import type { InventoryWriter } from './inventory-writer.ts';
 
-/** What a run begins with: the records of earlier runs, or proof that there were none. */
+/** What a run starts from: the records of earlier runs, or proof that there were none. */
 
 export interface InventoryOwner {
   readonly store: WorkspaceStore;
@@ -20,7 +20,10 @@ export interface InventoryOwner {
   readonly writer: InventoryWriter;
 }
 
-/** The stored inventory without what lies outside every scope by now, which goes to an audit of its own. */
+/**
+ * Returns the stored inventory. Items that are now outside every scope are left out and written to a separate audit
+ * file.
+ */
 export function previousInventory({ scope, inventoryFile }: InventoryOwner): MigrationInventory | undefined {
   const { stateFile } = inventoryFile;
   if (!existsSync(stateFile)) {
@@ -40,7 +43,7 @@ export function previousInventory({ scope, inventoryFile }: InventoryOwner): Mig
   return { ...stored, items: stored.items.filter((item) => !excluded.includes(item)).map(healed) };
 }
 
-/** Earlier versions set workspaces aside that were converted long ago, and nothing could open those again. */
+/** Earlier versions isolated workspaces that had long been converted, and nothing could open those again. */
 function healed(item: MigrationItem): MigrationItem {
   return item.stage === 'published' ? { ...item, state: 'ready', error: null } : item;
 }
@@ -56,7 +59,10 @@ function auditExcluded(directory: string, excluded: readonly MigrationItem[]): v
   writeJsonAtomic(file, { schemaVersion: 1, items: [...items.values()] });
 }
 
-/** Creates the empty catalog of a first start. A lost catalog also holds what was deleted and can't be made again. */
+/**
+ * Creates the empty catalog of a first start. A lost catalog can't simply be created again, because it also recorded
+ * what was deleted.
+ */
 export async function beginCatalog(
   { store, scope, inventoryFile }: InventoryOwner,
   hasInventory: boolean,
@@ -88,7 +94,7 @@ function candidateDirectories(scope: MigrationScope): string[] {
     try {
       return historyHeader(scope.sessionsDirectory, key).cwd;
     } catch {
-      // The search that follows reports it; here only readable headers can name a directory.
+      // The search that follows will report this. Here, only readable headers can name a directory.
       return [];
     }
   });

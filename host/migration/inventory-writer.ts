@@ -7,35 +7,35 @@ import { acquireWriteLease, assertHostWriter, type WriteLease } from '../../node
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type InventoryFile, migrationPhase } from './inventory-file.ts';
 
-/** After these a write can't be trusted to have left things as they were. */
+/** After one of these errors, it is uncertain whether a write has changed anything. */
 const STORAGE_FAILURES = new Set(['ENOSPC', 'EDQUOT', 'EIO', 'EROFS', 'EACCES', 'EPERM']);
-/** Somebody else is at work, or was when the system ended. */
+/** These mean that somebody else is working, or was when the system ended. */
 const BUSY_FAILURES = new Set(['writer_busy', 'workspace_busy', 'process_stop_unconfirmed']);
-/** A lock that its host was killed over before it was signed is given up after ten seconds. */
+/** If a host was killed before it signed its lock, the lock is released after ten seconds. */
 const BUSY_PATIENCE_MS = 15_000;
 
 /**
- * The one hand that changes the inventory. It takes "ready" back after a failed write: in this process at once, in the file
- * where that can still be written, and for other hosts otherwise by not letting go of the lease.
+ * The only writer of the inventory. After a failed write it withdraws the state "ready": in this process at once, and
+ * in the file if that can still be written. If it can't, the lease stays held, which keeps other hosts out.
  */
 export class InventoryWriter {
-  /** Why the last run or write failed; keeps the data closed until a run begins anew. */
+  /** Why the last run or write failed. The data stays closed until a new run begins. */
   fault: Error | null = null;
-  /** Since when others have kept this host from the data without a break. */
+  /** Since when other processes have continuously kept this host from its data. */
   private busySince: number | null = null;
   private readonly scope: MigrationScope;
   private readonly inventoryFile: InventoryFile;
   private readonly onFault: () => void;
   private held: WriteLease | null = null;
 
-  /** `onFault` is told each time that the data was closed. */
+  /** `onFault` is called each time the data is closed. */
   constructor(scope: MigrationScope, inventoryFile: InventoryFile, onFault: () => void) {
     this.scope = scope;
     this.inventoryFile = inventoryFile;
     this.onFault = onFault;
   }
 
-  /** Fails unless this host holds the agent directory. */
+  /** Throws unless this host holds the agent directory. */
   assertHost(): void {
     if (!existsSync(join(this.scope.agentDir, 'host.orbanquel-lock'))) {
       throw conflict('writer_busy', 'Agent Host Writer ownership is required before workspace inventory.');
@@ -43,25 +43,28 @@ export class InventoryWriter {
     assertHostWriter(this.scope.agentDir);
   }
 
-  /** Whether some host is writing the inventory, or has ended without confirming that it is written. */
+  /** Whether a host is writing the inventory, or ended before it had finished. */
   get isLocked(): boolean {
     return existsSync(`${this.target}.orbanquel-lock`);
   }
 
-  /** Keeps the data closed for a host that can't write it. That another host does is told by the lock itself. */
+  /**
+   * Keeps the data closed if this host can't write it. If the reason is that another host does, the lock itself already
+   * says so.
+   */
   refuse(reason: unknown): void {
     const isAnotherHost = failureCode(reason) === 'writer_busy' && asRecord(reason)?.holderPid !== undefined;
     if (!isAnotherHost) this.close(reason);
   }
 
-  /** Whether what keeps the data closed may pass without anybody's help. */
+  /** Whether the reason for closing the data may disappear without anybody's help. */
   get isPassing(): boolean {
     if (!this.fault) return this.isLocked;
     const code = failureCode(this.fault) ?? '';
     return BUSY_FAILURES.has(code) || STORAGE_FAILURES.has(code);
   }
 
-  /** Whether it will pass in a moment, as far as anybody can tell by now. */
+  /** Whether the reason will probably disappear within moments. */
   get isMomentary(): boolean {
     return this.busySince !== null && Date.now() - this.busySince < BUSY_PATIENCE_MS;
   }
@@ -71,9 +74,9 @@ export class InventoryWriter {
     this.busySince = BUSY_FAILURES.has(failureCode(reason) ?? '') ? (this.busySince ?? Date.now()) : null;
   }
 
-  /** Holds the inventory for a whole run, which starts with a clean slate. */
+  /** Holds the inventory during a whole run. The run starts without the previous fault. */
   async whileHeld<Result>(run: () => Promise<Result>): Promise<Result> {
-    // No fault of the data: the lock of the other host says it for as long as it is so.
+    // If this throws, it isn't recorded as a fault, because the other host's lock says it for as long as it is true.
     this.assertHost();
     let lease: WriteLease | undefined;
     let isRetained = false;
@@ -91,11 +94,14 @@ export class InventoryWriter {
     }
   }
 
-  /** Changes one item and saves the inventory, without a pause: this host's own requests never meet it half-changed. */
+  /**
+   * Changes one item and saves the inventory, without a pause in between, so that requests to this host never see it
+   * half changed.
+   */
   updateItem(id: string, update: (item: MigrationItem, inventory: MigrationInventory) => void): MigrationItem {
     let lease: WriteLease | undefined;
     let isRetained = false;
-    /** Whether a failure at this point leaves it open what the file holds. */
+    /** Whether a failure at this point leaves the content of the file uncertain. */
     let isInDoubt = true;
     try {
       lease = this.take();
@@ -122,7 +128,7 @@ export class InventoryWriter {
     }
   }
 
-  /** Saves a new revision; only while the inventory is held. */
+  /** Saves a new revision. The inventory must be held. */
   save(inventory: MigrationInventory): MigrationInventory {
     this.assertHeld();
     return this.inventoryFile.write({
@@ -140,7 +146,7 @@ export class InventoryWriter {
   private take(): WriteLease {
     this.assertHost();
     if (this.held) {
-      // Retained after a failure, and good for the run that follows it.
+      // The lease was kept after a failure and serves the next run.
       try {
         this.held.assertOwned();
         return this.held;
@@ -156,7 +162,7 @@ export class InventoryWriter {
   private release(lease: WriteLease | undefined): void {
     lease?.();
     if (lease === this.held) this.held = null;
-    // A lock that couldn't be removed keeps everybody out until the next run takes it over.
+    // If a lock can't be removed, it keeps everybody out until the next run takes it over.
     if (this.isLocked) this.onFault();
   }
 
@@ -164,7 +170,7 @@ export class InventoryWriter {
     return workspaceMetadataPath(this.scope.userData, 'migrations/workspace-v1/coordinator');
   }
 
-  /** True when the lease must stay held, because a file that still says "ready" couldn't be changed. */
+  /** Returns true if the lease must stay held, because the file still says "ready" and can't be changed. */
   private blockFailure(error: unknown, lease: WriteLease | undefined): boolean {
     this.close(error);
     this.onFault();
@@ -175,7 +181,7 @@ export class InventoryWriter {
       trusted = this.inventoryFile.stored();
       if (trusted.scopes.some(({ userData }) => userData !== this.scope.userData)) return false;
     } catch {
-      // There is no inventory that anybody could take for ready.
+      // There is no valid inventory that anybody could take for ready.
       return false;
     }
     try {

@@ -20,8 +20,9 @@ import { OWNER_MARKER } from './migration-files.ts';
 import { reportFile } from './prepared-report.ts';
 
 /**
- * Deletes a folder that the user has set aside, with its histories: only one that the application made itself, that holds no
- * other workspace and that no other conversation names. All that is proved twice, before and after the look at the processes.
+ * Deletes a folder that the user has isolated, together with its histories. The application must have created the
+ * folder itself, it must contain no other workspace, and no other conversation may refer to it. All this is checked
+ * twice, before and after looking for running processes.
  */
 
 const isRequestId = text(200);
@@ -80,7 +81,7 @@ async function deleteItem(context: MigrationContext, item: MigrationItem): Promi
   try {
     rmSync(reportFile(migration.scope.userData, item), { force: true });
   } catch {
-    // The source is gone; a report about it harms nobody.
+    // The source is gone, and a report about it does no harm.
   }
 }
 
@@ -103,7 +104,7 @@ function isSameDirectory(first: Stats, second: Stats): boolean {
   return first.dev === second.dev && first.ino === second.ino && first.birthtimeMs === second.birthtimeMs;
 }
 
-/** Fails unless the directory may go as a whole. */
+/** Throws unless the whole directory may be deleted. */
 async function isolatedDeletionBoundary(context: MigrationContext, item: MigrationItem): Promise<void> {
   const { migration } = context;
   const overlaps = (path: string) => isWithin(path, item.path) || isWithin(item.path, path);

@@ -6,15 +6,15 @@ import { messageText } from '../../contracts/message-text.ts';
 import { thinkingKey } from '../util/thinking-key.ts';
 
 /**
- * What the messages of one history say about the private records that earlier versions kept for all conversations of a
- * folder together. Only complete evidence counts: a text or an id that is merely mentioned proves nothing.
+ * The evidence in the messages of one history about private records. Earlier versions kept these for all conversations
+ * of a folder together. Only complete evidence counts: a text or an id that is merely mentioned proves nothing.
  */
 
 interface UserMessage {
   text: string;
   timestamp: string | undefined;
   attachmentIds: ReadonlySet<unknown>;
-  /** The trimmed lines of the block that names the attached files. */
+  /** The trimmed lines of the block that names attached files. */
   attachmentLines: ReadonlySet<string>;
   canvasIds: ReadonlySet<unknown>;
   geoIds: ReadonlySet<unknown>;
@@ -27,7 +27,7 @@ export class MessageEvidence {
   private readonly userMessages: UserMessage[] = [];
   private readonly responses: GeoInteractionResponse[] = [];
   private readonly thoughts = new Set<string>();
-  /** By the call's id: when it was first made, and when its last result came. */
+  /** By the id of the call: the time at which it was first made, and the time of its last result. */
   private readonly toolCalls = new Map<unknown, number>();
   private readonly toolResults = new Map<unknown, number>();
   private firstTime = Number.POSITIVE_INFINITY;
@@ -37,7 +37,7 @@ export class MessageEvidence {
     this.conversationId = conversationId;
   }
 
-  /** Takes the next row of the history; nothing of it is kept but what can prove something. */
+  /** Takes the next row of the history and stores only the parts that can prove something. */
   take(row: JsonRecord): void {
     const message = row.type === 'message' ? asRecord(row.message) : undefined;
     if (!message) return;
@@ -69,7 +69,7 @@ export class MessageEvidence {
     return this.responses.some(test);
   }
 
-  /** Whether all of the time lies within the conversation. */
+  /** Whether the whole period lies within the conversation. */
   covers(startedAt: number, endedAt: number): boolean {
     return startedAt >= this.firstTime && endedAt <= this.lastTime;
   }
@@ -78,7 +78,7 @@ export class MessageEvidence {
     return this.thoughts.has(key);
   }
 
-  /** Whether the call was made no later than it started to run, and answered no earlier than it ended. */
+  /** Whether the call was made before it started to run, and answered after it had ended. */
   hasRun(toolCallId: string, startedAt: number, endedAt: number): boolean {
     const calledAt = this.toolCalls.get(toolCallId);
     const answeredAt = this.toolResults.get(toolCallId);
@@ -106,14 +106,14 @@ function contextIds(own: unknown, text: string, begin: string, end: string): Rea
   return new Set([...(Array.isArray(own) ? own : []), ...(stretch(text, begin, end).match(CONTEXT_ID) ?? [])]);
 }
 
-/** What lies between the last `begin` and the first `end` after it. */
+/** Returns the text between the last `begin` and the first `end` after it. */
 function stretch(text: string, begin: string, end: string): string {
   const start = text.lastIndexOf(begin);
   const stop = start < 0 ? -1 : text.indexOf(end, start);
   return stop < 0 ? '' : text.slice(start + begin.length, stop);
 }
 
-/** The user's answers on the map, as the tool that asked for them returned them. */
+/** Returns the user's answers on the map, as the tool that asked for them returned them. */
 function mapResponses({ role, toolName, details, content }: JsonRecord): GeoInteractionResponse[] {
   if (role !== 'toolResult' || toolName !== 'request_geo_input') return [];
   const candidates = [
@@ -133,7 +133,7 @@ function hasPart({ content }: JsonRecord, type: string): boolean {
   return partsOf(content).some((part) => part?.type === type);
 }
 
-/** Milliseconds since the epoch; not a number where the message has none. */
+/** In milliseconds since the epoch, or NaN if the message has no time. */
 function timeOf({ timestamp }: JsonRecord): number {
   return typeof timestamp === 'number' ? timestamp : Date.parse(String(timestamp));
 }

@@ -13,9 +13,9 @@ export interface MigrationCollaborators {
   convertCitations: ConvertCitations;
 }
 
-/** What everything that works on the inventory's sources shares. */
+/** What all code that works on the inventory's sources shares. */
 export interface MigrationContext extends MigrationCollaborators {
-  /** Tells that the host ends: a conversion then stops where it is and waits for the next start. */
+  /** Aborted when the host ends. A conversion then stops where it is and continues at the next start. */
   ending: AbortSignal;
 }
 
@@ -28,7 +28,7 @@ export function migrationItem({ migration }: MigrationContext, id: string): Migr
   return structuredClone(item);
 }
 
-/** Whether the source is a part of the workspace, which then takes it along. */
+/** Whether the source belongs to the workspace and is therefore converted together with it. */
 export function covers(workspace: MigrationItem, { kind, path, sessionsDirectory }: MigrationItem): boolean {
   if (kind === 'workspace' || sessionsDirectory !== workspace.sessionsDirectory) return false;
   return (
@@ -37,12 +37,15 @@ export function covers(workspace: MigrationItem, { kind, path, sessionsDirectory
   );
 }
 
-/** A covered source that the user wants tried again waits for its workspace, and so can't hold it up. */
+/**
+ * If the user wants to retry a source that belongs to the workspace, it waits for the workspace and therefore must not
+ * block it.
+ */
 export function isRetriedWith(workspace: MigrationItem, other: MigrationItem): boolean {
   return other.decisions.at(-1)?.action === 'retry' && covers(workspace, other);
 }
 
-/** Whether no other source can hold a further conversation of the workspace. */
+/** Whether no other source can contain another conversation of the workspace. */
 export function singleHistoryProven({ migration }: MigrationContext, item: MigrationItem): boolean {
   return !migration.inventoryFile
     .committed()
@@ -57,8 +60,8 @@ export function singleHistoryProven({ migration }: MigrationContext, item: Migra
 }
 
 /**
- * Notes on the item why the work on it ended; the failure itself goes on to the caller. Work that ended only because the host
- * does needs nobody's decision.
+ * Records on the item why the work on it ended. The caller still has to handle the failure itself. If the work ended
+ * only because the host did, the user needn't decide anything.
  */
 export async function recordFailure(
   { migration, ending }: MigrationContext,
@@ -73,6 +76,6 @@ export async function recordFailure(
       item.state = isInterrupted ? 'pending' : 'failed';
       item.error = isInterrupted ? null : { code, message };
     })
-    // The inventory may be the very thing that can't be written.
+    // The inventory itself may be what can't be written.
     .catch(() => {});
 }

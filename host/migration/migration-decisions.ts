@@ -14,8 +14,9 @@ import { sourceReport } from './source-report.ts';
 import { affectedWorkspaces, planAgain } from './workspace-conversion.ts';
 
 /**
- * What the user decides about a source, held against exactly the state that they saw. A decision is kept with the id of its
- * request: sending it again never decides twice, and goes on with what the decision set going if that was interrupted.
+ * The user's decisions about sources, each checked against exactly the state that the user saw. A decision is stored
+ * with the id of its request. If the request is repeated, nothing is decided again, and work that the decision started
+ * continues if it was interrupted.
  */
 
 type Convert = (id: string) => Promise<MigrationItem>;
@@ -28,7 +29,7 @@ const isSourceAction = oneOf(['isolate', 'retry', 'reprepare']);
 const isPrivateAction = oneOf(['bind', 'isolate']);
 const isSourceId = matching(/^source_[0-9a-f]{64}$/, 71);
 
-/** Whether to convert a source, to keep it out for good or to start it over. */
+/** Decides whether to convert a source, isolate it for good or prepare it again. */
 export async function decideSource(
   context: MigrationContext,
   id: string,
@@ -50,7 +51,7 @@ export async function decideSource(
   };
   const item = migrationItem(context, id);
   if (findRepeated(item, decision)) {
-    // Others came after it: what it set going is no longer wanted.
+    // Later decisions exist, so what this one started is no longer wanted.
     if (item.decisions.at(-1)?.requestId !== requestId) return item;
   } else {
     await serializeAll(context, item, () => commitSourceDecision(context, id, input, decision));
@@ -115,13 +116,13 @@ async function followUp(context: MigrationContext, id: string, convert: Convert)
   if (isSettled(item)) return item;
   if (item.stage === 'restoring') await gate.serialize(item.path, () => restorePrepared(context, id));
   const { items } = await migration.initialize();
-  // A search drops what is over, and the workspace that it stood in the way of can be converted.
+  // The search drops items that no longer matter. The workspace that such an item was blocking can then be converted.
   const isKept = items.some((found) => found.id === id);
   for (const workspace of affectedWorkspaces(context, isKept ? await current() : item)) await convert(workspace);
   return isKept ? current() : item;
 }
 
-/** Which conversation one private record belongs to, or that it belongs to none. */
+/** Decides to which conversation a private record belongs, or that it belongs to none. */
 export async function decidePrivateState(
   context: MigrationContext,
   id: string,
@@ -203,14 +204,14 @@ function isRequest({ requestId, expectedRevision, reportDigest }: JsonRecord): b
   return Boolean(isRequestId(requestId)?.trim() && isRevision(expectedRevision) !== undefined && digest(reportDigest));
 }
 
-/** The stored decision of the same request; another input under its id is refused. */
+/** Returns the stored decision of the same request. If the same id comes with different input, that is refused. */
 function findRepeated({ decisions }: MigrationItem, decision: MigrationDecision): MigrationDecision | undefined {
   const stored = decisions.find(({ requestId }) => requestId === decision.requestId);
   if (!stored || stored.inputSha256 === decision.inputSha256) return stored;
   throw conflict('workspace_revision_conflict', 'Migration request ID was used for different input.');
 }
 
-/** Runs the work when nothing else happens in any directory that the item protects. */
+/** Runs the work while nothing else happens in any directory that the item protects. */
 function serializeAll(context: MigrationContext, item: MigrationItem, work: () => Promise<void>): Promise<void> {
   const directories = itemDirectories(
     item,
@@ -220,7 +221,10 @@ function serializeAll(context: MigrationContext, item: MigrationItem, work: () =
   return inTurn(context, directories, work);
 }
 
-/** The real paths of the item's own directories, in one order for everybody, so that no two wait for each other. */
+/**
+ * Returns the real paths of the item's own directories. They are always sorted in the same way, so that no two callers
+ * wait for each other.
+ */
 export function itemDirectories(item: MigrationItem, isDirectory: (path: string) => boolean): string[] {
   const directories = [item.path, ...item.protectedPaths].filter(isDirectory).map((path) => realpathSync(path));
   return [...new Set(directories)].sort(compareCodeUnits);

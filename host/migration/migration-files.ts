@@ -6,8 +6,8 @@ import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
- * The files that earlier versions kept below a workspace's `.brelk`, and how a conversion proves that a file is still the
- * one that it was planned on.
+ * The files that earlier versions kept in a workspace's `.brelk`, and the way in which a conversion proves that a file
+ * is still the one on which it was planned.
  */
 
 export const GEO_FOLDER = '.brelk/geo-interactions';
@@ -27,7 +27,7 @@ const SINGLE_FILES = [
   TIMING_RECORDS,
   GEO_MESSAGE_REFS,
 ];
-/** Each folder holds one directory a record, and each of those the files named here, in this order. */
+/** Each folder contains one directory for each record, with the files named here in this order. */
 const GEO_RECORDS = [
   { folder: 'contexts', directory: /^geoctx_[A-Za-z0-9_-]{12,64}$/, files: ['context.json', 'provenance.json'] },
   { folder: 'requests', directory: /^georeq_[A-Za-z0-9_-]{12,64}$/, files: ['request.json', 'response.json'] },
@@ -35,16 +35,18 @@ const GEO_RECORDS = [
 
 export interface FileVersion {
   bytes: number;
-  /** Of the file's bytes, in lower-case hex. */
+  /** The digest of the file's bytes, in lower-case hexadecimal. */
   sha256: string;
 }
 
-/** The saved plan that counts: the newer of the two forms, when there is any. */
+/** Returns the saved plan that counts: the newer of the two forms, if there is one. */
 export function savedPlan(directory: string): string | undefined {
   return SAVED_PLANS.find((relative) => existsSync(workspaceMetadataPath(directory, relative)));
 }
 
-/** The map's records of earlier versions that exist, folder by folder. Fails for anything that doesn't belong there. */
+/**
+ * Returns the existing map records of earlier versions, folder by folder. Throws if there is anything else among them.
+ */
 export function geoRecordPaths(directory: string): string[] {
   return GEO_RECORDS.flatMap(({ folder, directory: name, files }) => {
     const parent = workspaceMetadataPath(directory, `${GEO_FOLDER}/${folder}`);
@@ -62,19 +64,19 @@ export function geoRecordPaths(directory: string): string[] {
   });
 }
 
-/** What a file manager leaves behind by itself. */
+/** File managers create such files by themselves. */
 function isHiddenFile(entry: Dirent): boolean {
   return entry.isFile() && entry.name.startsWith('.');
 }
 
-/** Every file that a conversion of the directory reads, below the directory and in the order of their names. */
+/** Returns every file that a conversion of the directory reads, relative to the directory and sorted by name. */
 export function legacyMetadataPaths(directory: string): string[] {
   const plan = savedPlan(directory);
   const singles = SINGLE_FILES.filter((relative) => existsSync(workspaceMetadataPath(directory, relative)));
   return [...(plan ? [plan] : []), ...singles, ...geoRecordPaths(directory)].sort(compareCodeUnits);
 }
 
-/** Fails when the file changes while it is read. */
+/** Throws if the file changes while it is being read. */
 export async function migrationFileVersion(file: string): Promise<FileVersion> {
   const before = statSync(file);
   if (!before.isFile()) throw conflict('metadata_corrupt', 'Migration source is not a regular file.');
@@ -85,7 +87,7 @@ export async function migrationFileVersion(file: string): Promise<FileVersion> {
   return { bytes: before.size, sha256 };
 }
 
-/** The digest of a file, or null where there is none. */
+/** Returns the digest of a file, or null if there is none. */
 export async function digestOf(file: string): Promise<string | null> {
   return lstatSync(file, { throwIfNoEntry: false }) ? (await migrationFileVersion(file)).sha256 : null;
 }
@@ -99,12 +101,12 @@ export function isSameVersion(first: Stats, second: Stats): boolean {
   );
 }
 
-/** The limit of the citation registry holds for the file as it is read, so it must have no white space. */
+/** The size limit of the citation registry applies to the stored file, so it must contain no white space. */
 export function migrationJsonForm(relative: string): JsonForm {
   return relative === CITATION_REGISTRY ? 'compact' : 'pretty';
 }
 
-/** The very bytes that the JSON storage writes for a value. */
+/** Returns exactly the bytes that the JSON storage writes for a value. */
 export function migrationJsonBytes(value: unknown, form: JsonForm = 'pretty'): Buffer {
   return Buffer.from(form === 'compact' ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`, 'utf8');
 }
@@ -117,7 +119,7 @@ export function compareCodeUnits(first: string, second: string): number {
   return first < second ? -1 : Number(first > second);
 }
 
-/** The same order on every machine and in every locale: stored digests are taken over it. */
+/** The order is the same on every machine and in every locale, because stored digests depend on it. */
 const collator = new Intl.Collator('en');
 
 export function compareSourcePaths(first: string, second: string): number {

@@ -45,9 +45,9 @@ import {
 import { migratePrivateState, type PrivateStateAssignment, type PrivateStateIssue } from './private-state-split.ts';
 
 /**
- * What becomes of a folder of an earlier version: every file that was read, every file to write and the manifest of the new
- * workspace. Planning writes nothing, and the same sources at the same preparation time give the same plan to the byte: that
- * is how an interrupted conversion proves that it may go on.
+ * Plans what becomes of a folder from an earlier version: every file that was read, every file to write, and the
+ * manifest of the new workspace. Planning writes nothing. The same sources and the same preparation time always give an
+ * identical plan, which is how an interrupted conversion proves that it can continue.
  */
 
 export interface MigrationSource extends FileVersion {
@@ -56,15 +56,15 @@ export interface MigrationSource extends FileVersion {
 }
 
 export interface PreparedWrite {
-  /** The target, below the workspace. */
+  /** The path of the target, relative to the workspace. */
   relative: string;
   value: unknown;
   bytes: number;
   sha256: string;
-  /** Of the file that it replaces; null where there is none. */
+  /** The digest of the file that this one replaces, or null if there is none. */
   previousSha256: string | null;
   previousBytes: number;
-  /** Where the replaced file is kept. */
+  /** The path at which the replaced file is kept. */
   backup: string | null;
 }
 
@@ -91,7 +91,7 @@ export interface MigrationPlan {
   notes: PlanNote[];
 }
 
-/** Converts the citations of earlier versions; nothing for a registry that is up to date. Reads only. */
+/** Converts the citations of an earlier version. Returns nothing if the registry is up to date. It only reads. */
 export type ConvertCitations = (
   directory: string,
 ) => Promise<{ registry: CitationRegistry } | undefined> | { registry: CitationRegistry } | undefined;
@@ -105,10 +105,10 @@ const UNNAMED = '历史工作区';
 export interface PlanInput {
   item: MigrationItem;
   preparedAt: string;
-  /** Whether no other source can hold a further conversation of the workspace. */
+  /** Whether no other source can contain another conversation of the workspace. */
   singleHistoryProven: boolean;
   convertCitations: ConvertCitations;
-  /** Ends the planning. */
+  /** Aborts the planning. */
   ending: AbortSignal;
 }
 
@@ -119,7 +119,7 @@ export async function planWorkspaceMigration(input: PlanInput): Promise<Migratio
 interface ParsedHistory {
   key: string;
   headerId: string;
-  /** When the conversation began, as ISO text. */
+  /** The time at which the conversation began, as ISO text. */
   timestamp: string;
   outline: JsonRecord[];
   evidence: MessageEvidence;
@@ -128,11 +128,11 @@ interface ParsedHistory {
 class Planning {
   private readonly sources: MigrationSource[] = [];
   private readonly notes: PlanNote[] = [];
-  /** What the folder's own files hold, by their path and in the order of reading. */
+  /** The contents of the folder's own files by their path, in the order of reading. */
   private readonly metadata = new Map<string, unknown>();
   private readonly input: PlanInput;
   private readonly item: MigrationItem;
-  /** Whether anything proves that the application made or used the folder. */
+  /** Whether there is any proof that the application created or used the folder. */
   private isManaged = false;
 
   constructor(input: PlanInput) {
@@ -219,7 +219,7 @@ class Planning {
     };
   }
 
-  /** The whole history, proved to be the one of the inventory and to stay the same while it is read. */
+  /** Reads the whole history and makes sure that it is the one in the inventory and doesn't change meanwhile. */
   private async readHistory(inventoried: InventoriedHistory): Promise<ParsedHistory> {
     const { key, conversationId } = inventoried;
     const file = workspaceMetadataPath(this.item.sessionsDirectory, key);
@@ -252,7 +252,7 @@ class Planning {
     return { key, headerId: String(header.id), timestamp, outline, evidence };
   }
 
-  /** The plan that the conversations keep, when the folder has one that is still good. */
+  /** Returns the folder's saved plan, which its conversations keep, if there is a valid one. */
   private readSavedPlan(): ResolvedSessionPlan | undefined {
     const file = savedPlan(this.item.path);
     if (!file) {
@@ -291,7 +291,7 @@ class Planning {
     return { registryId: registry.sessionId, ...(conversion && { converted: registry }) };
   }
 
-  /** Nothing where there is no such file. */
+  /** Returns nothing if there is no such file. */
   private readMetadata(relative: string): unknown {
     const file = workspaceMetadataPath(this.item.path, relative);
     const info = lstatSync(file, { throwIfNoEntry: false });
@@ -364,7 +364,7 @@ class Planning {
   }
 }
 
-/** Of the same sources always the same. */
+/** The same sources always give the same digest. */
 export function digestOfSources(sources: readonly (FileVersion & { path: string })[]): string {
   return workspaceCreationDigest(versionsOf(sources));
 }
@@ -375,14 +375,17 @@ export function versionsOf(sources: readonly (FileVersion & { path: string })[])
     .map(({ path, bytes, sha256 }) => [path, bytes, sha256]);
 }
 
-/** What names a conversation and its model. Whole histories would fill the memory: a folder may have hundreds of them. */
+/**
+ * Returns the members from which a conversation gets its name and its model. Keeping whole histories would need too
+ * much memory, because a folder may have hundreds of them.
+ */
 function outlineOf({ type, id, parentId, name, explicit, provider, modelId, message }: JsonRecord): JsonRecord {
   if (type !== 'message') return { type, id, parentId, name, explicit, provider, modelId };
   const { role, content } = asRecord(message) ?? {};
   return { type, id, parentId, ...(role === 'user' && { message: { role, content: contentText(content) } }) };
 }
 
-/** In one line, as names are kept: pasted tables have tabs. */
+/** Names have only one line, but pasted tables contain tabs and line ends. */
 function nameOf(text: string): string {
   return text
     .replace(/[\0-\x1f]+/g, ' ')

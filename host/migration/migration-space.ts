@@ -5,16 +5,16 @@ import { conflict, Failure } from '../../node/failure.ts';
 import { toPosixPath } from '../../node/path.ts';
 
 /**
- * Whether the disks can take a conversion: its backups, its new files and the copies that replacing a file needs for a
- * moment. Asked before anything is written, so that no conversion ends half-way for want of room.
+ * Checks that the disks have room for a conversion: its backups, its new files and the temporary copies made when files
+ * are replaced. This happens before anything is written, so that no conversion stops halfway for lack of room.
  */
 
 export interface WriteEstimate {
-  /** Need not exist yet. */
+  /** The path need not exist yet. */
   path: string;
   backupBytes: number;
   newBytes: number;
-  /** Needed at the same time by files that are being replaced. */
+  /** Needed temporarily while files are being replaced. */
   atomicBytes: number;
 }
 
@@ -39,7 +39,7 @@ export type ObserveVolume = (path: string) => Promise<VolumeObservation> | Volum
 const LEAST_MARGIN_BYTES = 16 * 1024 * 1024;
 const MARGIN_SHARE = 10;
 
-/** One requirement a volume, in the order in which the volumes are met. */
+/** Returns one requirement for each volume, in the order in which the volumes first occur. */
 export async function migrationSpaceRequirements(
   writes: readonly WriteEstimate[],
   observe: ObserveVolume = observeVolume,

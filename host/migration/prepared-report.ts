@@ -10,12 +10,12 @@ import { migrationBytesHash, migrationJsonBytes } from './migration-files.ts';
 import { BACKUPS, type MigrationPlan, type PreparedWrite } from './migration-plan.ts';
 
 /**
- * The frozen record of a conversion: written once when it is prepared, and from then on only read back and checked against
- * the digest in the inventory. What it may name as a target is fixed here, whatever the file says.
+ * The record of a conversion. It is written once during the preparation. From then on it is only read, and checked
+ * against the digest in the inventory. The permitted targets are fixed here, whatever the file says.
  */
 
 export type StoredWrite = Omit<PreparedWrite, 'value'> & {
-  /** Where the output waits until it takes the target's place. */
+  /** The path at which the output waits until it replaces the target. */
   staged: string;
 };
 
@@ -44,11 +44,11 @@ export function storedReport(plan: MigrationPlan): PreparedReport {
   return { ...plan, writes };
 }
 
-/** The item's report as its conversion was prepared with it. */
+/** Reads the report with which the item's conversion was prepared. */
 export function loadReport(userData: string, item: MigrationItem): PreparedReport {
   const canonical = reportFile(userData, item);
   const archive = `${canonical}.${item.preparedDigest}.archived`;
-  // A repair that was interrupted may have put the report away already.
+  // An interrupted repair may already have archived the report.
   const file = item.stage === 'restoring' && !existsSync(canonical) ? archive : canonical;
   const bytes = item.report === toPosixPath(canonical) ? committedReport(file, item) : undefined;
   if (!bytes) throw corrupt('Prepared migration report differs from the committed inventory digest.');
@@ -73,8 +73,8 @@ export function loadReport(userData: string, item: MigrationItem): PreparedRepor
 }
 
 /**
- * What the inventory knows as the item's report. An attempt that ended between a new report and its entry in the inventory
- * has left the known one in the backup.
+ * Returns the report that the inventory knows for the item. If an attempt ended after writing a new report and before
+ * updating the inventory, the known one is in the backup.
  */
 export function committedReport(file: string, { preparedDigest }: MigrationItem): Buffer | undefined {
   return [file, `${file}.bak`]
@@ -84,8 +84,8 @@ export function committedReport(file: string, { preparedDigest }: MigrationItem)
 }
 
 /**
- * Makes room for a new report where an attempt has left one that the inventory doesn't know. Nothing was ever written by it,
- * and what it was planned on may have changed since, so that no later attempt could take it over.
+ * Makes room for a new report if an earlier attempt left one that the inventory doesn't know. Nothing was written
+ * according to that report, and its sources may have changed since, so no later attempt could use it.
  */
 export function putUncommittedReportAway(userData: string, item: MigrationItem): void {
   const file = reportFile(userData, item);

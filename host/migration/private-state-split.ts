@@ -29,9 +29,9 @@ import type { MessageEvidence } from './message-evidence.ts';
 import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_FOLDER, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
 
 /**
- * Divides the private records that earlier versions kept for a whole folder among its conversations. A record goes to a
- * conversation only when that conversation's messages prove it, when there provably is no other, or when the user has
- * confirmed the one that it may belong to. All others wait for the user. Nothing is read or written here.
+ * Divides the private records that earlier versions kept for a whole folder among its conversations. A conversation
+ * gets a record only if its messages prove the connection, if there is provably no other conversation, or if the user
+ * has confirmed one of the candidates. All other records wait for the user. Nothing is read or written here.
  */
 
 export interface PrivateStateIssue {
@@ -39,20 +39,20 @@ export interface PrivateStateIssue {
   file: string;
   key: string;
   reason: string;
-  /** The conversations whose messages hold the whole evidence. */
+  /** The conversations whose messages contain the complete evidence. */
   candidates: string[];
 }
 
 export interface PrivateStateAssignment {
   sourceId: string;
-  /** Null for a record that the user set aside. */
+  /** Null if the user isolated the record. */
   conversationId: string | null;
   basis: 'explicit-isolation' | 'verified-bind' | 'single-history' | 'unique-complete-message-evidence';
 }
 
 export interface PrivateStateSplit {
   files: { relative: string; value: unknown }[];
-  /** The index of the folder's uploads, which stays shared; null where there is none. */
+  /** The index of the folder's uploads, which its conversations continue to share. Null if there is none. */
   sharedAttachments: { version: 1; attachments: JsonRecord[] } | null;
   issues: PrivateStateIssue[];
   assignments: PrivateStateAssignment[];
@@ -65,7 +65,7 @@ export interface SplitInput {
   /** The records by the path of their file, in the order in which they were read. */
   metadata: ReadonlyMap<string, unknown>;
   preparedAt: string;
-  /** Whether no conversation of the folder can be missing from `histories`. */
+  /** Whether `histories` certainly contains every conversation of the folder. */
   singleHistoryProven: boolean;
 }
 
@@ -96,7 +96,7 @@ const timing = members({
   durationMs: finite(0),
 });
 
-/** Records between two pauses, in which the host answers others. */
+/** How many records are processed before the host can answer other requests again. */
 const RECORDS_AT_ONCE = 500;
 
 export function migratePrivateState(input: SplitInput): Promise<PrivateStateSplit> {
@@ -258,7 +258,7 @@ class Split {
     }
   }
 
-  /** The conversation that receives a record, if any may. */
+  /** Returns the conversation that gets a record, if it may be assigned. */
   private async choose(
     file: string,
     key: string,
@@ -271,7 +271,7 @@ class Split {
     const isSingle = singleHistoryProven && histories.length === 1;
     const candidates = histories.filter((history) => isSingle || test(history)).map((found) => found.conversationId);
     const [only] = candidates.length === 1 ? candidates : [];
-    // A decision on other bytes was a decision on something else.
+    // If the record has changed since, the decision was about something else.
     const decision = item.decisions.findLast(
       (candidate) => candidate.sourceId === sourceId && candidate.reportDigest === sourceDigest,
     );
@@ -319,12 +319,12 @@ class Split {
   }
 }
 
-/** A record without a time fits every message with its words. */
+/** If the record has no time, every message with the same text matches. */
 function isSameTime(first: string | undefined, second: unknown): boolean {
   return second === undefined || first === String(second);
 }
 
-/** What became of a question on the map that nobody answered. */
+/** Returns the outcome of a question on the map that nobody answered. */
 function unanswered({ requestId, expiresAt }: GeoInteractionRequest, preparedAt: string): GeoInteractionResponse {
   return Date.parse(expiresAt) <= Date.parse(preparedAt)
     ? { version: 1, requestId, status: 'expired', reason: 'timeout', completedAt: expiresAt }

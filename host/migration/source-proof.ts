@@ -18,11 +18,11 @@ import {
 import { assertMigrationSpace, migrationSpaceRequirements } from './migration-space.ts';
 import type { PreparedReport } from './prepared-report.ts';
 
-/** What must hold before a conversion writes anything, and again before it publishes what it has written. */
+/** The conditions that are checked before a conversion writes anything, and again before its result is published. */
 
 const CATALOG_GROWTH_BYTES = 16_384;
 
-/** Fails unless the workspace can take the outputs and the disks can hold them. */
+/** Throws unless the outputs can be written to the workspace and the disks have enough room. */
 export async function preflight(
   { migration }: MigrationContext,
   { path }: MigrationItem,
@@ -82,7 +82,7 @@ export async function preflight(
   assertMigrationSpace(volumes);
 }
 
-/** Fails when anything that the report was planned on is no longer as it was, the conversion's own writes aside. */
+/** Throws if anything on which the report was based has changed, except by the conversion itself. */
 export async function verifySources(
   context: MigrationContext,
   item: MigrationItem,
@@ -112,7 +112,7 @@ export async function verifySources(
   }
 }
 
-/** The keys of all histories that name the workspace. */
+/** Returns the keys of all histories that name the workspace. */
 async function historiesOf({ sessionsDirectory, path }: MigrationItem): Promise<string[]> {
   const keys: string[] = [];
   for await (const { key, header } of readHeaders(sessionsDirectory)) {

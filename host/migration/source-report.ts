@@ -11,7 +11,10 @@ import { compareCodeUnits, type FileVersion, legacyMetadataPaths, migrationFileV
 import { versionsOf } from './migration-plan.ts';
 import { loadReport, type PreparedReport } from './prepared-report.ts';
 
-/** What makes up a source right now: what a user decides on, and what a decision is held against. Never any contents. */
+/**
+ * Describes the present state of a source, on which the user decides and against which the decision is checked. It
+ * never includes any contents.
+ */
 export interface SourceReport {
   item: MigrationItem;
   reportDigest: string;
@@ -21,7 +24,7 @@ export interface SourceReport {
   reportError: string | null;
 }
 
-/** A path that is no readable file, and why or what it is instead. */
+/** A path that isn't a readable file, with the reason or what it is instead. */
 type SourceObservation =
   | { path: string; code: string }
   | { path: string; kind: 'symlink' | 'directory'; mtimeMs: number; ino: number; dev: number };

@@ -30,14 +30,17 @@ import {
 import { preflight, verifySources } from './source-proof.ts';
 
 /**
- * Makes a workspace of a folder of an earlier version, in stages that the inventory records: an attempt that ends anywhere,
- * even with its host, is continued by the next. Nothing replaces a file before a proven copy of it exists, and the workspace
- * opens only with the very last step.
+ * Turns a folder from an earlier version into a workspace, in stages that are recorded in the inventory. If an attempt
+ * ends at any point, even together with its host, the next one continues it. No file is replaced before a verified copy
+ * of it exists, and the workspace opens only in the very last step.
  */
 
 export const BACKUP_MANIFEST = '.brelk/migrations/workspace-v1/backup-manifest.json';
 
-/** Converts the item; called in the queue of its directory. What `isPassing` isn't noted as the item's failure. */
+/**
+ * Converts the item. Called in the queue of its directory. Failures for which `isPassing` returns true aren't recorded
+ * on the item.
+ */
 export async function convertWorkspace(
   context: MigrationContext,
   id: string,
@@ -47,7 +50,7 @@ export async function convertWorkspace(
   let item = await current();
   if (isSettled(item)) return item;
   if (item.stage === 'restoring') {
-    // A repair that ended with its host is what the user has decided, and comes first.
+    // The user decided on this repair, and it ended together with its host. It must be completed first.
     await restorePrepared(context, id);
     item = await current();
   }
@@ -92,11 +95,13 @@ function assertConvertible({ migration }: MigrationContext, item: MigrationItem)
 
 interface Prepared {
   report: PreparedReport;
-  /** Present when this attempt made the report itself. */
+  /** Present if this attempt created the report itself. */
   plan?: MigrationPlan;
 }
 
-/** The frozen report, made now or by an earlier attempt; nothing while the user has to say what belongs where. */
+/**
+ * Returns the report, created now or by an earlier attempt. Returns nothing while the user still has to assign records.
+ */
 async function prepare(context: MigrationContext, item: MigrationItem): Promise<Prepared | undefined> {
   const { migration } = context;
   if (item.stage !== 'inventory') {
@@ -116,7 +121,7 @@ async function prepare(context: MigrationContext, item: MigrationItem): Promise<
   await preflight(context, item, report);
   const needsReview = report.issues.length > 0;
   await migration.updateItem(item.id, (stored) => {
-    // The backup must hold what the inventory knows until that is saved.
+    // Until the inventory is saved, the backup must contain the report that it knows.
     if (earlier) replaceFileAtomic(file, earlier.bytes);
     writeJsonAtomic(file, report);
     stored.sourceDigest = report.sourceDigest;
@@ -200,7 +205,7 @@ async function writeOutputs(context: MigrationContext, item: MigrationItem, prep
   }
 }
 
-/** Puts every output beside the workspace's files, and a proven copy of every file that one replaces. */
+/** Writes every output beside its target, and makes a verified copy of every file that will be replaced. */
 async function stageOutputs(
   context: MigrationContext,
   item: MigrationItem,
@@ -270,7 +275,7 @@ function backupManifest(item: MigrationItem, { sourceDigest, sources, writes }: 
   };
 }
 
-/** Opens the workspace, and settles the sources that were waiting for it. */
+/** Opens the workspace and settles the sources that were waiting for it. */
 async function publish(
   { migration }: MigrationContext,
   { id, workspaceId, path }: MigrationItem,
@@ -289,7 +294,7 @@ async function publish(
   });
 }
 
-/** The workspaces whose conversion a decision on the item sets going. */
+/** Returns the workspaces whose conversion can start after a decision on the item. */
 export function affectedWorkspaces({ migration }: MigrationContext, item: MigrationItem): string[] {
   return migration.inventoryFile
     .committed()

@@ -72,7 +72,7 @@ async function inventoried(directory: string) {
   if (!item) throw new Error('The folder was not found');
   return item;
 }
-/** What an update writes beside the inventory is written, the inventory isn't. */
+/** The files that an update writes are there, but the inventory isn't saved. */
 const endBeforeSaving: WorkspaceMigration['updateItem'] = async (id, update) => {
   const inventory = migration.read();
   const item = inventory.items.find((candidate) => candidate.id === id);
@@ -114,7 +114,7 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   expect(readFileSync(join(directory, 'notes.txt'), 'utf8')).toBe('mine');
   expect(await runner.convertPending()).toEqual([]);
 
-  // Who restores the list of workspaces from its backup goes one step back.
+  // Restoring the list of workspaces from its backup means going back one step.
   await data.store.editWorkspace(String(workspaceId), manifest.revision, (edited) => {
     edited.name = 'Crossing';
   });
@@ -125,7 +125,7 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   expect(data.store.readWorkspace(String(workspaceId)).manifest.name).toBe('Crossing');
 });
 
-test('a pasted table, a name of several lines and a row that was cut off keep no folder from being converted', async () => {
+test("a pasted table, a name of several lines and a row that was cut off don't prevent a folder from being converted", async () => {
   const named = { type: 'session_info', id: 'n', parentId: null, name: 'North\tside\nat noon' };
   const unnamed = { ...named, name: '\u0001', explicit: true };
   const long = { ...named, name: `${'x'.repeat(119)} y` };
@@ -139,7 +139,7 @@ test('a pasted table, a name of several lines and a row that was cut off keep no
   expect(names.sort()).toEqual(['A12 400', 'North side at noon', 'Old-2', 'x'.repeat(119)]);
 });
 
-test('what a conversion keeps of one conversation goes when that is deleted, and nothing else', async () => {
+test('deleting a conversation removes what its conversion kept, and nothing else', async () => {
   const [gone, kept] = ['Count them', 'Draw them'].map((text, index) => {
     const contextId = `geoctx_${String(index).repeat(12)}`;
     return { text, contextId, row: asked(text, 5 + index, { attachmentIds: [upload.id], geoContextIds: [contextId] }) };
@@ -165,20 +165,20 @@ test('what a conversion keeps of one conversation goes when that is deleted, and
   const before = filesWith(kept.text);
   await forgetConverted(directory, conversationId);
   await forgetConverted(directory, conversationId);
-  // The list of conversations still has its name.
+  // The conversation's name remains in the list of conversations.
   expect(filesWith(gone.text)).toEqual(['workspace.json']);
   expect(filesWith(kept.text)).toEqual(before);
   startHost();
   expect(await inventoried(directory)).toMatchObject({ state: 'ready' });
 });
 
-test('an attempt that ends anywhere is continued to the same workspace', async () => {
+test('an attempt that ends at any point is continued and leads to the same workspace', async () => {
   const update = WorkspaceMigration.prototype.updateItem;
   let steps = 0;
   for (let last = 0; ; last += 1) {
     const directory = legacyFolder(`task${last}`, [[asked('Count them', 5)]]);
     const { id, workspaceId } = await inventoried(directory);
-    // From here on the inventory takes no more notes, as if the host had ended.
+    // From here on, no update reaches the inventory, as if the host had ended.
     steps = 0;
     const spy = vi.spyOn(WorkspaceMigration.prototype, 'updateItem').mockImplementation(function (this, ...input) {
       steps += 1;
@@ -199,7 +199,7 @@ test('an attempt that ends anywhere is continued to the same workspace', async (
   expect(steps).toBeGreaterThanOrEqual(4);
 });
 
-test('a record that two conversations claim waits for the user, whose answer is kept once', async () => {
+test('a record that two conversations claim waits for the user, whose answer is stored once', async () => {
   const row = asked('Count them', 5, { attachmentIds: [upload.id] });
   const directory = legacyFolder('shared', [[row], [row]]);
   const { id } = await inventoried(directory);
@@ -224,7 +224,7 @@ test('a record that two conversations claim waits for the user, whose answer is 
 });
 
 test.each([{ isRestarted: false }, { isRestarted: true }])(
-  'a conversion that cannot go on is taken back to the byte and prepared anew: %o',
+  "a conversion that can't continue is undone to the last byte and prepared again: %o",
   async ({ isRestarted }) => {
     const directory = legacyFolder('stuck', [[asked('Count them', 5)]]);
     const index = join(directory, '.brelk/attachments.json');
@@ -244,7 +244,7 @@ test.each([{ isRestarted: false }, { isRestarted: true }])(
         action,
       });
     };
-    // Somebody's file among the outputs stops the repair before it changes anything.
+    // A file of somebody else among the outputs stops the repair before it changes anything.
     const [conversation = ''] = readdirSync(join(directory, '.brelk/conversations'));
     const stranger = join(directory, '.brelk/conversations', conversation, 'mine.txt');
     writeFile(stranger, 'mine');
@@ -255,7 +255,7 @@ test.each([{ isRestarted: false }, { isRestarted: true }])(
     rmSync(stranger);
     publish.mockRestore();
     if (isRestarted) {
-      // The host ended between the decision and the repair.
+      // The host ended after the decision and before the repair.
       await migration.updateItem(id, (item) => Object.assign(item, { state: 'pending', error: null }));
       startHost();
       expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
@@ -272,7 +272,7 @@ test.each([{ isRestarted: false }, { isRestarted: true }])(
   },
 );
 
-test('a history that was mended after its folder was converted can be set aside, and the workspace goes on', async () => {
+test('if a history is repaired after its folder was converted, it can be isolated and the workspace goes on', async () => {
   const directory = legacyFolder('Late', [[asked('Count them', 5)]]);
   rmSync(join(directory, '.brelk/attachments.json'));
   const history = join(data.store.sessionsDirectory, 'late.jsonl');
@@ -292,7 +292,7 @@ test('a history that was mended after its folder was converted can be set aside,
   migration.assertWorkspaceReady(String(workspaceId));
 });
 
-test('the user may try again what is over by then', async () => {
+test('the user may retry something that has been settled meanwhile', async () => {
   const { workspaceId, directory } = await data.addWorkspace('tasks/Roads');
   renameSync(directory, place('away'));
   const { id } = await inventoried(directory);
@@ -304,7 +304,7 @@ test('the user may try again what is over by then', async () => {
   migration.assertWorkspaceReady(workspaceId);
 });
 
-test('only a folder of our own that nobody else needs is deleted, with its histories', async () => {
+test('only a folder that the application created and nobody else needs is deleted, with its histories', async () => {
   const directory = legacyFolder('old', [[asked('Hello', 5)]]);
   const { id } = await inventoried(directory);
   const { item, reportDigest } = await runner.report(id);
@@ -331,7 +331,7 @@ test('only a folder of our own that nobody else needs is deleted, with its histo
   expect(current(id)).toBeUndefined();
 });
 
-test('a host that ends leaves a conversion where the next one goes on by itself', async () => {
+test('when a host ends, its conversion stops where the next host can continue it by itself', async () => {
   const directory = legacyFolder('long', [[asked('Count them', 5)]]);
   const { id } = await inventoried(directory);
   const outcomes = runner.convertPending();
@@ -344,7 +344,7 @@ test('a host that ends leaves a conversion where the next one goes on by itself'
   expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
 });
 
-test('a conversion waits for a lock that somebody was killed over', async () => {
+test('a conversion waits for a lock whose owner was killed', async () => {
   const { id } = await inventoried(legacyFolder('locked', [[asked('Count them', 5)]]));
   const lock = `${data.store.catalogFile}.orbanquel-lock`;
   mkdirSync(lock);
@@ -356,7 +356,7 @@ test('a conversion waits for a lock that somebody was killed over', async () => 
   expect((await conversion).state).toBe('ready');
 });
 
-test('a report that the inventory never learnt of is put away when the user tries again', async () => {
+test('a report that the inventory never knew is archived when the user tries again', async () => {
   const directory = legacyFolder('lost', [[asked('Count them', 5)]]);
   const { id } = await inventoried(directory);
   const spy = vi.spyOn(migration, 'updateItem').mockImplementationOnce(endBeforeSaving);
@@ -369,7 +369,7 @@ test('a report that the inventory never learnt of is put away when the user trie
   expect((await runner.resolveSource(id, retry)).state).toBe('ready');
 });
 
-test('a decided conversion goes on whatever of its report a full disk has kept', async () => {
+test('a conversion that was decided continues, whatever part of its report a full disk has kept', async () => {
   const row = asked('Count them', 5, { attachmentIds: [upload.id] });
   const directory = legacyFolder('shared', [[row], [row]]);
   const { id } = await inventoried(directory);
@@ -395,7 +395,7 @@ test('a decided conversion goes on whatever of its report a full disk has kept',
   expect((await runner.resolveSource(id, retry)).state).toBe('ready');
 });
 
-test('a new search never breaks the conversions that it meets, and what it finds is converted with them', async () => {
+test('a new search never breaks conversions in progress, and what it finds is converted with them', async () => {
   for (const name of ['a', 'b']) legacyFolder(name, [[asked('Count them', 5)]]);
   await migration.initialize();
   let isOver = false;

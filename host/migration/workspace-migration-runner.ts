@@ -11,16 +11,17 @@ import { convertWorkspace } from './workspace-conversion.ts';
 
 export type ConversionOutcome = { id: string; state: MigrationItem['state']; error?: string };
 
-/** A full disk needs nobody's decision: whoever makes room wants the conversion to go on. */
+/** A full disk needs no decision. Once there is room again, the conversion should continue. */
 const NO_ROOM = ['ENOSPC', 'EDQUOT', 'migration_space_insufficient'];
 
-/** Long enough for a lock to be given up that its host was killed over before it was signed. */
+/** If a host was killed before it signed its lock, this is long enough for the lock to be released. */
 const LOCK_PATIENCE_MS = UNFINISHED_LOCK_MS + 5_000;
 const LOCK_PAUSE_MS = 500;
 
 /**
- * Turns what earlier versions left into workspaces of this one, and carries out what the user decides where that needs a
- * person. A source is converted by one attempt at a time; whoever asks for it meanwhile gets that attempt's result.
+ * Converts what earlier versions left into workspaces of the present form, and carries out the user's decisions if a
+ * conversion needs any. Only one attempt at a time converts a source. Whoever asks for the same source meanwhile gets
+ * the result of that attempt.
  */
 export class WorkspaceMigrationRunner {
   waitsForRoom = false;
@@ -62,23 +63,26 @@ export class WorkspaceMigrationRunner {
     }
   }
 
-  /** A host that was killed in an attempt left the directory held. Whatever else was at work there must be looked at. */
+  /**
+   * If the host was killed during an attempt, the directory is still held. Any other work in it has to be checked
+   * first.
+   */
   private async confirmLastAttempt({ path, workspaceId }: MigrationItem): Promise<void> {
     const { gate } = this.context;
     const last = gate.diagnostics(path);
     if (last.generation === null || last.phase === 'stopped') return;
     if (last.conversationId !== null || last.workspaceId !== workspaceId) return;
-    // What can't be confirmed is told by the attempt, which is refused then.
+    // If this can't be confirmed, the attempt is refused and reports it.
     await gate.recover(path, last.generation, 'recheck').catch(() => {});
   }
 
   /**
-   * Converts everything that waits for nobody, also what a host was killed over. One source's failure is noted on it and
-   * doesn't hold up the others.
+   * Converts everything that needs no decision, including conversions during which the host was killed. If a source
+   * fails, that is recorded on it and doesn't hold up the others.
    */
   async convertPending(): Promise<ConversionOutcome[]> {
     const outcomes = new Map<string, ConversionOutcome>();
-    // What another search finds meanwhile is converted too.
+    // The loop also includes what another search finds meanwhile.
     for (let id = this.nextPending(outcomes); id && !this.end.signal.aborted; id = this.nextPending(outcomes)) {
       try {
         outcomes.set(id, { id, state: (await this.convert(id)).state });
@@ -119,8 +123,8 @@ export class WorkspaceMigrationRunner {
   }
 
   /**
-   * For a host that ends. What holds a directory when its process goes leaves it closed until somebody has looked at it, so
-   * conversions stop in order and go on at the next start.
+   * Called when the host ends. If a conversion still held its directory at the end of the process, the directory would
+   * stay closed until somebody had checked it. So conversions stop in order and continue at the next start.
    */
   async terminateAll(): Promise<void> {
     this.end.abort();

@@ -37,7 +37,7 @@ const writeSession = (name: string, text: string) => {
 };
 const header = (cwd: string, id = 'h') => `${JSON.stringify({ type: 'session', id, cwd: join(data.root, cwd) })}\n`;
 
-test('a first start becomes ready on its own, and never again once the catalog is lost', async () => {
+test('a first start becomes ready by itself, but never again once the catalog is lost', async () => {
   rmSync(data.store.catalogFile);
   expect(migration.status()).toMatchObject({ dataState: 'initializing', code: 'system_not_ready' });
   expect(() => migration.assertSystemReady()).toThrow(refusal('system_not_ready'));
@@ -52,7 +52,7 @@ test('a first start becomes ready on its own, and never again once the catalog i
   expect(existsSync(data.store.catalogFile)).toBe(false);
 });
 
-test('every source of an earlier layout is found once, and the user may still open what is theirs', async () => {
+test('every source of an earlier layout is found once, and users can still open their own folders', async () => {
   for (const folder of ['talked', 'marked/.brelk', 'claimed/.brelk', 'plain']) {
     mkdirSync(join(data.root, 'tasks', folder), { recursive: true });
   }
@@ -89,7 +89,7 @@ test('every source of an earlier layout is found once, and the user may still op
   expect(new Set(second.items)).toEqual(new Set(first.items));
 });
 
-test('a workspace that was out of reach at a start is itself again when it is back', async () => {
+test("a workspace that couldn't be reached at a start is available again when it is back", async () => {
   const { workspaceId, directory, manifest } = await data.addWorkspace('tasks/w');
   for (const conversation of manifest.conversations) data.writeHistory(conversation, directory);
   renameSync(directory, join(data.root, 'away'));
@@ -125,7 +125,7 @@ test.each<[string, (directory: string) => () => void]>([
       return () => rmSync(join(data.store.sessionsDirectory, 'inner.jsonl'));
     },
   ],
-])('a workspace that %s closed is itself again once that is over', async (_, begin) => {
+])('a workspace that %s closed is available again once that is over', async (_, begin) => {
   const { workspaceId, directory, manifest } = await data.addWorkspace('tasks/w');
   for (const conversation of manifest.conversations) data.writeHistory(conversation, directory);
   const end = begin(directory);
@@ -136,7 +136,7 @@ test.each<[string, (directory: string) => () => void]>([
   migration.assertWorkspaceReady(workspaceId);
 });
 
-test('an interrupted creation may still be completed in its place', async () => {
+test('an interrupted creation can still be completed in its place', async () => {
   const directory = join(data.root, 'tasks/w');
   await data.store.reserveWorkspace('request', 'a'.repeat(64), () => directory);
   mkdirSync(join(directory, '.brelk'), { recursive: true });
@@ -144,7 +144,7 @@ test('an interrupted creation may still be completed in its place', async () => 
   migration.assertAllocationAllowed(directory);
 });
 
-test('a conversation that began under another sessions directory is not begun anew', async () => {
+test("a conversation that began under another sessions directory doesn't start again from nothing", async () => {
   const { workspaceId, directory, manifest } = await data.addWorkspace('tasks/w');
   await migration.initialize();
   migration.assertWorkspaceReady(workspaceId);
@@ -166,7 +166,7 @@ test('a conversation that began under another sessions directory is not begun an
   migration.assertWorkspaceReady(workspaceId);
 });
 
-test('progress is saved item by item, without changing whose it is', async () => {
+test("progress is saved item by item, without changing the item's identity", async () => {
   mkdirSync(join(data.root, 'tasks/legacy/.brelk'), { recursive: true });
   const [item] = (await migration.initialize()).items;
   const id = item?.id ?? '';
@@ -182,7 +182,7 @@ test('progress is saved item by item, without changing whose it is', async () =>
   expect(migration.status()).toMatchObject({ dataState: 'ready', pending: 1 });
 });
 
-test('a full disk blocks with its reason, keeps other hosts out, and costs nothing once there is room', async () => {
+test('a full disk blocks with its reason, keeps other hosts out, and loses nothing once there is room', async () => {
   for (const name of ['a', 'b', 'c']) mkdirSync(join(data.root, 'tasks', name, '.brelk'), { recursive: true });
   const before = await migration.initialize();
   hostLease();

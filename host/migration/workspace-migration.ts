@@ -20,19 +20,22 @@ import { InventoryRun } from './inventory-run.ts';
 import { InventoryWriter } from './inventory-writer.ts';
 
 /**
- * Says whether business data may be used: of the whole system, of one workspace, of a place for a new one. "ready" is only
- * ever said by an inventory that a run has committed, and one failed write takes it back.
+ * Says whether the user's data may be used: all of it, one workspace, or a place for a new workspace. It is "ready"
+ * only if a run has committed the inventory, and a single failed write withdraws that.
  */
 
 export interface WorkspaceMigrationOptions {
   agentDir: string;
-  /** Where workspaces of earlier layouts may lie. */
+  /** The folders in which workspaces of earlier layouts may be. */
   workspaceRoots: string[];
   /** Completes or undoes every interrupted move of a conversation. */
   recoverTransfers: () => Promise<void>;
-  /** The intents of moves that are not completed. */
+  /** Returns the recorded moves that haven't been completed. */
   pendingTransfers: () => string[];
-  /** Opens the data again, by `initialize` and all that follows it; without it nobody tries. */
+  /**
+   * Opens the data again by calling `initialize` and everything that follows it. Without this function, the data isn't
+   * reopened automatically.
+   */
   reopen?: () => Promise<void>;
 }
 
@@ -63,12 +66,12 @@ export class WorkspaceMigration {
     });
   }
 
-  /** The committed inventory, as a copy of the caller's own. */
+  /** Returns a separate copy of the committed inventory. */
   read(): MigrationInventory {
     return structuredClone(this.inventoryFile.committed());
   }
 
-  /** Never fails: every problem on the way is a reason not to be ready. */
+  /** Never throws: any problem becomes a reason for not being ready. */
   status(): MigrationStatus {
     const { fault, isMomentary } = this.writer;
     if (fault) return this.unready(isMomentary ? 'initializing' : 'blocked', 'needs-attention', fault);
@@ -118,12 +121,12 @@ export class WorkspaceMigration {
     });
   }
 
-  /** Fails unless the workspace may be used now. `live` serves a caller that asks for many workspaces in one go. */
+  /** Throws unless the workspace may be used now. Callers that check many workspaces at once can pass `live`. */
   assertWorkspaceReady(workspaceId: string, live?: LiveDirectories): void {
     this.readyWorkspace(workspaceId, live);
   }
 
-  /** The workspace, when it may be used now; shared between callers, who only read it. */
+  /** Returns the workspace if it may be used now. Callers share the object and must not change it. */
   readyWorkspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView> {
     this.assertSystemReady();
     const { scopes, items } = this.inventoryFile.committed();
@@ -154,12 +157,12 @@ export class WorkspaceMigration {
   }
 
   /**
-   * A host that ran with another sessions directory may have left the beginning of a conversation there. Going on here
-   * would start it anew.
+   * If the host once ran with another sessions directory, the beginning of a conversation may be there. Continuing here
+   * would start it again from nothing.
    */
   private assertHistoriesInPlace({ directory, manifest }: WorkspaceView, scopes: readonly MigrationScope[]): void {
     if (scopes.length === 1) return;
-    // A drive may have come back since the start, so that two of them are the same directory.
+    // If a drive has come back since the start, two of these may be the same directory.
     const others = new Set(scopes.map(({ sessionsDirectory }) => locationOrPath(sessionsDirectory)));
     others.delete(locationOrPath(this.scope.sessionsDirectory));
     for (const sessionsDirectory of others) {
@@ -187,7 +190,7 @@ export class WorkspaceMigration {
     }
   }
 
-  /** Fails for a new workspace that would lie in, or around, anything that the inventory found. */
+  /** Throws if a new workspace would be inside, or around, anything in the inventory. */
   assertAllocationAllowed(directory: string): void {
     this.assertSystemReady();
     const canonical = location(directory);
@@ -197,7 +200,7 @@ export class WorkspaceMigration {
     if (source) throw this.migrationRequired('New workspace allocation overlaps an inventoried source.', source);
   }
 
-  /** Whether the directory lies where workspaces of earlier layouts are looked for. */
+  /** Whether the directory is in a place that is searched for workspaces of earlier layouts. */
   includesWorkspace(directory: string, scopes = this.inventoryFile.committed().scopes): boolean {
     return isInWorkspaceRoots(directory, scopes);
   }
@@ -209,7 +212,7 @@ export class WorkspaceMigration {
     });
   }
 
-  /** Runs the inventory; callers who come while one runs share it. */
+  /** Runs the inventory. Callers that come during a run share it. */
   initialize(): Promise<MigrationInventory> {
     this.initializing ??= this.inventory().finally(() => {
       this.initializing = null;
@@ -226,8 +229,8 @@ export class WorkspaceMigration {
   }
 
   /**
-   * For data that is closed because a disk is full, or somebody else at work: nobody should have to press a button for what
-   * passes by itself.
+   * Reopens data that is closed because a disk is full or somebody else is working. Nobody should have to press a
+   * button for something that passes by itself.
    */
   reopenSoon(): void {
     const { reopen } = this.options;
@@ -241,7 +244,7 @@ export class WorkspaceMigration {
     }, REOPENING_PAUSE_MS).unref();
   }
 
-  /** Does something between two runs: whoever works on a source mustn't fail because a run is on its way. */
+  /** Does something between two runs, so that work on a source doesn't fail just because a run is in progress. */
   async betweenRuns<Result>(work: () => Result): Promise<Result> {
     while (this.initializing) await this.initializing.catch(() => {});
     return work();
@@ -258,13 +261,16 @@ export class WorkspaceMigration {
     });
   }
 
-  /** Told when this host can't write its data at all. */
+  /** Called if this host can't write its data at all. */
   refuse(reason: unknown): void {
     this.writer.refuse(reason);
   }
 }
 
-/** Whether the directory lies in, or around, a path that the item protects, as stored or as it really is now. */
+/**
+ * Whether the directory is inside, or around, a path that the item protects, either as stored or by its present real
+ * location.
+ */
 function protects({ protectedPaths }: MigrationItem, directory: string): boolean {
   const own = comparablePath(directory);
   const covers = (path: string) => areNested(comparablePath(path), own);
@@ -275,7 +281,10 @@ function protects({ protectedPaths }: MigrationItem, directory: string): boolean
   });
 }
 
-/** An item that only says that this workspace couldn't be read. It was just read, so nothing is left to protect. */
+/**
+ * Whether the item only says that this workspace couldn't be read. It has just been read, so there is nothing left to
+ * protect.
+ */
 function isAvailableAgain({ kind, path, error }: MigrationItem, { directory }: WorkspaceView): boolean {
   return kind === 'path' && path === directory && error?.code === 'workspace_metadata_unavailable';
 }

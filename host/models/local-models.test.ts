@@ -21,12 +21,12 @@ test.each([
   ['http://user@localhost', undefined],
   ['http://localhost/v1?', undefined],
   ['http://localhost/v1#a', undefined],
-])('the server address %j is known as %j', (baseUrl, expected) => {
+])('the server address %j is stored as %j', (baseUrl, expected) => {
   if (expected) expect(localModelConnection({ baseUrl })).toEqual({ baseUrl: expected });
   else expect(() => localModelConnection({ baseUrl })).toThrow('本地服务地址');
 });
 
-test('a local server is asked with the key, and its models are listed once each', async () => {
+test('a local server is asked with the key, and each of its models is listed once', async () => {
   const requests: unknown[] = [];
   const baseUrl = await startServer(({ url, headers }, answer) => {
     requests.push([url, headers.authorization]);
@@ -72,7 +72,7 @@ test.each<[string, RequestListener, string]>([
     },
     '未返回有效的模型列表',
   ],
-])('a server that answers with %s is told apart', async (_name, listener, message) => {
+])('a server that answers with %s is recognised', async (_name, listener, message) => {
   const baseUrl = await startServer(listener);
   await expect(discoverLocalModels({ baseUrl })).rejects.toThrow(message);
 });

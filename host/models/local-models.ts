@@ -2,7 +2,7 @@ import { asRecord } from '../../contracts/common.ts';
 import { Failure } from '../../node/failure.ts';
 import { assertApiKey } from './api-key.ts';
 
-/** Finds the models of a server that speaks the common chat-completions protocol, most often on the user's machine. */
+/** Finds the models of a server that speaks the common chat-completions protocol, usually on the user's own machine. */
 
 const TIMEOUT_MS = 5_000;
 const MAXIMUM_BYTES = 4 * 1024 * 1024;
@@ -18,7 +18,7 @@ export interface LocalModels {
   models: { id: string; name: string }[];
 }
 
-/** The address in the one form under which a server is known, or a failure with a text for the user. */
+/** Returns the address in its normal form, or throws with a text for the user. */
 export function localModelConnection(input: { baseUrl: string; apiKey?: string }): LocalModelConnection {
   const address = input.baseUrl.trim();
   if (!URL.canParse(address)) throw new Failure('本地服务地址无效');
@@ -52,11 +52,11 @@ export async function discoverLocalModels(input: { baseUrl: string; apiKey?: str
 }
 
 async function requestModelList(baseUrl: string, apiKey = ''): Promise<{ status: number; body: string }> {
-  // It ends the whole exchange when it comes, however slowly the body arrives.
+  // The signal covers the whole exchange, however slowly the body arrives.
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {
     const headers = apiKey ? { Authorization: `Bearer ${apiKey}` } : undefined;
-    // A key must not follow to another server.
+    // The key must not be sent on to another server.
     const response = await fetch(`${baseUrl}/models`, { headers, signal, redirect: 'error' });
     return { status: response.status, body: await boundedText(response) };
   } catch {
@@ -64,7 +64,7 @@ async function requestModelList(baseUrl: string, apiKey = ''): Promise<{ status:
   }
 }
 
-/** What is longer than any list of models counts as no answer that could be read. */
+/** A text longer than any list of models counts as an unreadable answer. */
 async function boundedText({ body }: Response): Promise<string> {
   const chunks: Uint8Array[] = [];
   let length = 0;

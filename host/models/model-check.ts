@@ -2,7 +2,7 @@ import { parseModelSpecToModel } from '../../contracts/model-spec.ts';
 import { Failure } from '../../node/failure.ts';
 import type { PiModels } from './pi-models.ts';
 
-/** Fails unless the model that a conversation is to use is configured; its thinking level doesn't matter. */
+/** Throws unless the model that a conversation is to use is configured. Its thinking level doesn't matter. */
 export async function validateWorkspaceModel(
   spec: string,
   models: Pick<PiModels, 'listAvailablePiModels'>,

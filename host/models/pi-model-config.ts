@@ -9,7 +9,7 @@ import { assertApiKey, MAXIMUM_API_KEY_LENGTH } from './api-key.ts';
 import { localModelConnection } from './local-models.ts';
 import type { PiModels } from './pi-models.ts';
 
-/** The wire protocols that a custom provider can speak. */
+/** The wire protocols that a custom provider can use. */
 export const PI_MODEL_APIS = [
   'openai-completions',
   'openai-responses',
@@ -17,11 +17,11 @@ export const PI_MODEL_APIS = [
   'google-generative-ai',
 ] as const;
 
-/** Counts as a key for servers that ask for none. */
+/** Takes the place of a key for servers that need none. */
 const KEYLESS = 'dummy-credential';
 const PROVIDER_ID = /^[a-z0-9][a-z0-9._-]{0,79}$/;
 
-/** As the user typed it; what is absent counts as empty. */
+/** The user's input. Absent members count as empty. */
 export interface PiModelInput {
   provider?: string;
   modelId?: string;
@@ -29,7 +29,7 @@ export interface PiModelInput {
   baseUrl?: string;
   apiKey?: string;
   name?: string;
-  /** Numbers, or texts of numbers. */
+  /** Numbers, or texts that contain numbers. */
   contextWindow?: unknown;
   maxTokens?: unknown;
   reasoning?: boolean;
@@ -51,8 +51,8 @@ type Credentials = Pick<
 >;
 
 /**
- * Edits the user's own providers and models in `models.json`, which the agent runtime reads. Whatever else stands in the
- * file stays. Keys are stored by the model library and never come into this file.
+ * Edits the user's own providers and models in `models.json`, which the agent runtime reads. Everything else in the
+ * file stays. Keys are stored by the model library and never written to this file.
  */
 export class PiModelConfig {
   private readonly file: string;
@@ -87,7 +87,7 @@ export class PiModelConfig {
     });
   }
 
-  /** Adds a model of a server that is known by its address alone. */
+  /** Adds a model of a server that is identified only by its address. */
   async addLocalPiModel(input: PiModelInput): Promise<ModelReference> {
     const { baseUrl, apiKey = '' } = localModelConnection({ ...input, baseUrl: input.baseUrl ?? '' });
     const provider = `local-${sha256(baseUrl).slice(0, 12)}`;
@@ -101,7 +101,7 @@ export class PiModelConfig {
     });
   }
 
-  /** Changes one of the user's models, or lays the changes over one that the provider has of itself. */
+  /** Changes one of the user's models, or overrides parts of a model that the provider already has. */
   async updatePiModel(input: PiModelInput): Promise<ModelReference> {
     const model = { provider: providerId(input.provider), modelId: input.modelId?.trim() ?? '' };
     if (!model.provider || !isModelId(model.modelId)) throw new Failure('模型标识无效');
@@ -164,7 +164,7 @@ export class PiModelConfig {
     else await this.credentials.ensurePiModelProviderConfigured(provider);
   }
 
-  /** `change` gives the provider's new entry, or nothing to remove it. */
+  /** `change` returns the provider's new entry, or nothing to remove it. */
   private edit(provider: string, change: (entry: JsonRecord | undefined) => JsonRecord | undefined): void {
     const { config, providers } = this.readModelsConfig();
     const entry = Object.hasOwn(providers, provider) ? asRecord(providers[provider]) : undefined;
@@ -182,7 +182,7 @@ function addedModel(input: PiModelInput): AddedModel {
   const api = PI_MODEL_APIS.find((name) => name === input.api);
   if (!api) throw new Failure('不支持的 Pi API 类型');
   const baseUrl = input.baseUrl?.trim().replace(/\/+$/, '') ?? '';
-  // No request is ever sent to an address with a password in it, and the address itself is shown.
+  // No request is ever sent to an address that contains a password, and the address itself is visible to others.
   if (!URL.canParse(baseUrl) || new URL(baseUrl).username || new URL(baseUrl).password) {
     throw new Failure('API Base URL 无效');
   }

@@ -7,15 +7,15 @@ import { sha256 } from '../../node/sha256.ts';
 
 export interface PiModelRuntimeOptions {
   agentDirectory: string;
-  /** The file of the agent runtime's model library; loaded at the first use. */
+  /** The path of the agent runtime's model library, which is loaded when first used. */
   libraryFile: string;
-  /** May change the library's models before anybody asks for them. */
+  /** Can change the library's models before anybody asks for them. */
   configureModels?(runtime: ModelRuntime): void | Promise<void>;
 }
 
 /**
- * The host's only door to the model library. Uses run one after another, and each sees `auth.json` and `models.json` as they
- * are now, whoever changed them. A damaged file is refused before the library sees it.
+ * The host's only access to the model library. Uses run one after another, and each sees the present content of
+ * `auth.json` and `models.json`, whoever changed them. A damaged file is refused before the library sees it.
  */
 export class PiModelRuntime {
   private readonly options: PiModelRuntimeOptions;
@@ -42,7 +42,7 @@ export class PiModelRuntime {
 
     if (!this.instance) this.instance = await this.create(authPath, modelsPath);
     else if (signature !== this.signature) await this.instance.reloadConfig();
-    // Without a recorded signature the next use reads the files again.
+    // Without a recorded signature, the next use reads the files again.
     this.signature = undefined;
     const error = this.instance.getError();
     if (error) throw new Failure(error);

@@ -23,7 +23,7 @@ const file = (name: string) => join(agentDirectory, name);
 const readProviders = () => JSON.parse(readFileSync(file('models.json'), 'utf8')).providers;
 const provider = async (id: string) => (await models.listPiModelProviders()).find((summary) => summary.id === id);
 
-test('a key is stored for its provider and stands nowhere else, also not after it was removed', async () => {
+test('a key is stored for its provider and nowhere else, not even after it was removed', async () => {
   const added = {
     provider: 'Own',
     modelId: 'a/b',
@@ -51,7 +51,7 @@ test('a key that no header can carry is refused, because later failures would qu
   expect(readdirSync(agentDirectory)).toEqual([]);
 });
 
-test('a provider whose models were only renamed is not the user’s own', async () => {
+test("a provider whose models were only renamed doesn't become the user’s own", async () => {
   await config.updatePiModel({
     provider: 'openai',
     modelId: 'gpt-5',
@@ -85,7 +85,7 @@ test('edits keep what others wrote into the file', async () => {
   await expect(config.deletePiModel('own', 'm')).rejects.toThrow('模型供应商不存在');
 });
 
-test('a local server is known by its address, with a key or without', async () => {
+test('a local server is identified by its address, with a key or without', async () => {
   const input = { baseUrl: 'http://LOCALHOST:80', modelId: 'm' };
   const { provider: id } = await config.addLocalPiModel({ ...input, apiKey: 'sk-local' });
   expect(readProviders()[id]).not.toHaveProperty('apiKey');
@@ -95,7 +95,7 @@ test('a local server is known by its address, with a key or without', async () =
   expect(await models.listAvailablePiModels()).toMatchObject([{ provider: id, id: 'm', images: false }]);
 });
 
-test('what others change between two uses is seen, and damage is refused until it is mended', async () => {
+test('changes made by others between two uses are noticed, and damaged files are refused until they are repaired', async () => {
   expect(await models.listAvailablePiModels()).toEqual([]);
   writeFileSync(file('auth.json'), JSON.stringify({ openai: { type: 'api_key', key: 'sk-a' } }));
   expect(await models.listAvailablePiModels()).not.toEqual([]);

@@ -11,8 +11,8 @@ import type { PiModelRuntime } from './pi-model-runtime.ts';
 const REFRESH_TIMEOUT_MS = 15_000;
 
 /**
- * The providers and models that a user can choose from, and the keys that open them. A key goes in and never comes out
- * again. Failures carry texts for the user.
+ * The providers and models from which a user can choose, and their keys. A key can be stored but never read back.
+ * Failures have messages for the user.
  */
 export class PiModels {
   private readonly agentDirectory: string;
@@ -35,7 +35,7 @@ export class PiModels {
     return this.runtime.use(availableModels);
   }
 
-  /** Asks the providers for their models. Who asks while that runs gets the same answer. */
+  /** Asks the providers for their models. Callers that come meanwhile get the same answer. */
   async refreshPiModels(): Promise<RefreshedModels> {
     assertHostWriter(this.agentDirectory);
     this.refreshing ??= this.runtime.use(refresh).finally(() => {
@@ -110,7 +110,7 @@ export class PiModels {
       name,
       connected: configured,
       credentialStored: hasStoredCredential(runtime, id),
-      // Changed names and limits of known models don't make their provider the user's own.
+      // Changing the names and limits of known models doesn't make their provider the user's own.
       custom: baseUrl !== undefined || models !== undefined,
       ...present({ baseUrl: textOf(baseUrl), api: textOf(api) }),
       authMethods: [...(auth.apiKey?.login ? ['api_key' as const] : []), ...(auth.oauth ? ['oauth' as const] : [])],

@@ -3,8 +3,8 @@ import { Failure } from '../../node/failure.ts';
 import { isLeftOut } from './module-folders.ts';
 
 /**
- * Looks at every entry of an archive before anything is unpacked: what the archive declares of itself must be safe and
- * bounded, and must be true, since the reader ends an entry that is longer than declared.
+ * Checks every entry of an archive before anything is unpacked. What the archive declares about itself must be safe and
+ * within the limits. It must also be true, which the reader enforces by stopping at the declared length.
  */
 
 export const MAX_ARCHIVE_ENTRIES = 20_000;
@@ -17,7 +17,7 @@ const SYMBOLIC_LINK = 0o120000;
 
 export class ArchiveReview {
   uncompressedBytes = 0;
-  /** By "<id>@<version>". */
+  /** The keys have the form "<id>@<version>". */
   readonly packageBytes = new Map<string, number>();
   readonly manifests: { id: string; version: string; entry: Entry }[] = [];
   private readonly names = new Set<string>();
@@ -28,7 +28,7 @@ export class ArchiveReview {
     }
   }
 
-  /** Entries that systems and tools leave in archives. They are checked like the others and then passed over. */
+  /** Entries that systems and tools leave in archives. They are checked like the others and then skipped. */
   static isIgnored(name: string): boolean {
     return name
       .replace(/\/$/, '')

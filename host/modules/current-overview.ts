@@ -9,7 +9,7 @@ import { CORE_TOOL_BINDINGS, type CoreToolBinding, readToolContract } from './to
 import { diagnoseTool } from './tool-diagnosis.ts';
 import type { ToolRequests } from './tool-requests.ts';
 
-/** A running conversation, as far as the overview looks at it. */
+/** The parts of a running conversation that the overview needs. */
 export type ObservedSession = Pick<
   PiRpcSession,
   'id' | 'resolvedSessionPlan' | 'entries' | 'terminating' | 'child' | 'capabilityTracker'
@@ -23,7 +23,10 @@ export interface OverviewOptions {
   defaultDomainId: string;
 }
 
-/** The modules as a conversation sees them, with the plan and the agent that it has; without one, as a new one would. */
+/**
+ * Returns the modules as a conversation sees them, with its plan and its agent. Without a conversation, it returns them
+ * as a new one would see them.
+ */
 export async function currentPlatformOverview(
   options: OverviewOptions,
   session?: ObservedSession,

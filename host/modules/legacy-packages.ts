@@ -8,8 +8,8 @@ import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 import { directoriesIn } from './module-folders.ts';
 
 /**
- * Earlier builds kept one version of a module, directly in its folder. Each package is moved on its own: one that can't be
- * moved ends the work and stays where it was.
+ * Earlier builds kept only one version of a module, directly in its folder. The packages are moved one by one. If one
+ * can't be moved, it stays where it was and the work ends.
  */
 
 const STAGING_PREFIX = '.migrating-';
@@ -40,7 +40,7 @@ function movePackage(directory: string, version: string): void {
   }
 }
 
-/** A host that ended in the middle of a move has left its package where no list looks. */
+/** If a host ended in the middle of a move, its package is in a place where no list looks. */
 function recoverInterrupted(modulesDir: string): void {
   const left = readdirSync(modulesDir).filter((name) => name.startsWith(STAGING_PREFIX));
   for (const staging of left.map((name) => join(modulesDir, name))) {
@@ -48,12 +48,12 @@ function recoverInterrupted(modulesDir: string): void {
       const { id } = readPackage(staging);
       if (id !== undefined) moveBack(staging, join(modulesDir, id));
     } catch {
-      // Nobody can tell whose package this was; it stays for a person to look at.
+      // It is unknown to which module this package belongs, so it stays for a person to look at.
     }
   }
 }
 
-/** The module's folder may have been made anew, but holds nothing yet; one that does keeps its content. */
+/** The module's folder may have been created again, but must still be empty. If it isn't, it keeps its content. */
 function moveBack(staging: string, directory: string): void {
   if (existsSync(directory)) {
     if (readdirSync(directory).length > 0) return;
@@ -62,7 +62,7 @@ function moveBack(staging: string, directory: string): void {
   renameWhenFreeSync(staging, directory);
 }
 
-/** Both only when they can be names of folders. */
+/** Returns the id and the version only if they can be names of folders. */
 function readPackage(directory: string): { id?: string; version?: string } {
   const { id, version } = readJson(join(directory, 'manifest.json'));
   const folder = (value: unknown) => (typeof value === 'string' && isDirectoryName(value) ? value : undefined);

@@ -47,7 +47,7 @@ function manifest(id: string, changes: object = {}): ZipEntry {
   return [`${id}/1/manifest.json`, JSON.stringify({ dependencies: [], ...members })];
 }
 
-test('a preview tells what each package is, and only what was chosen is installed', async () => {
+test('a preview describes each package, and only the chosen ones are installed', async () => {
   const archive = zip(
     manifest('roads', { entrypoints: { skills: ['a.md'] } }),
     ['roads/1/a.md', '# A'],
@@ -87,7 +87,7 @@ test('a preview tells what each package is, and only what was chosen is installe
   expect(await statusOf(changed, known())).toBe('installed');
 });
 
-test('of several packages all are installed or none, and a preview serves once and not for ever', async () => {
+test('either all chosen packages are installed or none, and a preview works only once and for a limited time', async () => {
   const archive = zip(manifest('good'), manifest('bad', { entrypoints: { skills: ['missing.md'] } }));
   const selections = ['good', 'bad'].map((id) => ({ id, version: '1' }));
   const { importId } = await archives.inspectArchive(archive, known());
@@ -102,12 +102,12 @@ test('of several packages all are installed or none, and a preview serves once a
   expect(readdirSync(join(modulesDir, '.imports'))).toEqual([]);
 });
 
-test('a package with a file that was damaged on its way is not installed', async () => {
+test("a package with a file that was damaged in transit isn't installed", async () => {
   const archive = zip(manifest('damaged'), ['damaged/1/data.csv', 'flow,1204']);
   const bytes = readFileSync(archive);
   const checksum = Buffer.alloc(4);
   checksum.writeUInt32LE(crc32('flow,1204'));
-  // The same as another content with the checksum of this one.
+  // This has the same effect as changing the content and keeping the checksum.
   bytes.writeUInt32LE(0, bytes.lastIndexOf(checksum));
   writeFileSync(archive, bytes);
   const { importId } = await archives.inspectArchive(archive, known());

@@ -25,13 +25,14 @@ import { hostRuntimeName, moduleRuntimeCompatible } from './module-registry.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
 
 /**
- * Installs packages from a ZIP archive in two steps: a preview that unpacks nothing but manifests, and the installation of
- * what the user chose from it, all of it or none. The preview holds a copy, so that the archive can't change in between.
+ * Installs packages from a ZIP archive in two steps: a preview that unpacks only manifests, and the installation of
+ * everything the user chose from it, or of nothing. The preview keeps a copy, so that the archive can't change in
+ * between.
  */
 
-/** What packages are held against. */
+/** The modules with which packages are compared. */
 export interface KnownModules {
-  /** No package may replace them. */
+  /** No package may replace these. */
   reservedIds: ReadonlySet<string>;
   enabledIds: ReadonlySet<string>;
 }
@@ -53,7 +54,7 @@ export class ModuleArchives {
   constructor(modulesDir: string, now: () => number = Date.now) {
     this.modulesDir = modulesDir;
     this.now = now;
-    // Previews live in memory, so copies of an earlier run belong to nobody.
+    // Previews exist only in memory, so copies from an earlier run are no longer needed.
     rmSync(this.importsDir, { recursive: true, force: true });
   }
 
@@ -80,7 +81,7 @@ export class ModuleArchives {
     }
   }
 
-  /** A package that is there already, byte for byte, stays as it is. */
+  /** If an identical package is already installed, it stays as it is. */
   async installArchive(importId: string, selections: readonly SelectedModule[]): Promise<InstallationResult[]> {
     this.cleanupExpiredArchives();
     const pending = this.pendingArchives.get(importId);
@@ -94,7 +95,7 @@ export class ModuleArchives {
       if (candidate?.status !== 'ready') throw new Failure(`Module is not available for installation: ${key}`);
       return candidate;
     });
-    // A preview serves one attempt.
+    // A preview can be used for one attempt only.
     this.pendingArchives.delete(importId);
     const staging = join(this.modulesDir, `.archive-install-${randomUUID()}`);
     try {
@@ -155,7 +156,7 @@ export class ModuleArchives {
     }
   }
 
-  /** A package that can't be read is shown as invalid beside the others. */
+  /** A package that can't be read is shown as invalid, together with the others. */
   private async candidate(
     zip: ZipFile,
     entry: Entry,
@@ -203,12 +204,13 @@ export class ModuleArchives {
       return { status: 'conflict', message };
     }
     const path = installationPath(this.modulesDir, manifest);
-    // An installation may have ended before the user was asked about the module. Of the same size it is most likely the same.
+    // An earlier installation may have ended before the user was asked about the module. If the size is the same, it is
+    // most likely the same package.
     const isOpen = !existsSync(path) || (!enabledIds.has(id) && packageSize(path) === size);
     return isOpen ? { status: 'ready' } : { status: 'installed', message: 'This module version is already installed' };
   }
 
-  /** Without a wait, so that nothing else can take a place between its test and the move. */
+  /** This function never awaits anything, so that nothing else can take a place between the check and the move. */
   private moveIntoPlace(staging: string, selected: readonly ModuleArchiveCandidate[]): void {
     const targets = selected.map((candidate) => assertInstallable(this.modulesDir, candidate));
     const moved: string[] = [];
@@ -234,7 +236,7 @@ function openArchive(path: string): Promise<ZipFile> {
   return openPromise(path, { autoClose: false, lazyEntries: true, strictFileNames: true, validateEntrySizes: true });
 }
 
-/** What the entry holds; the reader itself doesn't compare checksums. */
+/** Yields the content of the entry and checks its checksum, which the reader itself doesn't do. */
 async function* contentOf(zip: ZipFile, entry: Entry): AsyncGenerator<Buffer> {
   let checksum = 0;
   for await (const chunk of await zip.openReadStreamPromise(entry)) {
@@ -272,7 +274,7 @@ async function extract(archive: string, staging: string, selected: readonly Sele
   }
 }
 
-/** Gives the folder of the package. */
+/** Returns the folder of the package. */
 async function validateStaged(staging: string, { id, version }: SelectedModule): Promise<string> {
   const packageRoot = join(staging, id, version);
   const manifest = readManifest(join(packageRoot, 'manifest.json'));

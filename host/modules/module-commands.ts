@@ -12,15 +12,16 @@ import type { ModuleRegistry } from './module-registry.ts';
 import type { ModuleTrustStore } from './module-trust.ts';
 
 /**
- * How the user installs, previews, switches and removes modules. Only in the desktop application, since whoever brings new
- * code to this machine must be asked there. Every change ends with the registry as the disk has it.
+ * How the user installs, previews, switches and removes modules. This works only in the desktop application, because
+ * the person who brings new code to this machine must be asked there. After every change, the registry is read from the
+ * disk again.
  */
 
 export interface ModuleCommandServices {
   isDesktop: boolean;
   platform: ModulePlatform;
   trust: ModuleTrustStore;
-  /** Whether the plan of any running conversation holds the module. */
+  /** Whether the plan of any running conversation contains the module. */
   hasActiveModule(moduleId: string): boolean;
   overview(): Promise<PlatformOverview>;
 }
@@ -40,13 +41,13 @@ export function createModuleRpcHandlers(services: ModuleCommandServices): RpcHan
     };
   };
 
-  /** Conversations may have begun with one that was there before. */
+  /** Only new packages are removed, because conversations may already use one that was there before. */
   const removeNew = async (modules: readonly InstallationResult[]): Promise<void> => {
     for (const { path, isNew } of modules) if (isNew) await removeWhenFree(path).catch(() => {});
     try {
       platform.reloadModules();
     } catch {
-      // The user must hear of the failure that led here.
+      // The user must be told about the failure that led here.
     }
   };
 
