@@ -38,6 +38,7 @@ test('the numbers of a retry are whole and limited', () => {
     maxAttempts: 100,
     delayMs: 0,
     reason: 'network',
+    errorMessage: 'fetch failed',
   });
   expect(retryState({ delayMs: '500' }).delayMs).toBe(0);
 });

@@ -14,6 +14,8 @@ export interface RetryState {
   maxAttempts: number;
   delayMs: number;
   reason: FailureClass;
+  /** What the provider said. */
+  errorMessage?: string;
 }
 
 const MAX_ATTEMPTS = 100;
@@ -74,11 +76,13 @@ export function retryState(event: {
   delayMs?: unknown;
   errorMessage?: unknown;
 }): RetryState {
+  const { errorMessage } = event;
   return {
     attempt: boundedCount(event.attempt, MAX_ATTEMPTS),
     maxAttempts: boundedCount(event.maxAttempts, MAX_ATTEMPTS),
     delayMs: boundedCount(event.delayMs, MAX_DELAY_MS),
-    reason: classifyFailure(event.errorMessage),
+    reason: classifyFailure(errorMessage),
+    ...(typeof errorMessage === 'string' && { errorMessage }),
   };
 }
 

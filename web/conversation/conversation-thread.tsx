@@ -252,11 +252,12 @@ function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
   const { t } = useTranslation();
   if (retry) {
     const seconds = Math.ceil(retry.delayMs / 1_000);
+    const isUnknown = retry.reason === 'provider' && retry.errorMessage;
     return (
       <p className="run-status" role="status">
         <span className="beacon" />
         {t('conversation.retrying', { attempt: retry.attempt, max: retry.maxAttempts, seconds })}
-        <span>{t(retry.reason === 'provider' ? 'conversation.failed' : `conversation.failure.${retry.reason}`)}</span>
+        <span>{isUnknown ? failureText(retry.errorMessage) : t(`conversation.failure.${retry.reason}`)}</span>
       </p>
     );
   }

@@ -134,8 +134,8 @@ function OutcomeFeedback({
 }) {
   const { t } = useTranslation();
   const reason = outcome.status === 'failed' ? outcome.reason : undefined;
-  // A failure of no known kind explains itself better than a guess at its cause does.
-  const hasOwnWords = reason === 'provider' && typeof words === 'string' && words.trim() !== '';
+  // They name what no kind of failure does: the quota that is used up, the picture that this model can't read.
+  const said = reason && typeof words === 'string' ? failureText(words.trim()) : '';
   if (isInterrupted) {
     return (
       <div className="outcome" data-status="interrupted" role="status">
@@ -152,7 +152,8 @@ function OutcomeFeedback({
   return (
     <div className="outcome" data-status={wasRetried ? 'retried' : outcome.status} role={reason ? 'alert' : 'status'}>
       <strong>{t(`conversation.${outcome.status}`)}</strong>
-      {reason && <p>{hasOwnWords ? failureText(words) : t(`conversation.failure.${reason}`)}</p>}
+      {reason && !(said && reason === 'provider') && <p>{t(`conversation.failure.${reason}`)}</p>}
+      {said && <p>{said}</p>}
       {reason && unconfirmedTool && <p>{t('conversation.tool.retryUnconfirmed')}</p>}
       <small>{t('conversation.diagnostic', { id: diagnosticId })}</small>
       {reason && onRetry && (
