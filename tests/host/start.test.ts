@@ -3,7 +3,7 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { call, createConversation, useModel } from '../support/conversations.ts';
+import { call, createConversation, openConversation, useModel } from '../support/conversations.ts';
 import { createHome, eventually, homeEnvironment, launchHost, processesLeft, startHost } from '../support/host.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -104,4 +104,13 @@ test('stops in order when the window of its terminal is closed', async () => {
   host.process.kill('SIGHUP');
   expect(await host.ended()).toBe('SIGHUP');
   expect(host.log().at(-1)).toMatchObject({ event: 'host_shutdown', signal: 'SIGHUP' });
+});
+
+test('tells its workbenches that the agents have ended before it leaves them', async () => {
+  const host = await startHost();
+  useModel(host, 'http://127.0.0.1:1');
+  await host.isReady();
+  const { frames } = await openConversation(host);
+  await host.stop();
+  await eventually('the news', () => frames.some(({ type }) => type === 'live_session_closed'));
 });
