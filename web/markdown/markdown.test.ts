@@ -23,8 +23,8 @@ test.each([
   ],
   [
     'emphasis, nested and inside of Chinese',
-    '***d*** ~~e~~ **f *g* _h_** 这是**重点：**内容 *_i_*',
-    '<p><strong><em>d</em></strong> <del>e</del> <strong>f <em>g</em> <em>h</em></strong> 这是<strong>重点：</strong>内容 <em><em>i</em></em></p>',
+    '**!c** ***d*** ~~e~~ **f *g* _h_** 这是**重点：**内容 *_i_*',
+    '<p><strong>!c</strong> <strong><em>d</em></strong> <del>e</del> <strong>f <em>g</em> <em>h</em></strong> 这是<strong>重点：</strong>内容 <em><em>i</em></em></p>',
   ],
   [
     'the stop of a sentence is not part of an address',

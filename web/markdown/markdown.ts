@@ -72,7 +72,8 @@ const EMPHASIS: [RegExp, string][] = [
 function asterisks(count: 1 | 2 | 3): RegExp {
   const [before, after] = count === 1 ? [String.raw`(?<!\*)`, String.raw`(?!\*)`] : ['', ''];
   const marks = `${before}\\*{${count}}${after}`;
-  return new RegExp(String.raw`${marks}(?![\s,;:!?)\]，。；：！？、）】》」])(${EMPHASISED})(?<!\s)${marks}`, 'g');
+  const isNote = String.raw`(?<=[^\s*]\*{${count}})[,;:!?)\]，。；：！？、）】》」]`;
+  return new RegExp(String.raw`${marks}(?!\s|${isNote})(${EMPHASISED})(?<!\s)${marks}`, 'g');
 }
 
 /** Only at the edge of a word: names hold them too. */
