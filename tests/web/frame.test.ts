@@ -68,6 +68,9 @@ test('looking at a conversation starts nothing, and no running one is stopped un
   await messageField(page).press('Enter');
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await page.getByText('Startup cancelled. Your draft is saved.').waitFor();
+  await page.getByRole('heading', { level: 1, name: 'Counting' }).waitFor();
+  await row(page, 'Signals').click();
+  await page.getByRole('heading', { level: 1, name: 'Signals' }).waitFor();
   expect(await messageField(page).inputValue()).toBe('How long is the cycle?');
   expect(await running()).toEqual(['Counting']);
 

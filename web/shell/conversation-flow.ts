@@ -158,7 +158,15 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
       const consent = t('workspaceFlow.stopAndSwitch');
       const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent };
-      if (!(await ask(question))) throw new Error(t('conversation.activationCancelled'));
+      if (!(await ask(question))) {
+        const cancelled = t('conversation.activationCancelled');
+        const running = conversationInTheWay(id);
+        if (running) {
+          void select(running);
+          notify(cancelled);
+        }
+        throw new Error(cancelled);
+      }
       await start({ stopCurrent: true });
     }
   }
