@@ -190,9 +190,12 @@ function fitHeight(field: HTMLElement | null): void {
   field.style.height = `${Math.min(MAXIMUM_HEIGHT, field.scrollHeight)}px`;
 }
 
-/** On a touch screen that would bring up its keyboard; and whoever already writes elsewhere, in the search, goes on there. */
+/**
+ * On a touch screen that would bring up its keyboard; and whoever already writes elsewhere, in the search, goes on there. A
+ * dialog that stays open keeps the focus by itself; the one that made this conversation is done.
+ */
 function focusField(field: HTMLElement | null): void {
-  const isWriting = document.activeElement?.matches('input, textarea');
+  const isWriting = document.activeElement?.matches(':is(input, textarea):not([role="dialog"] *)');
   if (!isWriting && matchMedia('(hover: hover)').matches) field?.focus({ preventScroll: true });
 }
 
