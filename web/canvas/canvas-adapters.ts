@@ -24,9 +24,9 @@ export interface ViewContext {
 }
 
 /** Makes a view from a presentation; nothing when the presentation clears the view or can't be shown. */
-export interface CanvasAdapter {
+export interface CanvasAdapter<Kind extends CanvasView['kind'] = CanvasView['kind']> {
   readonly adapterId: string;
-  readonly kind: CanvasView['kind'];
+  readonly kind: Kind;
   reduce(
     previous: CanvasView | undefined,
     presentation: CanvasPresentation,
@@ -36,12 +36,14 @@ export interface CanvasAdapter {
 
 const CITATION_MODULE_ID = 'com.orbanquel.citation';
 
-export const canvasAdapterRegistry: readonly CanvasAdapter[] = [
-  { adapterId: DOCUMENT_CANVAS_ADAPTER_ID, kind: 'document', reduce: unlessCleared(reduceDocument) },
-  { adapterId: GEO_CANVAS_ADAPTER_ID, kind: 'geo', reduce: unlessCleared(reduceGeo) },
-  { adapterId: VIDEO_CANVAS_ADAPTER_ID, kind: 'video', reduce: unlessCleared(reduceVideo) },
-  { adapterId: CAD_CANVAS_ADAPTER_ID, kind: 'cad', reduce: unlessCleared(reduceCad) },
-];
+const adapters: { readonly [Kind in CanvasView['kind']]: CanvasAdapter<Kind> } = {
+  document: { adapterId: DOCUMENT_CANVAS_ADAPTER_ID, kind: 'document', reduce: unlessCleared(reduceDocument) },
+  geo: { adapterId: GEO_CANVAS_ADAPTER_ID, kind: 'geo', reduce: unlessCleared(reduceGeo) },
+  video: { adapterId: VIDEO_CANVAS_ADAPTER_ID, kind: 'video', reduce: unlessCleared(reduceVideo) },
+  cad: { adapterId: CAD_CANVAS_ADAPTER_ID, kind: 'cad', reduce: unlessCleared(reduceCad) },
+};
+
+const canvasAdapterRegistry: readonly CanvasAdapter[] = Object.values(adapters);
 
 export function canvasAdapterFor(adapterId: string): CanvasAdapter | null {
   return canvasAdapterRegistry.find((adapter) => adapter.adapterId === adapterId) ?? null;

@@ -24,8 +24,8 @@ interface ReportedContext {
 
 type AttachStatus = CanvasRendererProps['contextStatus'];
 
-/** The component that draws a view, the same at every call; null where this build has none. */
-type RendererFor = (view: CanvasView) => ComponentType<CanvasRendererProps> | null;
+/** The component that draws a view, the same at every call. */
+type RendererFor = (view: CanvasView) => ComponentType<CanvasRendererProps>;
 
 const KIND_ICONS: Record<CanvasView['kind'], IconName> = { geo: 'map', video: 'video', cad: 'cad', document: 'file' };
 
@@ -135,7 +135,7 @@ export function CanvasPane({
 
 function CanvasRenderer({ rendererFor, ...props }: CanvasRendererProps & { rendererFor: RendererFor }) {
   const Renderer = rendererFor(props.view);
-  return Renderer && <Renderer {...props} />;
+  return <Renderer {...props} />;
 }
 
 function CanvasTabs({

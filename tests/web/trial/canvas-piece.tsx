@@ -8,7 +8,6 @@ import {
   focusCanvasTab,
 } from '../../../web/canvas/canvas-tabs.ts';
 import type { CanvasView, DocumentView } from '../../../web/canvas/canvas-view.ts';
-import { rendererFor } from '../../../web/shell/canvas-renderers.ts';
 
 const TITLES = [
   '延误分析报告.md',
@@ -27,6 +26,10 @@ const VIEWS: readonly CanvasView[] = TITLES.map((title, index) => ({
   canvas: { presentationId: `p${index}`, viewId: `view:${index}`, revision: 1 } as CanvasPresentation,
 })) satisfies DocumentView[];
 
+function Blank() {
+  return null;
+}
+
 /** The canvas with a host that takes its time: pressing "Answer" lets it take the attached context. */
 export function CanvasPiece() {
   const tabIds = VIEWS.slice(1).map(({ id }) => id);
@@ -40,7 +43,7 @@ export function CanvasPiece() {
           views={VIEWS}
           state={state}
           documentPositions={new Map()}
-          rendererFor={rendererFor}
+          rendererFor={() => Blank}
           onActivate={(id) => setState((former) => focusCanvasTab(former, id))}
           onCloseTab={(id) => setState((former) => closeCanvasTab(former, id))}
           onClose={() => undefined}
