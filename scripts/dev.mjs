@@ -6,15 +6,18 @@ import { createServer } from 'node:net';
 import path, { basename, join } from 'node:path';
 import url from 'node:url';
 import { compile, HOST_RECORDS } from './build.mjs';
+import { buildModules } from './build-modules.mjs';
 import { ROOT, setup } from './setup.mjs';
 
 /**
  * The development mode, `npm run dev`. An edit in `web/` shows at once in the open page, which keeps its state. An edit
- * in `host/`, `node/` or `contracts/` restarts the host. Models and conversations have a data folder of their own.
+ * in `host/`, `node/`, `contracts/` or `modules/` restarts the host. Models and conversations have a data folder of their own.
  */
 
 /** The compiler writes several records in a row; wait for the last. */
 const SETTLING_MS = 200;
+const MODULE_SOURCE = /\.(ts|json)$/;
+const PARENT_CHECK_MS = 1_000;
 
 await setup(['python'], ['bash', 'browser', 'font']);
 await compile();
@@ -34,11 +37,15 @@ let isEnding = false;
 let host = startHost();
 let timer;
 watch(join(ROOT, 'dist', '.types'), (_, name) => {
-  if (!HOST_RECORDS.some((record) => basename(record) === name)) return;
-  clearTimeout(timer);
-  timer = setTimeout(restartHost, SETTLING_MS);
+  if (HOST_RECORDS.some((record) => basename(record) === name)) restartSoon();
+});
+watch(join(ROOT, 'modules'), { recursive: true }, (_, name) => {
+  if (MODULE_SOURCE.test(name)) restartSoon();
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, end);
+// When npm is told to end, it only ends the shell between itself and this process.
+const parent = process.ppid;
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent || end(), PARENT_CHECK_MS);
 
 const { createServer: createPageServer } = await import('vite');
 const target = `http://127.0.0.1:${port}`;
@@ -61,12 +68,19 @@ function startHost() {
   return { child, ended: once(child, 'exit') };
 }
 
+function restartSoon() {
+  clearTimeout(timer);
+  timer = setTimeout(restartHost, SETTLING_MS);
+}
+
 /**
  * This also starts a host again that a mistake in the code had ended. Whatever is compiled during the restart is part
  * of the new host.
  */
 async function restartHost() {
   const former = host;
+  // The agents' extensions contain what they import from `contracts/`. A mistake in one leaves the last that worked.
+  await buildModules().catch((error) => console.error(error.message));
   former.child.kill();
   await former.ended;
   if (!isEnding && host === former) host = startHost();
