@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { type CanvasAttachRequest, CanvasPane } from '../canvas/canvas-pane.tsx';
 import { selectionName } from '../canvas/selection-name.ts';
 import { CitationDetailProvider } from '../conversation/citation-detail.tsx';
@@ -10,14 +9,11 @@ import { WorkspaceFileDock } from '../files/workspace-file-dock.tsx';
 import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
-import { NewConversationDialog } from '../new-conversation/new-conversation-dialog.tsx';
 import { useExtensionUiState, useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { canvasContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStore } from '../runtime/use-store.ts';
-import type { SettingsSectionId } from '../settings/settings-page.tsx';
 import { ConversationStarterContext } from '../shared/conversation-starter.tsx';
-import { lazyDialog } from '../shared/lazy-dialog.tsx';
 import { lazyView } from '../shared/lazy-view.tsx';
 import { isWindowNarrow } from '../shared/narrow-window.ts';
 import { DocumentOpenerContext } from '../shared/openers.ts';
@@ -25,11 +21,11 @@ import { askUser, QuestionDialog } from '../shared/question-dialog.tsx';
 import { SessionSidebar } from '../sidebar/session-sidebar.tsx';
 import { createCanvasDesk } from './canvas-desk.ts';
 import { rendererFor } from './canvas-renderers.ts';
-import { CommandPalette } from './command-palette.tsx';
 import { createConversationCreation } from './conversation-creation.ts';
 import { createConversationFlow } from './conversation-flow.ts';
 import { createDeletion } from './deletion.ts';
 import { DeletionDialog } from './deletion-dialog.tsx';
+import { Dialogs } from './dialogs.tsx';
 import { LiveTaskTabs } from './live-task-tabs.tsx';
 import { NoticeBar, notify, notifyBriefly } from './notices.tsx';
 import { usePageUpkeep } from './page-upkeep.ts';
@@ -38,6 +34,7 @@ import { usePanes } from './panes.ts';
 import { ShellLayout } from './shell-layout.tsx';
 import { StorageBar } from './storage-bar.tsx';
 import { useCanvas } from './use-canvas.ts';
+import { useDialogs } from './use-dialogs.ts';
 import { useDisplayChoices } from './use-display-choices.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { WorkspaceHeader } from './workspace-header.tsx';
@@ -45,13 +42,6 @@ import { WorkspaceHeader } from './workspace-header.tsx';
 const SettingsPage = lazyView(async () => ({
   default: (await import('../settings/settings-page.tsx')).SettingsPage,
 }));
-const ModelReasoningDialog = lazyDialog(
-  async () => (await import('../settings/model-reasoning-dialog.tsx')).ModelReasoningDialog,
-);
-const ModelSetupDialog = lazyDialog(async () => (await import('../settings/model-setup-dialog.tsx')).ModelSetupDialog);
-const MigrationDiagnosticsDialog = lazyDialog(
-  async () => (await import('../settings/migration-diagnostics-dialog.tsx')).MigrationDiagnosticsDialog,
-);
 
 /** The root of the workbench: which conversation is in view, and what stands around it. */
 export function App() {
@@ -61,19 +51,13 @@ export function App() {
     useSessionState();
   const questions = useExtensionUiState();
   const display = useDisplayChoices();
-  const [isPaletteOpen, setPaletteOpen] = useState(false);
-  const [isSettingsOpen, setSettingsOpen] = useState(false);
-  const [settingsSection, setSettingsSection] = useState<SettingsSectionId>('general');
-  const [isModelOpen, setModelOpen] = useState(false);
-  /** Which view a model is set up for; it makes room meanwhile. */
-  const [setupFor, setSetupFor] = useState<'new' | 'picker' | 'settings'>();
-  const [diagnosed, setDiagnosed] = useState<{ readonly workspace: WorkspaceIndexEntry | undefined }>();
+  const dialogs = useDialogs();
+  const { settings } = dialogs;
 
   const active = sessions.find(({ id }) => id === activeSessionId);
   const isStreaming = Boolean(active && streamingBySession[active.id]);
   const isCompacting = Boolean(active && compactingBySession[active.id]);
   const isDataReady = health?.dataState === 'ready';
-  const isSettingsShown = isSettingsOpen && setupFor !== 'settings';
 
   const [desk] = useState(() => createCanvasDesk(browserKernel, (id) => flow.activateForUse(id)));
   const canvas = useCanvas(desk, active);
@@ -89,12 +73,12 @@ export function App() {
       notify,
       ask: askUser,
       onLeave(to) {
-        setSettingsOpen(false);
+        settings.close();
         if (isWindowNarrow()) setSidebarOpen(false);
         if (to === null) setDockOpen(false);
       },
       confirmConfiguration: creation.confirm,
-      onLastRunRemains: (workspace) => setDiagnosed({ workspace }),
+      onLastRunRemains: dialogs.openDiagnostics,
     });
     return { flow, creation, deletion: createDeletion(browserKernel) };
   });
@@ -104,7 +88,6 @@ export function App() {
     startForUse: flow.activateForUse,
   });
   const isLoading = useStore(flow.isLoading);
-  const form = useStore(creation.form);
   const deletionCount = useStore(deletion.count);
 
   usePageUpkeep();
@@ -120,11 +103,6 @@ export function App() {
   }
 
   const toggleFiles = () => setDockOpen(!isDockOpen);
-
-  function openSettings(section = settingsSection) {
-    setSettingsSection(section);
-    setSettingsOpen(true);
-  }
 
   async function compact() {
     if (!active) return;
@@ -146,12 +124,12 @@ export function App() {
   }
 
   useShortcuts({
-    openCommands: () => setPaletteOpen(true),
+    openCommands: () => dialogs.setPaletteOpen(true),
     startConversation,
-    openSettings: () => openSettings(),
+    openSettings: () => settings.open(),
     toggleFiles,
     escape() {
-      if (isSettingsOpen) setSettingsOpen(false);
+      if (settings.isOpen) settings.close();
       else if (cover === 'sidebar') setSidebarOpen(false);
       else if (canvas.state.open) canvas.close();
       else if (isDockOpen) setDockOpen(false);
@@ -182,9 +160,9 @@ export function App() {
     startConversation,
     toggleFiles,
     toggleCanvas: canvas.toggle,
-    openModel: () => setModelOpen(true),
+    openModel: () => dialogs.setModelChoiceOpen(true),
     compact,
-    openSettings: () => openSettings(),
+    openSettings: () => settings.open(),
   });
 
   return (
@@ -201,14 +179,14 @@ export function App() {
                 fileOpen={isDockOpen}
                 canvasOpen={canvas.state.open}
                 canvasAvailable={canvas.views.length > 0}
-                settingsOpen={isSettingsShown}
+                settingsOpen={settings.isShown}
                 onToggleSidebar={() => setSidebarOpen(!isSidebarOpen)}
                 onToggleFiles={toggleFiles}
                 onToggleCanvas={canvas.toggle}
                 onGoHome={goHome}
-                onOpenModel={() => setModelOpen(true)}
-                onOpenCommands={() => setPaletteOpen(true)}
-                onOpenSettings={() => openSettings()}
+                onOpenModel={() => dialogs.setModelChoiceOpen(true)}
+                onOpenCommands={() => dialogs.setPaletteOpen(true)}
+                onOpenSettings={() => settings.open()}
               />
             }
             sidebar={
@@ -222,11 +200,11 @@ export function App() {
                 onClose={() => setSidebarOpen(false)}
                 onGoHome={goHome}
                 onNewSession={creation.open}
-                onManageModules={() => openSettings('modules')}
+                onManageModules={() => settings.open('modules')}
                 onSelect={flow.select}
                 onDelete={deletion.request}
                 onDefaults={creation.editDefaults}
-                onDiagnostics={(workspace) => setDiagnosed({ workspace })}
+                onDiagnostics={dialogs.openDiagnostics}
               />
             }
             tabs={
@@ -274,55 +252,22 @@ export function App() {
               <SettingsPage
                 {...display}
                 session={active}
-                section={settingsSection}
-                onSectionChange={setSettingsSection}
-                onAddModel={() => setSetupFor('settings')}
-                onBack={() => setSettingsOpen(false)}
+                section={settings.section}
+                onSectionChange={settings.setSection}
+                onAddModel={() => dialogs.setModelSetupFrom('settings')}
+                onBack={settings.close}
               />
             }
-            settingsOpen={isSettingsShown}
-            onCloseSettings={() => setSettingsOpen(false)}
+            settingsOpen={settings.isShown}
+            onCloseSettings={settings.close}
             overlays={
               <>
-                <desktopAdapter.UpdateNotice onOpen={() => openSettings('general')} />
-                <NewConversationDialog
-                  key={form.opening}
-                  open={form.isOpen && setupFor !== 'new'}
-                  mode={form.mode}
-                  workspace={form.workspace}
-                  workspaces={workspaces}
-                  confirmationId={form.confirmationId}
-                  quickCreate={form.isQuick}
-                  onWorkspaceChange={creation.changeWorkspace}
-                  onOpenChange={(isOpen) => !isOpen && creation.close()}
-                  onCreated={creation.created}
-                  onAddModel={() => setSetupFor('new')}
-                  onQuickCreateFinished={creation.quickCreationEnded}
-                />
-                <MigrationDiagnosticsDialog
-                  open={diagnosed !== undefined}
-                  workspace={diagnosed?.workspace}
-                  onOpenChange={(isOpen) => !isOpen && setDiagnosed(undefined)}
-                />
-                <ModelReasoningDialog
-                  open={isModelOpen && setupFor !== 'picker'}
-                  session={active}
-                  onOpenChange={setModelOpen}
-                  onAddModel={() => setSetupFor('picker')}
-                />
-                <ModelSetupDialog
-                  open={setupFor !== undefined}
-                  onOpenChange={(isOpen) => !isOpen && setSetupFor(undefined)}
-                  onConfigured={(reference) => {
-                    notifyBriefly(t('app.notice.modelAdded', { reference }));
-                    setSetupFor(undefined);
-                  }}
-                />
-                <CommandPalette open={isPaletteOpen} onOpenChange={setPaletteOpen} commands={commands} />
+                <desktopAdapter.UpdateNotice onOpen={() => settings.open('general')} />
+                <Dialogs {...{ dialogs, creation, workspaces, commands }} session={active} />
                 <ExtensionUiHost pending={questions.current} />
                 <DeletionDialog deletion={deletion} />
                 <QuestionDialog />
-                <StorageBar onOpenDiagnostics={() => setDiagnosed({ workspace: undefined })} />
+                <StorageBar onOpenDiagnostics={() => dialogs.openDiagnostics()} />
                 <NoticeBar activeSessionId={activeSessionId} />
               </>
             }

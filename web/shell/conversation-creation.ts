@@ -29,6 +29,8 @@ interface CreationOptions {
   notify(notice: string, isOver?: boolean): void;
 }
 
+export type ConversationCreation = ReturnType<typeof createConversationCreation>;
+
 /** The form of new conversations, and who waits for what comes out of it. */
 export function createConversationCreation({ selectionCount, select, notify }: CreationOptions) {
   const { t } = i18n;

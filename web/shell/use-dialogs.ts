@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
+import type { SettingsSectionId } from '../settings/settings-page.tsx';
+
+export type OpenDialogs = ReturnType<typeof useDialogs>;
+
+/** Which dialogs are open, and whether the settings stand in place of the workbench's body. */
+export function useDialogs() {
+  const [isPaletteOpen, setPaletteOpen] = useState(false);
+  const [isModelChoiceOpen, setModelChoiceOpen] = useState(false);
+  /** The view from which the user adds a model. It makes room until that is done. */
+  const [modelSetupFrom, setModelSetupFrom] = useState<'new-conversation' | 'model-choice' | 'settings'>();
+  const [diagnosed, setDiagnosed] = useState<{ readonly workspace: WorkspaceIndexEntry | undefined }>();
+  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const [settingsSection, setSettingsSection] = useState<SettingsSectionId>('general');
+
+  return {
+    isPaletteOpen,
+    setPaletteOpen,
+    isModelChoiceOpen,
+    setModelChoiceOpen,
+    modelSetupFrom,
+    setModelSetupFrom,
+    diagnosed,
+    /** Without a workspace: those of the whole host. */
+    openDiagnostics: (workspace?: WorkspaceIndexEntry) => setDiagnosed({ workspace }),
+    closeDiagnostics: () => setDiagnosed(undefined),
+    settings: {
+      isOpen: isSettingsOpen,
+      isShown: isSettingsOpen && modelSetupFrom !== 'settings',
+      section: settingsSection,
+      setSection: setSettingsSection,
+      /** Without a section: at the one that was shown last. */
+      open(section = settingsSection) {
+        setSettingsSection(section);
+        setSettingsOpen(true);
+      },
+      close: () => setSettingsOpen(false),
+    },
+  };
+}
