@@ -109,7 +109,7 @@ import { type AssemblePlan, WorkspaceService } from './workspaces/workspace-serv
 import { WorkspaceStore } from './workspaces/workspace-store.ts';
 import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
 
-/** Where the host is put together: every service is built here, once, and handed what it works with. */
+/** This is where the host is put together. Every service is created here, once, and gets its collaborators. */
 
 let addresses: HostAddresses = { endpoint: '', lanUrl: '', tailscaleUrl: '' };
 let cadHealth: CadHealth | undefined;
@@ -117,7 +117,10 @@ let cadHealth: CadHealth | undefined;
 // --- Services, in the order in which they need each other ---
 
 const taskParents = [...new Set([APP_PATHS.scenarioDir, BRELK_SETTINGS.projectsDir].filter(Boolean))];
-/** Where each capability keeps what its calls have done; a deleted conversation leaves nothing in any of them. */
+/**
+ * Where each capability records its calls. When a conversation is deleted, its records are removed from all of these
+ * folders.
+ */
 const executionLedgers = {
   cad: join(PI_AGENT_DIR, 'executions', 'cad'),
   spatial: join(PI_AGENT_DIR, 'executions', 'spatial'),
@@ -169,7 +172,7 @@ const canvas = new CanvasService({
     verify: verifyCitationFile,
   },
   cad: {
-    // Reading a large drawing takes a while: whoever leaves the conversation meanwhile doesn't wait for it.
+    // Reading a large drawing takes a while, and a user who leaves the conversation shouldn't have to wait for it.
     present: (session, input) => sessions.runAside(session.id, (signal) => cad.present(session, input, signal)),
     resolvePresentation: (session, viewId) => cad.resolvePresentation(session, viewId),
   },
@@ -324,7 +327,7 @@ const rpc = new RpcDispatch({
       },
     }),
     createAuthRpcHandlers({
-      // The desktop shell signs its window in by itself: there is nothing to switch.
+      // The desktop shell logs its own window in, so there is nothing to switch.
       isConfigured: AUTH_CONFIGURED && !DESKTOP_MODE,
       isRequired: !isLoopbackHost(BRELK_SETTINGS.host),
       isEnabled: () => authentication.isEnabled,
@@ -423,13 +426,14 @@ const authentication = new Authentication(
   (secret) => saveBrelkSetting('cookieSecret', secret),
 );
 
-/** Of a live conversation; fails for any other. */
+/** Throws if the conversation isn't live. */
 const getSession = (conversationId: string) => workspaces.live(conversationId);
 const server = createServer(
   {
-    // A page of the citation list names its citations in its address.
+    // A page of the citation list has the ids of its citations in its address.
     maxHeaderSize: 64 * 1024,
-    // A client that takes up a connection just as it ends loses its request; with five seconds that happens every day.
+    // If a client reuses a connection just as it times out, its request is lost. With the default of five seconds that
+    // happens every day.
     keepAliveTimeout: 65_000,
   },
   createRequestEntry({
@@ -491,15 +495,16 @@ const lifecycle = new HostLifecycle({
     return addresses;
   },
   afterStart({ lanUrl }) {
-    // A machine without a browser still serves others.
+    // A machine without a browser can still serve others.
     if (ARGS.open) openNativeTarget(freshAddress(lanUrl)).catch(() => {});
   },
   webSocket,
 });
 
 /**
- * Browsers take the login to other programs: its cookie to every port of an address, its password to whoever has the host's port
- * next. Where the system tells whose a connection is, it is of no use to another account, unless the host is open to others.
+ * Browsers also show a login to other programs: the cookie to every port of the same address, and the password to
+ * whoever uses the host's port next. On systems that tell who opened a connection, another account therefore can't use
+ * the login, unless the host is open to other machines.
  */
 function isForAccount({ socket }: IncomingMessage): boolean {
   return (BRELK_SETTINGS.remoteAccess && authentication.isEnabled) || isFromOwnUser(socket);
@@ -529,18 +534,18 @@ async function openData(): Promise<void> {
 async function cleanWorkspaces(): Promise<void> {
   for (const { state, path } of store.catalog().entries) {
     if (state !== 'ready') continue;
-    // A workspace on a disk that is away keeps its left-overs until another start.
+    // If a workspace is on a disk that isn't available, its left-overs stay until a later start.
     await removeLeftOvers(path).catch((error) => logHostError('left_over_cleanup_failed', error, { path }));
   }
 }
 
-/** All hosts of an account guard their directories in one place, unless its user names another. */
+/** All hosts of an account coordinate their directories in one place, unless the user names another. */
 function coordinationDirectory(): string | undefined {
   const directory = process.env.BRELK_RUNTIME_COORDINATION_DIR;
   return directory ? resolve(directory) : undefined;
 }
 
-/** Starts to serve, or ends with a failure before any port is open. */
+/** Starts to serve, or throws before any port is open. */
 export async function startCli(): Promise<void> {
   validateHostAccess(BRELK_SETTINGS);
   if (DESKTOP_MODE) {
@@ -553,7 +558,7 @@ export async function startCli(): Promise<void> {
   const { registry } = modules;
   console.log(`[Brelk] Modules: ${registry.enabled().length} enabled, ${registry.errors.length} error(s)`);
   lifecycle.installProcessHandlers();
-  // Outside this promise, so that a port that is none becomes an uncaught failure, which ends the process.
+  // This call is outside the promise, so that an invalid port becomes an uncaught failure, which ends the process.
   queueMicrotask(() => lifecycle.listen());
   reportMissingPython();
 }

@@ -55,7 +55,7 @@ test.each<[string, Sources, object]>([
   expect(read(sources)).toMatchObject(expected);
 });
 
-test('refuses a section that is no object, and never writes over it', () => {
+test("refuses a section that isn't an object, and never overwrites it", () => {
   expect(() => read({ stored: null })).toThrow('Invalid brelk settings');
   expect(writeBrelkSetting(join(root, String(directories - 1)), 'authEnabled', true)).toBe(false);
 });

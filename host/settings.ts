@@ -4,8 +4,9 @@ import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import { assertHostWriter, readJsonObject, writeJsonAtomic } from '../node/json-storage.ts';
 
 /**
- * What a person can set: flags before environment variables before the member "brelk" of the agent directory's
- * `settings.json`, before the defaults. The file is shared with the agent runtime; every other member of it is kept.
+ * The settings of the host. Flags come first, then environment variables, then the member "brelk" in the agent
+ * directory's `settings.json`, then the defaults. The agent runtime uses the same file, so all its other members are
+ * kept.
  */
 
 const SWITCHES = ['open', 'desktop', 'ready-json', 'remote'];
@@ -16,21 +17,21 @@ const MODULE_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
 export type Flags = Partial<Record<string, string | true>>;
 
 export interface BrelkSettings {
-  /** 0 lets the operating system choose. */
+  /** With 0, the operating system chooses. */
   port: number;
   host: string;
   remoteAccess: boolean;
   user: string;
   pass: string;
-  /** Absent means on as soon as there are credentials. */
+  /** If absent, the login is on as soon as there are credentials. */
   authEnabled: boolean | undefined;
   cookieSecret: string;
-  /** Parent of new task directories; empty when nobody chose one. */
+  /** The folder for new task directories. Empty if nobody chose one. */
   projectsDir: string;
   enabledModuleIds: string[];
 }
 
-/** A value follows its flag as an argument of its own; `--port=3001` is not a form of this command line. */
+/** A value must be a separate argument after its flag; the form `--port=3001` isn't supported. */
 export function parseArgs(parameters: readonly string[]): Flags {
   const flags: Flags = Object.create(null);
   for (let index = 0; index < parameters.length; index += 1) {
@@ -52,7 +53,9 @@ export function userHome(environment: NodeJS.ProcessEnv): string {
   return environment.HOME || environment.USERPROFILE || homedir();
 }
 
-/** A leading "~" is the home directory, whatever follows it; any other value stays as it is. */
+/**
+ * Replaces a "~" at the beginning by the home directory, whatever follows it. Any other value is returned unchanged.
+ */
 export function expandHomeIn<T>(home: string, value: T): T | string {
   return typeof value === 'string' && value.startsWith('~') ? join(home, value.slice(1)) : value;
 }
@@ -90,7 +93,7 @@ export function readBrelkSettings(sources: SettingsSources): BrelkSettings {
   };
 }
 
-/** Whether the value is on disk. Callers keep working with their own copy when it is not. */
+/** Returns whether the value was written to the disk. If it wasn't, callers continue with their own copy. */
 export function writeBrelkSetting(agentDir: string, key: keyof BrelkSettings, value: unknown): boolean {
   try {
     assertHostWriter(agentDir);
@@ -106,7 +109,7 @@ export function isLoopbackHost(address: string): boolean {
   return address === '127.0.0.1' || address === '::1';
 }
 
-/** Whoever reaches the host can run commands on this machine, so beyond loopback it always asks for a login. */
+/** Anybody who can reach the host can run commands on this machine, so beyond loopback it always requires a login. */
 export function validateHostAccess(settings: BrelkSettings): void {
   if (isLoopbackHost(settings.host)) return;
   if (settings.remoteAccess && settings.user && settings.pass && settings.authEnabled !== false) return;
@@ -126,7 +129,7 @@ function brelkMember(settings: JsonRecord): JsonRecord {
   return member;
 }
 
-/** A number counts as its text: dropping a password written as 1234 would switch the login off. */
+/** A number counts as its text, because ignoring a password written as 1234 would switch the login off. */
 function firstSetting(...values: unknown[]): string {
   const found = values.find((value) => (typeof value === 'string' && value !== '') || typeof value === 'number');
   return found === undefined ? '' : String(found);

@@ -1,14 +1,14 @@
 import { Failure } from '../node/failure.ts';
 
 /**
- * Counts the operations that may change something, and holds new ones off while an update is prepared: the host stops
- * for an update only when nothing is half done.
+ * Counts the operations that may change something, and refuses new ones while an update is prepared. The host stops for
+ * an update only when no operation is in progress.
  */
 export class UpdatePreparation {
   private activeOperations = 0;
   private token: string | undefined;
 
-  /** Gives the action that ends the operation; only its first call counts. */
+  /** Returns the function that ends the operation. Only its first call counts. */
   beginOperation(): () => void {
     if (this.token !== undefined) throw new Failure('Host is preparing an update', { status: 503 });
     this.activeOperations += 1;
@@ -19,7 +19,10 @@ export class UpdatePreparation {
     };
   }
 
-  /** Holds new operations off under `token`, then verifies; a failure opens the host again. */
+  /**
+   * Refuses new operations from now on, under `token`, and then calls `verify`. If that fails, the host accepts
+   * operations again.
+   */
   async prepare(token: string, verify: () => Promise<void>): Promise<void> {
     if (this.token !== undefined || this.activeOperations > 0) throw new Failure('Host is busy', { code: 'host_busy' });
     this.token = token;

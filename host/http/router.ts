@@ -40,8 +40,8 @@ interface Route {
 }
 
 /**
- * Routes are tried in the order of their registration; the first that matches takes the request. A capability names the
- * services that its own routes need, and is handed the one router that has everybody's:
+ * Routes are tried in the order of their registration, and the first that matches handles the request. Each capability
+ * declares only the services that its own routes need, and gets the common router, which has all services:
  *
  *     export interface CountRouteServices {
  *       counts: CountService;

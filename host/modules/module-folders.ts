@@ -4,7 +4,7 @@ import { isDirectoryName, type ModuleManifest } from '../../contracts/module.ts'
 import { hashFile } from '../../node/asset-integrity.ts';
 import { Failure } from '../../node/failure.ts';
 
-/** The rules of the folder of installed modules, for everyone who writes to it. */
+/** The rules for the folder of installed modules. Everybody who writes to it uses them. */
 
 type ModuleVersion = Pick<ModuleManifest, 'id' | 'version'>;
 
@@ -15,23 +15,23 @@ export interface InstalledModule {
   path: string;
 }
 
-/** Not new is a package that was there already, byte for byte. */
+/** `isNew` is false if an identical package was already there. */
 export type InstallationResult = InstalledModule & { isNew: boolean };
 
-/** Where the package goes; fails when its names don't lead into the folder of the modules. */
+/** Returns the folder for the package. Throws if its id or version can't be the name of a folder. */
 export function installationPath(modulesDir: string, { id, version }: ModuleVersion): string {
   if (![id, version].every(isDirectoryName)) throw new Failure(`Invalid module id: ${id}`);
   return join(modulesDir, id, version);
 }
 
-/** As `installationPath`, and fails when something is there already. */
+/** Like `installationPath`, but also throws if the folder already exists. */
 export function assertInstallable(modulesDir: string, module: ModuleVersion): string {
   const target = installationPath(modulesDir, module);
   if (existsSync(target)) throw new Failure(`Module version is already installed: ${module.id}@${module.version}`);
   return target;
 }
 
-/** Whether the folder holds what an installation of the package would bring there, byte for byte. */
+/** Whether the folder has exactly the files that installing the package would create. */
 export async function isInstalledCopy(packageRoot: string, folder: string): Promise<boolean> {
   const files = filesBelow(packageRoot);
   if (files.join('\0') !== filesBelow(folder).join('\0')) return false;
@@ -41,7 +41,7 @@ export async function isInstalledCopy(packageRoot: string, folder: string): Prom
   return true;
 }
 
-/** As an archive of the package tells it. */
+/** Returns the size that an archive of the package would declare. */
 export function packageSize(folder: string): number {
   return filesBelow(folder).reduce((sum, file) => sum + statSync(join(folder, file)).size, 0);
 }
@@ -56,12 +56,12 @@ function filesBelow(root: string, directory = ''): string[] {
     .sort();
 }
 
-/** What systems and tools leave behind in packages. */
+/** Whether the name is one that systems and tools leave behind in packages. */
 export function isLeftOut(name: string): boolean {
   return ['.DS_Store', '__MACOSX', '.git', '__pycache__'].includes(name) || name.endsWith('.pyc');
 }
 
-/** Without links and without work in progress, whose names begin with ".". */
+/** Skips links, and also work in progress, whose names begin with ".". */
 export function directoriesIn(directory: string): string[] {
   if (!existsSync(directory)) return [];
   return readdirSync(directory, { withFileTypes: true })

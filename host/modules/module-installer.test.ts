@@ -11,10 +11,10 @@ beforeEach(() => {
 });
 
 const modulesDir = () => join(root, 'modules');
-/** Everything below the folder of modules, work in progress included. */
+/** Returns everything in the modules folder, including work in progress. */
 const installedPaths = () => readdirSync(modulesDir(), { recursive: true }).map(String).sort();
 
-/** A package with a skill, in a folder of its own; gives the folder. */
+/** Writes a package with a skill and returns its folder. */
 function writePackage(id: string, changes: object = {}, folder = join(root, 'packages', id)): string {
   const manifest = {
     manifestVersion: 2,
@@ -48,7 +48,7 @@ function startPlatform(enabledModuleIds: string[] = []): ModulePlatform {
   });
 }
 
-test('a version stands in its folder whole, once and as it was checked', async () => {
+test('a version is installed once, complete and as it was checked', async () => {
   const { installer } = startPlatform();
   const source = writePackage('roads');
   mkdirSync(join(source, '__pycache__'));
@@ -70,7 +70,7 @@ test('a version stands in its folder whole, once and as it was checked', async (
   expect(installedPaths()).toEqual(paths);
 });
 
-test('a damaged module takes nobody with it and can be removed', async () => {
+test("a damaged module doesn't affect others and can be removed", async () => {
   const { installer } = startPlatform();
   await installer.install(writePackage('roads'));
   await installer.install(writePackage('broken'));
@@ -89,7 +89,7 @@ test('a damaged module takes nobody with it and can be removed', async () => {
   expect(readdirSync(modulesDir())).toEqual(['roads']);
 });
 
-test('a module stays while an enabled one needs it, and of its versions the newest is on offer', async () => {
+test('a module stays while an enabled one needs it, and only the newest of its versions is offered', async () => {
   const { installer } = startPlatform();
   await installer.install(writePackage('roads', { dependencies: ['maps'] }));
   for (const version of ['1.9.0', '1.10.0']) await installer.install(writePackage('maps', { version }));
@@ -109,11 +109,11 @@ test('a module stays while an enabled one needs it, and of its versions the newe
   expect(modules).toMatchObject([{ id: 'core' }, { id: 'maps', version: '1.9.0' }]);
 });
 
-test('packages of the old layout move one by one, and one that can not stays where it was', () => {
+test("packages of the old layout move one by one, and one that can't be moved stays where it was", () => {
   const { installer } = startPlatform();
   writePackage('roads', { manifestVersion: 1, type: 'old' }, join(modulesDir(), 'roads'));
   writePackage('unsafe', { version: '../roads' }, join(modulesDir(), 'unsafe'));
-  // What a host that was killed in the middle of a move has left.
+  // The state in which a host leaves its folder if it is killed in the middle of a move.
   cpSync(writePackage('left'), join(modulesDir(), '.migrating-1'), { recursive: true });
   mkdirSync(join(modulesDir(), 'left'));
 

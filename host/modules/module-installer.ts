@@ -24,8 +24,8 @@ import { newestOf, versionParts } from './module-versions.ts';
 import { ensureNativeRuntimePermissions, validateModulePackage } from './package-validation.ts';
 
 /**
- * Owns the folder of the modules that the user installed: `<id>/<version>/` holds one version, which is there whole or not
- * at all and never changes. Names that begin with "." are work in progress.
+ * Manages the folder of the modules that the user installed. `<id>/<version>/` contains one version, which is either
+ * complete or absent and never changes. Names that begin with "." are work in progress.
  */
 
 export interface ModuleCatalogEntry {
@@ -36,7 +36,7 @@ export interface ModuleCatalogEntry {
 }
 
 export class ModuleInstaller {
-  /** Installs from ZIP archives into the same folder. */
+  /** Installs modules from ZIP archives into the same folder. */
   readonly archives: ModuleArchives;
   private readonly modulesDir: string;
 
@@ -46,8 +46,8 @@ export class ModuleInstaller {
   }
 
   /**
-   * Installs the package of a directory, which may also be named by its `manifest.json`. One that is there already, byte for
-   * byte, is given as it is: its installation may have ended before the user was asked about it.
+   * Installs the package in a directory, which may also be given by its `manifest.json`. If an identical package is
+   * already installed, that one is returned: its installation may have ended before the user was asked about it.
    */
   async install(source: string): Promise<InstallationResult> {
     const named = resolve(source);
@@ -56,7 +56,7 @@ export class ModuleInstaller {
     if (basename(manifestPath) !== 'manifest.json' || !isFile(manifestPath)) {
       throw new Failure('A module source must be a directory containing manifest.json');
     }
-    // Copied through a link, the package itself would become one.
+    // Copying a link would install the link instead of the package.
     const packageRoot = realpathSync(dirname(manifestPath));
     const manifest = readManifest(manifestPath);
     await validateModulePackage(packageRoot, manifest);
@@ -66,7 +66,8 @@ export class ModuleInstaller {
       return { id, name, version, path, isNew: false };
     assertInstallable(this.modulesDir, manifest);
 
-    // Not before there is something to install: a host on a full disk must start and say so.
+    // The folder is created only when there is something to install, because a host must also start on a full disk and
+    // report that.
     mkdirSync(this.modulesDir, { recursive: true, mode: 0o700 });
     const staging = join(this.modulesDir, `.install-${randomUUID()}`);
     try {
@@ -79,7 +80,7 @@ export class ModuleInstaller {
       const staged = readManifest(join(staging, 'manifest.json'));
       await ensureNativeRuntimePermissions(staging, staged);
       await validateModulePackage(staging, staged);
-      // Another installation may have ended meanwhile, or the package may have changed.
+      // Another installation may have finished meanwhile, or the package may have changed.
       const target = assertInstallable(this.modulesDir, staged);
       mkdirSync(dirname(target), { recursive: true });
       renameWhenFreeSync(staging, target);
@@ -90,7 +91,10 @@ export class ModuleInstaller {
     }
   }
 
-  /** Every installed version. A module with a damaged one is left out when `report` takes note of it, else it fails. */
+  /**
+   * Returns every installed version. If a module has a damaged version, it is left out and passed to `report`; without
+   * `report`, this throws.
+   */
   catalog(report?: (error: ModuleLoadError) => void): ModuleCatalogEntry[] {
     const versionsOf = (id: string): ModuleCatalogEntry[] => {
       try {
@@ -110,32 +114,32 @@ export class ModuleInstaller {
       );
   }
 
-  /** The newest installed version of each module. */
+  /** Returns the newest installed version of each module. */
   sources(): ModuleSource[] {
     return newestOf(this.catalog()).map(({ source }) => source);
   }
 
-  /** As `sources`; enabled are the given modules and what they depend on. */
+  /** Like `sources`, but only the given modules and their dependencies are enabled. */
   sourcesForEnabledModules(moduleIds: readonly string[], report?: (error: ModuleLoadError) => void): ModuleSource[] {
     const newest = newestOf(this.catalog(report));
     const enabled = dependencyClosure(newest, moduleIds);
     return newest.map(({ id, source }) => ({ ...source, enabled: enabled.has(id) }));
   }
 
-  /** The first of the modules that needs another one, directly or not. */
+  /** Returns the first of the modules that depends on the other one, directly or indirectly. */
   firstDependant(moduleIds: readonly string[], dependencyId: string): string | undefined {
     const newest = newestOf(this.catalog(() => {}));
     return moduleIds.find((id) => id !== dependencyId && dependencyClosure(newest, [id]).has(dependencyId));
   }
 
-  /** Exactly the selected versions. */
+  /** Returns exactly the selected versions. */
   sourcesForSelections(selections: readonly SelectedModule[]): ModuleSource[] {
     return selections.map((selection) => this.selected(selection).source);
   }
 
   /**
-   * The selected versions, and the newest ones of what they depend on unless `provided` names it. Reads no other module, so
-   * that a damaged one only stops those who need it.
+   * Returns the selected versions and the newest versions of their dependencies, except those in `provided`. No other
+   * module is read, so a damaged one affects only those that need it.
    */
   sourcesForSelectionsWithDependencies(
     selections: readonly SelectedModule[],
@@ -152,13 +156,13 @@ export class ModuleInstaller {
     return [...taken.values()];
   }
 
-  /** Where the versions of one module lie, whatever their manifests say. */
+  /** Returns the directories of a module's versions, whatever their manifests say. */
   versionDirectories(moduleId: string): string[] {
     const directory = this.moduleDirectory(moduleId);
     return directory === undefined ? [] : directoriesIn(directory).map((version) => join(directory, version));
   }
 
-  /** Removes every version. */
+  /** Removes all versions of a module. */
   uninstall(moduleId: string, registry: ModuleRegistry): { id: string } {
     const directory = this.moduleDirectory(moduleId);
     if (directory === undefined) throw new Failure('Installed module not found');
@@ -170,14 +174,16 @@ export class ModuleInstaller {
       .find(({ manifest }) => manifest.id !== moduleId && manifest.dependencies.includes(moduleId));
     if (dependant) throw new Failure(`Module ${moduleId} is required by ${dependant.manifest.id}`);
     if (!existsSync(directory)) throw new Failure('Installed module not found');
-    // In one step, so that a removal which fails half-way leaves no half module.
+    // Renaming first means that a removal that fails halfway leaves no incomplete module.
     const removed = join(this.modulesDir, `.uninstalled-${randomUUID()}`);
     renameWhenFreeSync(directory, removed);
     rmSync(removed, { recursive: true, force: true });
     return { id: moduleId };
   }
 
-  /** Brings packages of earlier builds, which lie in the module's folder itself, to their place. Gives their ids. */
+  /**
+   * Moves packages of earlier builds, which are directly in the module's folder, to their new place. Returns their ids.
+   */
   migrateLegacyPackages(): string[] {
     return migrateLegacyPackages(this.modulesDir);
   }
@@ -212,7 +218,7 @@ export class ModuleInstaller {
   }
 }
 
-/** The installed ones among the given modules and everything that they need. */
+/** Returns the installed modules among the given ones and everything that they depend on. */
 function dependencyClosure(entries: readonly ModuleCatalogEntry[], moduleIds: readonly string[]): Set<string> {
   const closure = new Set<string>();
   const visit = (id: string): void => {

@@ -10,8 +10,8 @@ import { readManifest } from './manifest-file.ts';
 import { validateModulePackage } from './package-validation.ts';
 
 /**
- * Lets an agent hand over a module package that it made in its task directory. The package is only read here; it is installed
- * by the same command that the user has, with the same question to the user.
+ * Lets an agent hand over a module package that it created in its task directory. The package is only read here. It is
+ * installed by the same command that the user has, with the same question to the user.
  */
 
 export interface ModulePackageRouteServices extends ToolRouteServices {
@@ -19,7 +19,7 @@ export interface ModulePackageRouteServices extends ToolRouteServices {
 }
 
 export function registerModulePackageRoute(router: ServerRouter<ModulePackageRouteServices>): void {
-  // Whatever a step that failed says of itself, nothing was installed.
+  // Whatever the failed step reports, nothing was installed.
   const failure = { code: 'module_package_failed', phase: 'package', commit: 'not_started' } as const;
   registerToolRoute(router, 'modules/package', {
     service: 'moduleAuthoring',
@@ -39,7 +39,7 @@ export function registerModulePackageRoute(router: ServerRouter<ModulePackageRou
   });
 }
 
-/** The package of a task, checked as before an installation. None of its code runs. */
+/** Reads the package of a task with the checks that precede an installation. None of its code runs. */
 export async function inspectTaskModule(
   directory: string,
   packagePath: unknown,

@@ -14,8 +14,8 @@ import {
 import { SessionAssembler, selectedModule } from './session-assembly.ts';
 
 /**
- * The modules of this host, put together once: what conversations may use, and with which data. Damaged installed modules
- * never keep the host from starting; they become errors of the registry.
+ * The modules of this host, set up once: what conversations can use, and with which data. Damaged installed modules
+ * never prevent the host from starting. They become errors in the registry.
  */
 
 export interface ModulePlatformOptions {
@@ -24,11 +24,11 @@ export interface ModulePlatformOptions {
   modulesDir: string;
   builtinModules: readonly ModuleSource[];
   externalModules: readonly ModuleSource[];
-  /** Directories that stand in for assets, by asset id. */
+  /** Directories that replace assets, by asset id. */
   assetOverrides: ReadonlyMap<string, string>;
-  /** Installed modules that new conversations may use. */
+  /** The installed modules that new conversations can use. */
   enabledModuleIds: readonly string[];
-  /** Gives false when they could not be saved. */
+  /** Returns false if they couldn't be saved. */
   saveEnabledModuleIds(moduleIds: string[]): boolean;
   pi: Pick<ResolvedExecutable, 'version'>;
   python: Pick<ResolvedExecutable, 'version'>;
@@ -36,7 +36,7 @@ export interface ModulePlatformOptions {
 
 export class ModulePlatform {
   readonly installer: ModuleInstaller;
-  /** These three keep their identity; `reloadModules` changes what they know. */
+  /** These three always stay the same objects. `reloadModules` changes their content. */
   readonly registry: ModuleRegistry;
   readonly assets: AssetResolver;
   readonly assembler: SessionAssembler;
@@ -58,13 +58,13 @@ export class ModulePlatform {
     return this.options.assetOverrides;
   }
 
-  /** Of two modules with one id the first one counts. */
+  /** If two modules have the same id, the first one counts. */
   moduleSources(report?: (error: ModuleLoadError) => void): ModuleSource[] {
     const installed = this.installer.sourcesForEnabledModules(this.enabledModuleIds, report);
     return [...this.options.builtinModules, ...installed, ...this.options.externalModules];
   }
 
-  /** For every change of the installed or enabled modules. */
+  /** Must be called after every change of the installed or enabled modules. */
   reloadModules(): ModuleRegistry {
     const damaged: ModuleLoadError[] = [];
     this.registry.reload(this.moduleSources((error) => damaged.push(error)));
@@ -74,7 +74,7 @@ export class ModulePlatform {
     return this.registry;
   }
 
-  /** For new conversations; those that exist keep their plans. */
+  /** This affects new conversations only. Existing ones keep their plans. */
   setModuleEnabled(moduleId: string, isEnabled: boolean): ModuleRegistry {
     const module = this.registry.get(moduleId);
     if (module?.origin !== 'installed') {
@@ -95,8 +95,8 @@ export class ModulePlatform {
   }
 
   /**
-   * An assembler for one new conversation, over exactly the versions that its profile selects. Fails when any of them, or
-   * the data that they bring, can't be used.
+   * Returns an assembler for one new conversation, with exactly the versions that its profile selects. Throws if any of
+   * them, or its data, can't be used.
    */
   sessionAssemblerForProfile(profile: SessionProfileV1): SessionAssembler {
     const { platformVersion, builtinModules, externalModules, assetOverrides, pi, python } = this.options;
@@ -125,12 +125,12 @@ export class ModulePlatform {
   }
 }
 
-/** Straight from the file: the registry leaves out modules that it can't use, and their ids are taken all the same. */
+/** Reads the file itself, because the registry leaves out unusable modules, whose ids are nevertheless taken. */
 function idOf({ manifestPath }: ModuleSource): string {
   return readManifest(manifestPath).id;
 }
 
-/** The directories that a person put in the place of a knowledge or a data asset. */
+/** Returns the directories with which the user replaced knowledge or data assets. */
 export function assetOverrides(environment: NodeJS.ProcessEnv): Map<string, string> {
   const overrides = new Map<string, string>();
   for (const kind of ['KNOWLEDGE', 'DATA']) {

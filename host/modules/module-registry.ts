@@ -5,19 +5,19 @@ import { Failure, messageOf } from '../../node/failure.ts';
 import { parseManifestFile } from './manifest-file.ts';
 
 /**
- * The modules that conversations may use. Loading never fails: a module that can't be used becomes an error, and the
- * others load. An enabled module has everything that it depends on.
+ * The modules that conversations can use. Loading never throws: an unusable module becomes an error, and the others are
+ * loaded. All dependencies of an enabled module are available.
  */
 
 export type ModuleOrigin = 'builtin' | 'installed' | 'external';
 
 export interface ModuleSource {
   manifestPath: string;
-  /** Without one, the manifest's directory. */
+  /** By default, the manifest's directory. */
   packageRoot?: string;
-  /** Without one, "external". */
+  /** By default, "external". */
   origin?: ModuleOrigin;
-  /** Only false disables. */
+  /** The module is disabled only if this is false. */
   enabled?: boolean;
   moduleId?: string;
 }
@@ -38,7 +38,7 @@ export interface ModuleLoadError {
 }
 
 export class ModuleRegistry {
-  /** In the order of their loading. Keeps its identity through every reload, and so does `errors`. */
+  /** The modules in the order in which they were loaded. This map and `errors` stay the same objects after a reload. */
   readonly modules = new Map<string, ModuleRecord>();
   readonly errors: ModuleLoadError[] = [];
   readonly platformVersion: string;
@@ -67,7 +67,7 @@ export class ModuleRegistry {
     return [...this.modules.values()].filter((module) => module.enabled);
   }
 
-  /** The module and everything that it needs, each one after what it depends on. */
+  /** Returns the module and all its dependencies. Each one comes after those on which it depends. */
   dependencyOrder(rootId: string): ModuleRecord[] {
     const ordered = new Set<ModuleRecord>();
     const path = new Set<string>();
@@ -121,7 +121,7 @@ export class ModuleRegistry {
     }
   }
 
-  /** Each module that is disabled may take others with it, so this goes on until nothing changes. */
+  /** Disabling a module may require disabling others, so this repeats until nothing changes. */
   private disableDependants(): void {
     let hasChanged = true;
     while (hasChanged) {
@@ -139,7 +139,7 @@ export class ModuleRegistry {
   }
 }
 
-/** Only major versions count. A range without bounds accepts every platform. */
+/** Only major versions count. A range without limits accepts every platform. */
 function acceptsPlatform(range: string, platformVersion: string): boolean {
   const major = Number(platformVersion.split('.', 1)[0] || Number.NaN);
   const lowest = Number(/>=\s*(\d+)/.exec(range)?.[1] ?? Number.NEGATIVE_INFINITY);
@@ -147,7 +147,7 @@ function acceptsPlatform(range: string, platformVersion: string): boolean {
   return Number.isInteger(major) && major >= lowest && major < firstTooHigh;
 }
 
-/** Whether the manifest declares every native runtime that it requires for this system and processor. */
+/** Whether the manifest declares all native runtimes that the module needs on this system and processor. */
 export function moduleRuntimeCompatible({ contributes }: ModuleManifest): {
   compatible: boolean;
   missingRuntime?: string;
@@ -157,7 +157,7 @@ export function moduleRuntimeCompatible({ contributes }: ModuleManifest): {
   return missingRuntime === undefined ? { compatible: true } : { compatible: false, missingRuntime };
 }
 
-/** Those for this system and processor. */
+/** Returns those for this system and processor. */
 export function hostRuntimes<Runtime extends { platform: string; arch: string }>(runtimes: Runtime[] = []): Runtime[] {
   return runtimes.filter(({ platform, arch }) => platform === process.platform && arch === process.arch);
 }

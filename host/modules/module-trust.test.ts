@@ -37,7 +37,7 @@ function declare(changes: object = {}): void {
   writeFileSync(manifestPath, JSON.stringify({ ...manifest, dependencies: [], entrypoints, ...changes }));
 }
 
-test('a package is asked for once, and again only when what it declares has changed', async () => {
+test('the user is asked once about a package, and again only if its declaration has changed', async () => {
   declare();
   await store.ensure([packageRoot, packageRoot]);
   expect(asked).toMatchObject([{ id: 'roads', packageRoot, entrypoints: ['a.mjs', 'b.md'] }]);
@@ -49,7 +49,7 @@ test('a package is asked for once, and again only when what it declares has chan
   declare({ entrypoints: { skills: ['b.md', 'c.md'] } });
   answer = () => false;
   await expect(store.ensure([packageRoot])).rejects.toThrow('Module code trust was not accepted: roads@1.');
-  // What was shown is not what would run.
+  // The package changes while its question is shown, so what the user accepts is not what would run.
   answer = () => {
     declare({ version: '2' });
     return true;
@@ -63,7 +63,7 @@ test('a package is asked for once, and again only when what it declares has chan
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({});
 });
 
-test('no plan starts code that its package does not declare or that nobody has accepted', async () => {
+test("no plan starts code that its package doesn't declare or that nobody has accepted", async () => {
   declare();
   const planOf = (path: string, changes: object = {}) => {
     const module = {
@@ -87,7 +87,7 @@ test('no plan starts code that its package does not declare or that nobody has a
   expect(asked).toEqual([]);
   answer = () => false;
   await expect(ensureSessionModuleTrust(plan, [], store)).rejects.toThrow('Module code trust was not accepted');
-  // A package that lies where the application's own do needs nobody's word.
+  // A package in the application's own folder needs no permission.
   await ensureSessionModuleTrust(plan, [manifestPath], store);
   expect(asked).toHaveLength(1);
 });

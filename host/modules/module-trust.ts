@@ -14,8 +14,8 @@ import { parseManifestFile } from './manifest-file.ts';
 
 /**
  * Code of packages that don't ship with the application runs only after the user has accepted it once, in the desktop
- * application. A grant holds for one directory in one version with its declared entries and dependencies; the contents of
- * the files are the user's to change.
+ * application. The permission applies to one directory and one version with its declared entries and dependencies. The
+ * user may change the contents of the files.
  */
 
 const CONFIRMATION_TIMEOUT_MS = 120_000;
@@ -29,7 +29,7 @@ export class ModuleTrustStore {
     this.confirm = confirm;
   }
 
-  /** Completes when every package has a grant, and asks for those that are missing. */
+  /** Resolves when every package has a permission. The user is asked about those that don't. */
   async ensure(packageRoots: readonly string[]): Promise<void> {
     for (const packageRoot of new Set(packageRoots)) {
       const { request } = describePackage(packageRoot);
@@ -43,7 +43,7 @@ export class ModuleTrustStore {
       if (trustKey(current) !== key) {
         throw new Failure('Module declaration changed during trust confirmation; review it again');
       }
-      // Read again: other grants may have been written while the user was thinking.
+      // The file is read again, because other permissions may have been saved while the user was deciding.
       writeJsonAtomic(this.file, { ...readJsonObject(this.file), [key]: grant(current) });
     }
   }
@@ -60,7 +60,7 @@ export class ModuleTrustStore {
   }
 }
 
-/** Asks the person at the desktop application; no answer within two minutes is a refusal. */
+/** Asks the person at the desktop application. No answer within two minutes counts as a refusal. */
 export async function confirmDesktopModuleTrust(request: ModuleTrustRequest): Promise<boolean> {
   const channel = desktopMessageChannel();
   if (!channel) return false;
@@ -70,7 +70,7 @@ export async function confirmDesktopModuleTrust(request: ModuleTrustRequest): Pr
   return answer?.accepted === true;
 }
 
-/** Runs before every start of an agent, so that a frozen plan can never start what nobody has accepted. */
+/** Runs before every start of an agent, so that even a stored plan can't start code that nobody has accepted. */
 export async function ensureSessionModuleTrust(
   plan: ResolvedSessionPlan,
   builtinManifests: readonly string[],
@@ -84,7 +84,7 @@ export async function ensureSessionModuleTrust(
     if (!module.entrypoints.every(({ path }) => files.has(realpathSync(path)))) {
       throw new Failure(`Undeclared Module entrypoint: ${module.id}`);
     }
-    // Only the place proves that a package came with the application; any package can take a familiar name.
+    // Only its location proves that a package came with the application. Any package could use a familiar name.
     if (builtinRoots.has(request.packageRoot)) continue;
     if (request.version !== module.version) throw new Failure('Module version differs from the session plan');
     pending.push(request.packageRoot);
@@ -109,7 +109,7 @@ function declaredEntrypoints({ entrypoints }: ModuleManifest): string[] {
   return [...piExtensions, ...skills, ...prompts].sort();
 }
 
-/** Everything but the name, which may change without a new question. */
+/** Covers everything except the name, which may change without asking again. */
 function trustKey({ id, version, packageRoot, entrypoints, dependencies }: ModuleTrustRequest): string {
   const declaration = { id, version, packageRoot: toPosixPath(packageRoot), entrypoints, dependencies };
   return sha256(JSON.stringify(declaration));

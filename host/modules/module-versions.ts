@@ -1,4 +1,4 @@
-/** The numbers of a version text; whatever is no number counts as 0, so "1.2.3-beta.4" gives 1, 2, 3, 0, 4. */
+/** Returns the numbers in a version. Parts that aren't numbers count as 0, so "1.2.3-beta.4" gives 1, 2, 3, 0, 4. */
 export function versionParts(version: string): number[] {
   return version.split(/[.+-]/).map((part) => {
     const number = Number(part);
@@ -6,7 +6,7 @@ export function versionParts(version: string): number[] {
   });
 }
 
-/** Negative when the first version is older. Equal numbers are told apart by their texts. */
+/** Returns a negative number if the first version is older. If all numbers are equal, the texts decide. */
 export function compareVersions(first: string, second: string): number {
   const [left, right] = [versionParts(first), versionParts(second)];
   for (let index = 0; index < Math.max(left.length, right.length); index += 1) {
@@ -16,7 +16,7 @@ export function compareVersions(first: string, second: string): number {
   return first.localeCompare(second);
 }
 
-/** The newest version of each module, in the order in which the modules first appear. */
+/** Returns the newest version of each module, in the order in which the modules first occur. */
 export function newestOf<Entry extends { id: string; version: string }>(entries: readonly Entry[]): Entry[] {
   const newest = new Map<string, Entry>();
   for (const entry of entries) {

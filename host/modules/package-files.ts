@@ -5,7 +5,7 @@ import { Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 import { preferUnpackedPath } from './application-archive.ts';
 
-/** Where the files lie that a manifest names by their paths in the package. */
+/** Finds the files that a manifest names by their paths in the package. */
 
 export function resolvePackagePath(packageRoot: string, relativePath: string, label: string): string {
   const path = resolve(packageRoot, relativePath);
@@ -14,7 +14,7 @@ export function resolvePackagePath(packageRoot: string, relativePath: string, la
   return preferUnpackedPath(path);
 }
 
-/** The executables with the digests that they should have. */
+/** Returns the executables with their expected digests. */
 export function runtimeExecutables(
   packageRoot: string,
   { executables }: ModuleNativeRuntime,

@@ -7,7 +7,7 @@ import { Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 import { missingRuntimeMessage, moduleRuntimeCompatible } from './module-registry.ts';
 
-/** What must be true of a package before it is installed. Nothing of it is run. */
+/** The conditions that a package must meet before it is installed. None of its code is run. */
 export async function validateModulePackage(packageRoot: string, manifest: ModuleManifest): Promise<void> {
   const { entrypoints, contributes } = manifest;
   await assertSafeTree(packageRoot);
@@ -28,7 +28,7 @@ export async function validateModulePackage(packageRoot: string, manifest: Modul
     if (existsSync(directory) && existsSync(list)) await verifyChecksumFile(directory, list);
   }
 
-  // Those for other systems too: the package may have come here to be passed on.
+  // This includes runtimes for other systems, because the package may be meant for passing on.
   for (const { id, executables, notices } of contributes?.nativeRuntimes ?? []) {
     for (const name of ['ffmpeg', 'ffprobe'] as const) {
       const { path, sha256 } = executables[name];
@@ -42,7 +42,7 @@ export async function validateModulePackage(packageRoot: string, manifest: Modul
   }
 }
 
-/** Archives and some file systems lose the permission to run a program. */
+/** Archives and some file systems lose the permission to execute a file. */
 export async function ensureNativeRuntimePermissions(packageRoot: string, manifest: ModuleManifest): Promise<void> {
   for (const { id, executables } of manifest.contributes?.nativeRuntimes ?? []) {
     for (const { path } of [executables.ffmpeg, executables.ffprobe]) {

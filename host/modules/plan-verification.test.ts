@@ -9,8 +9,9 @@ import { ensureSessionModuleTrust, ModuleTrustStore } from './module-trust.ts';
 import { verifyPlan } from './plan-verification.ts';
 
 /**
- * Plans as released versions have written them, with every module that came along. People have them in their conversations: never
- * change one. Where this test fails, an update would keep them from going on, so a renamed entry must stay under its old name too.
+ * Plans written by released versions, with every module that was included at the time. Users have such plans in their
+ * conversations, so never change these files. If this test fails, an update would prevent those conversations from
+ * continuing. A renamed entry must therefore remain available under its old name too.
  */
 const RELEASED = fileURLToPath(new URL('released-plans', import.meta.url));
 const MODULES = fileURLToPath(new URL('../../modules', import.meta.url));

@@ -17,8 +17,9 @@ import type { ModuleRegistry } from './module-registry.ts';
 import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
 
 /**
- * Proves that everything which a plan names is on the disk as it was when the plan was made. Built-in modules come with the
- * application and change with it: of them a plan needs its entries, in whatever version, and their present data.
+ * Checks that everything named in a plan is on the disk as it was when the plan was made. Built-in modules are an
+ * exception, because they are updated with the application: a plan needs their entries, in any version, and their
+ * present data.
  */
 
 export type SessionPlanErrorCode =
@@ -67,7 +68,10 @@ export async function verifyPlan(
   return { ...plan, modules, assets };
 }
 
-/** The manifest of the package, which must still be the module, and in this version unless any will do. */
+/**
+ * Returns the manifest of the package, which must still be the same module. Its version must match too, unless any
+ * version will do.
+ */
 export function frozenModuleManifest(
   id: string,
   version: string,
@@ -98,7 +102,7 @@ export function frozenModuleManifest(
   return manifest;
 }
 
-/** Built-in modules lie where the application lies, so they alone may be somewhere else than the plan says. */
+/** Only built-in modules may be somewhere else than the plan says, because they move with the application. */
 function movedPackageRoot(module: ResolvedPlanModule, registry: ModuleRegistry): string | undefined {
   const current = module.origin === 'builtin' ? registry.get(module.id) : undefined;
   const hasMoved = current?.origin === 'builtin' && !isSamePath(current.packageRoot, module.packageRoot);
@@ -125,8 +129,8 @@ function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPl
 }
 
 /**
- * The data that the built-in package has now, with its present checksum file. A directory outside of the package was put in the
- * asset's place by a person: it neither moves nor changes with the application.
+ * Returns the present data of a built-in package with its present checksum file. If the directory is outside the
+ * package, the user put it in the asset's place, and it neither moves nor changes with the application.
  */
 async function presentAsset(
   asset: ResolvedPlanAsset,
@@ -154,7 +158,7 @@ async function presentAsset(
   };
 }
 
-/** In a packed application the files of a package lie beside the archive that holds the package itself. */
+/** In a packaged application, the package itself is in an archive, and its files are beside that archive. */
 function pathInPackage(packageRoot: string, path: string): string | undefined {
   const root = [packageRoot, unpackedPath(packageRoot)].find((candidate) => isWithin(candidate, path));
   return root === undefined ? undefined : relative(root, path);

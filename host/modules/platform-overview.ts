@@ -7,7 +7,10 @@ import type { AssetResolver } from '../asset-resolver.ts';
 import type { ModuleRecord, ModuleRegistry } from './module-registry.ts';
 import { previewSkillFiles } from './skill-previews.ts';
 
-/** Everything that people can know of the modules. A broken one is shown with what is wrong; it never hides the others. */
+/**
+ * Returns everything that people can know about the modules. A broken module is shown with its fault and never hides
+ * the others.
+ */
 export async function platformOverview(
   paths: Pick<AppPaths, 'modulesDir' | 'logsDir'>,
   registry: ModuleRegistry,

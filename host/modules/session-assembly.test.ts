@@ -16,7 +16,7 @@ mkdirSync(workspace);
 
 const PACKAGES = ['capabilities/web-bridge', 'capabilities/citation', 'official/urban-rail-vitality', 'official/cli'];
 
-/** The real packages as an application at this place has them. */
+/** Returns an assembler for the real packages, in an application at this place. */
 function application(directory: string): SessionAssembler {
   const sources = PACKAGES.map((path) => ({
     manifestPath: join(directory, 'modules', path, 'manifest.json'),
@@ -27,7 +27,7 @@ function application(directory: string): SessionAssembler {
   return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
 }
 
-/** As the next version of the application may bring it: with another number and other data. */
+/** Changes the version and the data, as the next release of the application may do. */
 function releaseAnew(module: string): void {
   const [manifest, data] = [join(module, 'manifest.json'), join(module, 'demo', 'data')];
   writeFileSync(manifest, readFileSync(manifest, 'utf8').replace('"version": "1.0.0"', '"version": "2.0.0"'));
@@ -37,7 +37,7 @@ function releaseAnew(module: string): void {
   writeFileSync(sums, readFileSync(sums, 'utf8').replace(former, sha256File(changed)));
 }
 
-test('a plan holds wherever the application goes and whatever its version, and only while its files are there and its data is untouched', async () => {
+test('a plan stays valid wherever the application moves and whatever its version, but only while its files exist and its data is unchanged', async () => {
   const [before, after] = [join(root, 'before'), join(root, 'after')];
   for (const path of PACKAGES) {
     const from = fileURLToPath(new URL(`../../modules/${path}`, import.meta.url));

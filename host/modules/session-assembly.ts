@@ -26,8 +26,8 @@ import { frozenModuleManifest, verifyPlan } from './plan-verification.ts';
 import { readModuleToolContracts } from './tool-bindings.ts';
 
 /**
- * Turns a choice of modules into the plan that a conversation keeps for life, and proves before each start that the files
- * of a plan are still the ones that it was made with. Neither changes anything on the disk.
+ * Turns a choice of modules into the plan that a conversation keeps for good, and checks before each start that the
+ * files of a plan are still the same. Neither changes anything on the disk.
  */
 export class SessionAssembler {
   private readonly registry: ModuleRegistry;
@@ -50,7 +50,7 @@ export class SessionAssembler {
     this.python = python;
   }
 
-  /** Without a profile, with every enabled module that isn't built in. */
+  /** Without a profile, the plan includes every enabled module that isn't built in. */
   async assemble(domainId: string, directory: string, profile?: SessionProfileV1): Promise<ResolvedSessionPlan> {
     const modules: ResolvedPlanModule[] = [];
     const assets: ResolvedPlanAsset[] = [];
@@ -80,14 +80,14 @@ export class SessionAssembler {
   }
 
   /**
-   * The plan as it holds now: built-in modules that moved with the application are followed to their new place, and
-   * everything else must be as it was. The stored plan stays as it is.
+   * Returns the plan with the present locations of built-in modules, which may have moved with the application.
+   * Everything else must be unchanged. The stored plan isn't modified.
    */
   verify(plan: ResolvedSessionPlan, workspace: string = plan.workspace): Promise<ResolvedSessionPlan> {
     return verifyPlan(plan, workspace, this.registry);
   }
 
-  /** The domain with what it needs, then each selected module behind what it needs beyond that. */
+  /** Returns the domain with its dependencies, and then each selected module, preceded by any further dependencies. */
   private planModules(domainId: string, profile: SessionProfileV1 | undefined): ModuleRecord[] {
     const modules = new Set(this.registry.dependencyOrder(domainId));
     const selected = profile
@@ -99,7 +99,10 @@ export class SessionAssembler {
     return [...modules];
   }
 
-  /** Naming the versions that the plan is made with: a workspace's defaults may be older than the application. */
+  /**
+   * Updates the versions to those with which the plan is made, because a workspace's defaults may be older than the
+   * application.
+   */
   private presentProfile(profile: SessionProfileV1): SessionProfileV1 {
     const selected = profile.modules.selected.map(({ id, version }) => ({
       id,
@@ -112,14 +115,16 @@ export class SessionAssembler {
     const assets: ResolvedPlanAsset[] = [];
     for (const { id } of manifest.contributes?.assets ?? []) {
       const asset = await this.assets.resolve(id);
-      // An id that an earlier module declares too is that module's asset.
+      // If an earlier module declares the same id, the asset belongs to that module.
       if (asset?.moduleId === manifest.id) assets.push(await planAsset(asset));
     }
     return assets;
   }
 }
 
-/** The enabled module in exactly this version; a built-in one in the version that the application has. */
+/**
+ * Returns the enabled module in exactly this version. Of a built-in module, it returns the version in the application.
+ */
 export function selectedModule(registry: ModuleRegistry, id: string, version: string): ModuleRecord {
   const module = registry.get(id);
   if (!module?.enabled) throw new Failure(`Selected Module is unavailable: ${id}@${version}`);
@@ -129,7 +134,7 @@ export function selectedModule(registry: ModuleRegistry, id: string, version: st
   return module;
 }
 
-/** Only the domain's prompts belong to a conversation. */
+/** A conversation uses only the prompts of its domain. */
 async function resolveModule(
   { manifest, packageRoot, origin }: ModuleRecord,
   domainId: string,

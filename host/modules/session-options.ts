@@ -5,7 +5,10 @@ import type { ModulePlatform } from './module-platform.ts';
 import { type ModuleRecord, ModuleRegistry, moduleRuntimeCompatible } from './module-registry.ts';
 import { newestOf } from './module-versions.ts';
 
-/** The domain of the workbench's conversations: what it needs is part of each one and can't be chosen. */
+/**
+ * The domain of all conversations in the workbench. Its dependencies are part of every conversation and can't be
+ * deselected.
+ */
 const WORKBENCH_ID = 'com.orbanquel.workbench';
 
 interface Candidate {
@@ -14,10 +17,13 @@ interface Candidate {
   origin: 'builtin' | 'installed';
 }
 
-/** The modules that a new conversation may take in: every installed version, and the built-in ones beyond the workbench. */
+/**
+ * Returns the modules that can be added to a new conversation: every installed version, and the built-in ones that
+ * aren't part of the workbench.
+ */
 export async function currentSessionOptions(platform: ModulePlatform): Promise<SessionOptions> {
   const { registry, enabledModuleIds, assetOverrides } = platform;
-  // The registry tells of the damaged ones.
+  // Damaged modules are already reported by the registry.
   const installed = platform.installer.catalog(() => {});
   const newest = new Set(newestOf(installed).map(({ manifest }) => manifest));
   const candidates: Candidate[] = [
@@ -59,7 +65,7 @@ function selectableBuiltins(registry: ModuleRegistry): Candidate[] {
     .flatMap(({ manifest, packageRoot, origin }) => (origin === 'builtin' ? [{ manifest, packageRoot, origin }] : []));
 }
 
-/** Whether the module loads without any error beside the modules that every conversation finds. */
+/** Whether the module can be loaded without errors, together with the modules that every conversation has. */
 function hasDependencies({ registry, installer }: ModulePlatform, { id, version }: ModuleManifest): boolean {
   const always: ModuleRecord[] = [...registry.modules.values()].filter(({ origin }) => origin !== 'installed');
   const provided = new Set(always.map(({ manifest }) => manifest.id));

@@ -6,7 +6,7 @@ import { previewSkillFiles, SKILL_PREVIEW_BYTES } from './skill-previews.ts';
 
 const root = temporaryFolder();
 
-test('people see the beginning of a skill, and never a file from outside of its package', () => {
+test('people see the beginning of a skill, and never a file from outside its package', () => {
   const packageRoot = join(root, 'package');
   mkdirSync(packageRoot);
   writeFileSync(join(root, 'secret.md'), '# Secret');

@@ -6,11 +6,11 @@ import type { SkillFilePreview } from '../../contracts/platform-overview.ts';
 import { Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 
-/** The beginning of a module's skill files, for people who want to know what the agent will read. */
+/** Returns the beginning of a module's skill files, for people who want to know what the agent will read. */
 
 export const SKILL_PREVIEW_BYTES = 48 * 1024;
 
-/** For a library that the host's start need not wait for. */
+/** Used to load a library that isn't needed at the start of the host. */
 const require = createRequire(import.meta.url);
 
 const FRONT_MATTER = /^---\r?\n(?:([\s\S]*?)\r?\n)?---(?:\r?\n|$)/;

@@ -3,19 +3,19 @@ import { join } from 'node:path';
 import { parseToolInterfaceContract, type ToolInterfaceContract } from '../../contracts/tool-interface.ts';
 import { Failure } from '../../node/failure.ts';
 
-/** Which tools the built-in modules offer to the agent, and where the contract of each one lies. */
+/** The tools that the built-in modules offer to the agent, and where their contracts are. */
 
 export interface CoreToolBinding {
   toolId: string;
-  /** The tool's name for the model. */
+  /** The name under which the model knows the tool. */
   piName: string;
-  /** The contract file at the package's root. */
+  /** The contract file in the package's root folder. */
   file: string;
-  /** "host" when the extension calls the host for the work, "pi-local" when it does the work itself. */
+  /** "host" if the extension calls the host to do the work, and "pi-local" if it does the work itself. */
   execution: 'host' | 'pi-local';
 }
 
-/** By module id. The first tool of a module is its primary one. */
+/** The tools by module id. The first tool of a module is its primary one. */
 export const CORE_TOOL_BINDINGS: ReadonlyMap<string, readonly CoreToolBinding[]> = new Map([
   ['com.orbanquel.tool-activation', [piTool('capabilities.manage', 'manage_capabilities')]],
   ['com.orbanquel.module-authoring', [hostTool('module.package', 'brelk_module_package')]],
@@ -67,14 +67,14 @@ export const CORE_TOOL_BINDINGS: ReadonlyMap<string, readonly CoreToolBinding[]>
 const ID_PREFIX = 'com.orbanquel.';
 const OFFICIAL_MODULES = ['com.orbanquel.module-authoring', 'com.orbanquel.urban-rail-vitality'];
 
-/** The package of a module with core tools, below the application's `modules`. */
+/** Returns the path of a package with core tools, relative to the application's `modules` folder. */
 export function coreModulePath(moduleId: string): string {
   if (!CORE_TOOL_BINDINGS.has(moduleId)) throw new Failure(`No core tools for ${moduleId}`);
   const group = OFFICIAL_MODULES.includes(moduleId) ? 'official' : 'capabilities';
   return `${group}/${moduleId.slice(ID_PREFIX.length)}`;
 }
 
-/** The contract that a package has for one tool, its primary one unless another is named; nothing when it has none. */
+/** Returns a package's contract for one tool, by default for its primary one. Returns nothing if there is none. */
 export function readToolContract(
   packageRoot: string,
   moduleId: string,
@@ -91,13 +91,16 @@ export function readToolContract(
   return contract;
 }
 
-/** One contract, or nothing, for every core tool of the module; fails when any of them is invalid. */
+/**
+ * Returns an entry for every core tool of the module, which is undefined if the tool has no contract. Throws if any
+ * contract is invalid.
+ */
 export function readModuleToolContracts(packageRoot: string, moduleId: string): (ToolInterfaceContract | undefined)[] {
   const bindings = CORE_TOOL_BINDINGS.get(moduleId) ?? [];
   return bindings.map(({ toolId }) => readToolContract(packageRoot, moduleId, toolId));
 }
 
-/** The contract files that the package has, checked. */
+/** Returns the paths of the package's contract files after checking them. */
 export function toolContractFiles(packageRoot: string, moduleId: string): string[] {
   readModuleToolContracts(packageRoot, moduleId);
   const bindings = CORE_TOOL_BINDINGS.get(moduleId) ?? [];

@@ -40,7 +40,7 @@ test.each<[string, { observation?: ToolObservation; entries?: JsonRecord[]; host
   ['unavailable name_conflict', { observation: observe({ sourceInfo: { path: process.execPath } }) }],
   ['unverified schema_drift', { observation: observe({ parameters: { type: 'object' } }) }],
   ['unverified inactive', { observation: observe({ active: false }) }],
-  // Descriptions are no part of the interface.
+  // Descriptions aren't part of the interface.
   ['unverified host_not_verified', { observation: observe({ parameters: { ...input, description: 'More' } }) }],
   ['unverified host_not_verified', { entries: [result({ kind: 'package', action: 'inspect' }, true)] }],
   ['unverified host_not_verified', { entries: [result({ kind: 'package', action: 'install' })] }],

@@ -11,7 +11,10 @@ import { confirmsExecution } from './tool-results.ts';
 
 type Verdict = Pick<ToolDiagnostic, 'state' | 'reason'>;
 
-/** Whether the running agent really offers the tool that the plan promised, from the right file and seen at work. */
+/**
+ * Checks whether the running agent really offers the tool that the plan promised: from the right file, and with proof
+ * that it works.
+ */
 export function diagnoseTool(
   contract: ToolInterfaceContract,
   selected: ResolvedPlanModule | undefined,
@@ -63,7 +66,7 @@ function isSameSchema(first: unknown, second: unknown): boolean {
   return canonicalToolSchema(first) === canonicalToolSchema(second);
 }
 
-/** Tools of the runtime itself name no file. */
+/** The runtime's own tools name no file. */
 function sourceFile(sourceInfo: unknown): string | undefined {
   const path = asRecord(sourceInfo)?.path;
   return typeof path === 'string' && !path.startsWith('<') ? realPath(path) : undefined;

@@ -9,7 +9,7 @@ const spatial = 'com.orbanquel.spatial-analysis';
 const citation = 'com.orbanquel.citation';
 const operationId = (kind: string) => `${kind}_${'0a'.repeat(16)}`;
 
-test('every built-in tool has a contract that can be checked against', async () => {
+test('every built-in tool has a contract that requests can be checked against', async () => {
   for (const [moduleId, bindings] of CORE_TOOL_BINDINGS) {
     for (const { toolId } of bindings) {
       const check = requests.validateToolRequest(moduleId, { contractVersion: '1.0.0', unheardOf: 1 }, toolId);
@@ -25,7 +25,7 @@ test.each<[string, object, string | undefined, object]>([
     undefined,
     { webUrls: [] },
   ],
-  // Both lists and empty ones are the service's to refuse, with words of its own.
+  // The service itself refuses calls with both lists, or with empty ones, because it can explain that better.
   [citation, { sources: [], webUrls: [] }, undefined, { sources: [], webUrls: [] }],
   [spatial, { operation: 'buffer', operationId: operationId('spatial') }, undefined, { operation: 'buffer' }],
   [
@@ -34,9 +34,9 @@ test.each<[string, object, string | undefined, object]>([
     'cad.execution',
     { action: 'query', operationId: operationId('cad') },
   ],
-  // With a selection that the user attached, the service fills in which drawing it is.
+  // If the user attached a selection, the service finds out to which drawing it belongs.
   [cad, { kind: 'edit', contextId: 'x', operations: [] }, 'cad.draw', { kind: 'edit', contextId: 'x', operations: [] }],
-])('a call gives the tool its own input (%#)', async (moduleId, body, toolId, input) => {
+])('a call passes the tool its own input (%#)', async (moduleId, body, toolId, input) => {
   expect(await requests.validateToolRequest(moduleId, body, toolId)).toEqual(input);
 });
 
@@ -56,13 +56,13 @@ test.each<[string, object, string | undefined, object]>([
       commit: 'not_started',
     },
   ],
-  // Any other word would install.
+  // The service would treat any other word as an installation.
   [
     'com.orbanquel.module-authoring',
     { packagePath: 'a', action: 'look' },
     undefined,
     { code: 'tool_input_invalid', field: '/action' },
   ],
-])('a call that does not fit is refused before any work (%#)', async (moduleId, body, toolId, refusal) => {
+])("a call that doesn't fit is refused before any work (%#)", async (moduleId, body, toolId, refusal) => {
   await expect(requests.validateToolRequest(moduleId, body, toolId)).rejects.toMatchObject(refusal);
 });

@@ -7,14 +7,14 @@ import { toolInput } from '../sessions/tool-route.ts';
 import { coreModulePath, readToolContract } from './tool-bindings.ts';
 
 /**
- * The last check of what an agent's extension sends, before a service does any work: always against the contract that ships
- * with the application, whatever the package of the conversation declares.
+ * The last check of what an agent's extension sends, before a service does any work. It always uses the contract that
+ * ships with the application, whatever the conversation's own package declares.
  */
 
 const VERSION = /^(\d+)\.\d+\.\d+$/;
 const LONGEST_CALL_ID = 200;
 
-/** Operations that a call may name, by module, and the tools for which the name is part of the input. */
+/** The forms of operation ids that a call may contain, by module, and by tool if the id is part of the input. */
 const OPERATION_IDS = new Map([
   ['com.orbanquel.spatial-analysis', /^spatial_[0-9a-f]{32}$/],
   ['com.orbanquel.cad:cad.execution', /^cad_[0-9a-f]{32}$/],
@@ -31,7 +31,7 @@ export class ToolRequests {
     this.appRoot = appRoot;
   }
 
-  /** The application's own contract of a tool, the module's primary one unless another is named. */
+  /** Returns the application's own contract for a tool, by default for the module's primary one. */
   approvedHostToolContract(moduleId: string, toolId?: string): ToolInterfaceContract {
     const key = `${moduleId}:${toolId || 'primary'}`;
     const known = this.contracts.get(key);
@@ -42,7 +42,7 @@ export class ToolRequests {
     return contract;
   }
 
-  /** Gives the tool's own input, without what identifies the session and the call. */
+  /** Returns the tool's own input, without the members that identify the session and the call. */
   readonly validateToolRequest = async (moduleId: string, body: unknown, toolId?: string): Promise<JsonRecord> => {
     const contract = this.approvedHostToolContract(moduleId, toolId);
     const call = asRecord(body) ?? {};
@@ -78,8 +78,8 @@ export class ToolRequests {
   }
 
   private compiler(): Promise<Ajv> {
-    // Loaded with the first call: many conversations never make one. The application's own contracts are valid; to check them
-    // would hold up everybody for longer than all the rest.
+    // The library is loaded for the first call, because many conversations never make one. The application's own
+    // contracts are known to be valid, and checking them would take longer than everything else.
     this.ajv ??= import('ajv').then(({ Ajv }) => new Ajv({ strict: false, validateSchema: false }));
     return this.ajv;
   }

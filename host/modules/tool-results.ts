@@ -15,7 +15,7 @@ import { SHA256_RE } from '../../contracts/session-plan.ts';
 import { parseSpatialAnalysisResultStructured } from '../../contracts/spatial.ts';
 import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
 
-/** Whether a tool result in the history could only have come from the tool at work. */
+/** Whether a tool result in the history proves that the tool has worked. */
 
 type Confirms = (details: JsonRecord) => boolean;
 

@@ -25,7 +25,7 @@ afterEach(async () => {
   await Promise.all(children.splice(0).map(terminateProcessTree));
 });
 
-/** Starts a shell that leads its own group and gives the process ids that it prints. */
+/** Starts a shell that leads its own group, and returns the process ids that it prints. */
 async function startShell(script: string, cwd = folder): Promise<number[]> {
   const child = spawn('bash', ['-c', script], { cwd, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
   children.push(child);
@@ -39,7 +39,7 @@ function identityOf(pid: number): ProcessIdentity {
   return observed.identity;
 }
 
-test('a record names the process that it was made of, and no successor', async () => {
+test('a record identifies the process for which it was made, and never a successor', async () => {
   const [pid = 0] = await startShell('echo $$; sleep 60; true');
   const identity = identityOf(pid);
   expect(inspectRecordedProcess(identity, PYTHON)).toEqual({
@@ -62,7 +62,7 @@ test('a record names the process that it was made of, and no successor', async (
   expect(inspectProcess(0, PYTHON)).toEqual({ state: 'unknown', reason: 'Invalid recorded PID.' });
 });
 
-test("a host that was started in somebody's folder runs no file of it", () => {
+test("a host that was started in somebody's folder runs none of its files", () => {
   writeFileSync(join(folder, 'json.py'), 'raise SystemExit("This file was run")');
   const directory = process.cwd();
   process.chdir(folder);
@@ -74,9 +74,9 @@ test("a host that was started in somebody's folder runs no file of it", () => {
 });
 
 test.runIf(process.platform === 'linux')(
-  'a process that ended has exited, also before its parent asks for it',
+  'a process that has ended counts as exited even before its parent collects it',
   async () => {
-    // The parent becomes a program that never asks, and only then the child ends.
+    // The parent first turns into a program that never collects its children, and only then does the child end.
     const [pid = 0] = await startShell('until grep -q sleep /proc/$$/comm; do :; done & echo $!; exec sleep 60');
     await expect.poll(() => processExited(pid)).toBe(true);
     expect(() => process.kill(pid, 0)).not.toThrow();
@@ -86,20 +86,20 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test('a recorded process is stopped with its group, or alone when it leads none', async () => {
+test('a recorded process is stopped with its group, or alone if it leads none', async () => {
   const [leader = 0, follower = 0] = await startShell(
     `trap '' TERM; sleep 60 & echo $$ $!; while :; do sleep 60; done`,
   );
   await stopRecordedProcess(identityOf(leader), PYTHON);
   await expect.poll(() => [leader, follower].map(processExited)).toEqual([true, true]);
 
-  // The child itself tells: before, it may still be about to become another program.
+  // The child prints the ids itself. Any earlier, it might still be about to turn into another program.
   const [parent = 0, child = 0] = await startShell(`bash -c 'echo $PPID $$; sleep 60; true' & wait; sleep 60; true`);
   await stopRecordedProcess(identityOf(child), PYTHON);
   expect([parent, child].map(processExited)).toEqual([false, true]);
 });
 
-test('a workspace is not free while somebody works in it, whichever way they came', async () => {
+test("a workspace isn't free while somebody works in it, whichever way they got there", async () => {
   const workspace = join(folder, 'workspace');
   mkdirSync(join(workspace, 'deep'), { recursive: true });
   symlinkSync(join(workspace, 'deep'), join(folder, 'link'));
@@ -122,7 +122,7 @@ test('a workspace is not free while somebody works in it, whichever way they cam
   });
 });
 
-test('the inventory of macOS reads what its tool prints, and takes no incomplete answer', () => {
+test('the inventory on macOS reads the output of its tool and accepts no incomplete answer', () => {
   const tool = join(folder, 'lsof');
   const { workspaceScript } = hostOperations('darwin').processInspection;
   const script = workspaceScript.replace('/usr/sbin/lsof', tool);

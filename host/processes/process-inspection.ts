@@ -14,15 +14,15 @@ import { realPath } from '../util/location.ts';
 import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
 
 /**
- * What the operating system confirms about processes that a record names. A process id alone proves nothing, since ids
- * are used again; that a process is gone is concluded only from the system's own answer, and every doubt is "unknown".
+ * What the operating system confirms about recorded processes. A process id alone proves nothing, because ids are
+ * reused. A process counts as gone only if the system itself says so, and in any doubt its state is "unknown".
  */
 
 export interface ProcessIdentity {
   pid: number;
-  /** As the system reports it; only compared. */
+  /** In the system's own form. It is only ever compared. */
   startedAt: string;
-  /** Of the executable's path, not of its content. */
+  /** The digest of the executable's path, not of its content. */
   executableSha256: string;
   bootId: string;
 }
@@ -30,7 +30,7 @@ export interface ProcessIdentity {
 export type ProcessObservation =
   | { state: 'running'; identity: ProcessIdentity; parentPid: number; groupId: number | null }
   | { state: 'exited' }
-  /** Another process has the recorded id now. */
+  /** The recorded id now belongs to another process. */
   | { state: 'replaced' }
   | { state: 'unknown'; reason: string };
 
@@ -49,7 +49,9 @@ const BOOT_TEXT_LIMIT = 1_000;
 
 let bootId: string | undefined;
 
-/** The digest of what the system calls this boot; a failure is not kept, the next call asks again. */
+/**
+ * Returns the digest of the system's own name for this boot. A failure isn't remembered, so the next call asks again.
+ */
 export function currentBootId(): string {
   const { bootCommand, bootArgs } = processInspection;
   bootId ??= bootIdentity(probe(bootCommand, bootArgs, childEnvironment()));
@@ -62,7 +64,7 @@ function bootIdentity(answer: string): string {
   return sha256(text);
 }
 
-/** Observes a process; blocks for as long as the system's answer takes. */
+/** Observes a process. This blocks until the system has answered. */
 export function inspectProcess(pid: number, pythonCommand: string): ProcessObservation {
   const known = withoutAsking(pid);
   if (known) return known;
@@ -73,7 +75,10 @@ export function inspectProcess(pid: number, pythonCommand: string): ProcessObser
   }
 }
 
-/** The same while others are served: the system may take half a second to answer, and each new process is observed. */
+/**
+ * Like `inspectProcess`, but serves others meanwhile: the system may take half a second to answer, and each new process
+ * is observed.
+ */
 export async function observeProcess(pid: number, pythonCommand: string): Promise<ProcessObservation> {
   const known = withoutAsking(pid);
   if (known) return known;
@@ -124,7 +129,7 @@ function observation(pid: number, text: string): ProcessObservation {
   };
 }
 
-/** Observes whether a recorded process, and no other, still runs. */
+/** Checks whether exactly the recorded process is still running. */
 export function inspectRecordedProcess(identity: ProcessIdentity, pythonCommand: string): ProcessObservation {
   try {
     if (identity.bootId !== currentBootId()) return { state: 'exited' };
@@ -140,7 +145,7 @@ export function inspectRecordedProcess(identity: ProcessIdentity, pythonCommand:
   return observed;
 }
 
-/** Stops a recorded process at its user's wish; one that merely has its id is never signalled. */
+/** Stops a recorded process at the user's request. A process that merely has the same id is never signalled. */
 export async function stopRecordedProcess(identity: ProcessIdentity, pythonCommand: string): Promise<void> {
   const startedAt = performance.now();
   let sent: 'SIGTERM' | 'SIGKILL' | undefined;
@@ -149,7 +154,7 @@ export async function stopRecordedProcess(identity: ProcessIdentity, pythonComma
     const observed = inspectRecordedProcess(identity, pythonCommand);
     if (observed.state === 'unknown') throw stopUnconfirmed(observed.reason, 503);
     if (observed.state !== 'running') {
-      // What it had started may have outlived the first signal; its group keeps the id for them.
+      // Processes that it had started may have survived the first signal. Their group still has the same id.
       if (isLeader && hostPlatform.tree === 'process-group' && observed.state === 'exited')
         signalProcessTree({ pid: identity.pid }, 'SIGKILL');
       return;
@@ -174,7 +179,10 @@ function signalAlone(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
   }
 }
 
-/** The user's processes whose working directory lies in a workspace, whoever started them; without this host. */
+/**
+ * Returns the user's processes whose working directory is in a workspace, whoever started them. This host isn't
+ * included.
+ */
 export async function workspaceProcessInventory(
   workspace: string,
   pythonCommand: string,
@@ -190,7 +198,9 @@ export async function workspaceProcessInventory(
   return { directory: toPosixPath(directory), processes };
 }
 
-/** Refuses while anybody works in the workspace. Nothing is signalled: to be found there makes no process ours. */
+/**
+ * Throws if anybody is working in the workspace. Nothing is signalled, because being there doesn't make a process ours.
+ */
 export async function assertWorkspaceProcessesStopped(
   workspace: string,
   pythonCommand: string,
@@ -241,7 +251,7 @@ async function probeAside(
   limits = PROBE,
 ): Promise<string> {
   const answer = promisify(execFile)(command, args, { ...limits, encoding: 'utf8', env, windowsHide: true });
-  // Some interpreters wait for more to come.
+  // Some interpreters would wait for more input.
   answer.child.stdin?.end();
   return (await answer).stdout;
 }
@@ -250,7 +260,7 @@ function interpreter(pythonCommand: string): string {
   return pythonInterpreter(pythonCommand) ?? pythonCommand;
 }
 
-/** The answers must not change with the user's language. */
+/** The answers must not depend on the user's language. */
 function scriptEnvironment(): NodeJS.ProcessEnv {
   return childEnvironment({ LC_ALL: 'C', LANG: 'C' });
 }

@@ -9,7 +9,7 @@ import { PythonRunner } from './python-runner.ts';
 
 const BASH = { command: 'bash', args: ['-c'] };
 const LIMITS = { timeoutMs: 30_000, maxBuffer: 1_000 };
-/** Neither it nor its child ends when asked to; their ids stand in the file `ids`. */
+/** Neither the shell nor its child ends when asked to. Their ids are in the file `ids`. */
 const STUBBORN = `trap '' TERM; sleep 60 & echo $$ $! > ids; while :; do sleep 60; done`;
 
 let folder: string;
@@ -26,7 +26,7 @@ function stubbornIds(): Promise<number[]> {
   }, 40_000);
 }
 
-test('a cancelled program that ignores the request to end is gone, and so is what it started', async () => {
+test('a cancelled program that ignores the request to end is gone, together with what it started', async () => {
   const runner = new ProcessRunner();
   const cancel = new AbortController();
   const run = runner.run(BASH, [STUBBORN], { ...LIMITS, cwd: folder, signal: cancel.signal });
@@ -64,7 +64,7 @@ test.each<{ script: string; options?: Partial<RunOptions>; failure: object }>([
   expect(runner.activeCount).toBe(0);
 });
 
-test('a program that can not be recorded is stopped, and an unsaved stop is no success', async () => {
+test("a program that can't be recorded is stopped, and a stop that wasn't saved doesn't count as success", async () => {
   const runner = new ProcessRunner();
   const refuse = () => {
     throw new Error('record refused');
@@ -75,7 +75,7 @@ test('a program that can not be recorded is stopped, and an unsaved stop is no s
   await expect(runner.run(BASH, ['true'], LIMITS)).rejects.toMatchObject({ code: 'process_stop_unconfirmed' });
 });
 
-test('four programs of any runners run at a time, without the credentials of the host', async () => {
+test("at most four programs of all runners run at the same time, without the host's credentials", async () => {
   vi.stubEnv('BRELK_PASS', 'hunter2');
   const runners = [new ProcessRunner(), new ProcessRunner()] as const;
   const python = new PythonRunner({ command: 'python3', args: [] });

@@ -9,13 +9,13 @@ import { managedRuntimeProcess, type RuntimeProcessIntent } from './managed-proc
 
 export interface RunOptions {
   cwd?: string | undefined;
-  /** Laid over the host's own environment. */
+  /** Added to the host's own environment. */
   env?: NodeJS.ProcessEnv | undefined;
   timeoutMs: number;
-  /** The most bytes that each of the two output streams may carry. */
+  /** The maximum number of bytes for each of the two output streams. */
   maxBuffer: number;
   signal?: AbortSignal | undefined;
-  /** Words a failed run for its user; an empty text leaves the wording to the runner. */
+  /** Returns the message for the user after a failed run. If it returns an empty text, the runner uses its own. */
   errorMessage?: ((stderr: string, error: Error) => string | undefined) | undefined;
 }
 
@@ -28,12 +28,13 @@ type Child = ChildProcessByStdio<null, Readable, Readable>;
 
 const HOST_CAPACITY = 4;
 
-/** Every runner's children that have not yet closed: an unconfirmed stop keeps its place. */
+/** The children of all runners that haven't closed yet. If a stop can't be confirmed, the child keeps its place. */
 const hostChildren = new Set<Child>();
 
 /**
- * Runs outside programs to their end: a few at a time in the whole host, each within its time and its output, and each
- * stopped with everything that it started. A program in a workspace that this host holds is recorded there.
+ * Runs external programs until they end. Only a few run at a time in the whole host, each with limits for its time and
+ * output, and stopping one stops everything that it started. If a program runs in a workspace that this host holds, it
+ * is recorded there.
  */
 export class ProcessRunner {
   private readonly runs = new Map<Child, { stop(reason: unknown): void; completion: Promise<RunResult> }>();
@@ -59,12 +60,12 @@ export class ProcessRunner {
     ]);
     hostChildren.add(child);
     this.runs.set(child, { stop: (reason) => run.stop(reason), completion });
-    // It works already meanwhile.
+    // The program is already working while it is being recorded.
     intent?.started(child).catch((error) => run.stop(error));
     return completion;
   }
 
-  /** Stops what this runner has started, and fails when the end of any of it can't be confirmed. */
+  /** Stops everything that this runner has started. Throws if the end of any of it can't be confirmed. */
   async terminateAll(): Promise<void> {
     const running = [...this.runs.values()];
     for (const { stop } of running) stop(cancelled());
@@ -91,7 +92,8 @@ function start(
       windowsHide: true,
     });
   } catch (error) {
-    // Arguments that are too long, or a working directory that is none: nothing runs, so nothing may stay recorded.
+    // The arguments are too long, or there is no such working directory. Nothing is running, so nothing may stay
+    // recorded.
     recordStop(intent);
     throw error;
   }
@@ -105,11 +107,14 @@ function recordStop(intent: RuntimeProcessIntent | undefined): void {
   }
 }
 
-/** One child under its limits. The first reason to stop it is the outcome, even if it then ends well. */
+/**
+ * One child process with its limits. The first reason for stopping it is the outcome, even if it then ends
+ * successfully.
+ */
 class BoundedRun {
-  /** Fulfilled once the child has exited and its output is complete. */
+  /** Resolves when the child has exited and its output is complete. */
   readonly closed: Promise<void>;
-  /** Never fulfilled; rejected when a stopped child doesn't end. */
+  /** Never resolves. Rejects if a stopped child doesn't end. */
   readonly unconfirmed: Promise<never>;
 
   private readonly child: Child;
@@ -135,7 +140,7 @@ class BoundedRun {
       child.on('error', (error) => {
         if (child.pid !== undefined) return;
         this.startError = error;
-        // Not every failed start is followed by a close.
+        // After some failed starts, there is no `close` event.
         done();
       });
     }).finally(() => {
@@ -143,7 +148,7 @@ class BoundedRun {
       options.signal?.removeEventListener('abort', cancel);
     });
     child.once('exit', () => {
-      // Descendants that outlived the signals would keep the output open.
+      // Descendants that survived the signals would keep the output open.
       if (this.stopped) signalProcessTree(child, 'SIGKILL');
     });
     this.capture(child.stdout, this.stdout);
@@ -174,7 +179,7 @@ class BoundedRun {
     this.timers.push(setTimeout(action, milliseconds));
   }
 
-  /** A start that failed for want of file handles leaves a child without streams. */
+  /** If a start fails for lack of file handles, the child has no streams. */
   private capture(stream: Readable | undefined, chunks: Buffer[]): void {
     let size = 0;
     stream?.on('data', (chunk: Buffer) => {

@@ -3,18 +3,19 @@ import { promisify } from 'node:util';
 import { childEnvironment } from '../../node/child-environment.ts';
 
 /**
- * Goes before the text of a script. Without it Python would import from the working directory first, which may be anybody's
- * folder, and leave compiled files in the application.
+ * The options that precede the text of a script. Without them, Python would first import from the working directory,
+ * which may be anybody's folder, and would leave compiled files in the application.
  */
 export const SCRIPT_TEXT = ['-I', '-B', '-X', 'utf8', '-c'];
 
-/** Python 2 can't answer it, so it counts as missing. */
+/** Python 2 can't run this, so it counts as missing. */
 const QUESTION = [...SCRIPT_TEXT, 'import sys; sys.stdout.buffer.write(sys.executable.encode())'];
 const interpreters = new Map<string, string>();
 
 /**
- * The interpreter behind a Python command, or nothing when it doesn't run. The command may be a launcher that replaces
- * itself several times within its first moments: the identity recorded at its start would then match nothing later.
+ * Returns the interpreter that a Python command starts, or nothing if the command doesn't work. The command may be a
+ * launcher that replaces itself several times in its first moments. Its identity, recorded at the start, would then
+ * match nothing later.
  */
 export function pythonInterpreter(command: string): string | undefined {
   const known = interpreters.get(command);
@@ -28,13 +29,13 @@ export function pythonInterpreter(command: string): string | undefined {
   }
 }
 
-/** Asks ahead of the first need, which then holds nobody up. */
+/** Asks before the interpreter is first needed, so that nobody has to wait then. */
 export async function preparePythonInterpreter(command: string): Promise<string | undefined> {
   try {
     const { stdout: path } = await promisify(execFile)(command, QUESTION, options());
     if (path) interpreters.set(command, path);
   } catch {
-    // Whoever needs it asks again, and reports what comes of it.
+    // Whoever needs the interpreter asks again and reports any failure.
   }
   return interpreters.get(command);
 }

@@ -8,7 +8,10 @@ export type PythonRunOptions = Omit<RunOptions, 'timeoutMs' | 'maxBuffer' | 'err
 const TIMEOUT_MS = 120_000;
 const OUTPUT_LIMIT = 4 * 1024 * 1024;
 
-/** Runs Python scripts under the limits of a `ProcessRunner`; a failed script reports what it wrote to standard error. */
+/**
+ * Runs Python scripts within the limits of a `ProcessRunner`. If a script fails, the failure contains what it wrote to
+ * standard error.
+ */
 export class PythonRunner {
   readonly executable: ResolvedExecutable;
   private readonly runner = new ProcessRunner();

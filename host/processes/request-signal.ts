@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
-/** Runs `execute` under a signal that fires when the client of the request goes away. */
+/** Runs `execute` with a signal that is aborted when the client of the request goes away. */
 export async function withRequestSignal<Result>(
   request: IncomingMessage,
   response: ServerResponse,
@@ -10,7 +10,7 @@ export async function withRequestSignal<Result>(
   const cancel = () => controller.abort();
   request.once('aborted', cancel);
   response.once('close', cancel);
-  // It may have gone while the request's body was read.
+  // The client may have gone while the request's body was being read.
   if (response.destroyed) cancel();
   try {
     return await execute(controller.signal);

@@ -5,7 +5,7 @@ const ENTITIES = new Map([
   ['"', '&quot;'],
 ]);
 
-/** How a report looks on paper; the workbench's reader has a style of its own for the screen. */
+/** The appearance of a report on paper. On the screen, the workbench uses a style of its own. */
 const STYLE = `
 @page { size: A4; margin: 18mm 16mm 20mm; }
 * { box-sizing: border-box; }
@@ -31,7 +31,10 @@ hr { border: 0; border-top: .5pt solid #c9ced6; }
 .citation-unavailable { color: #b3261e; font-size: 8pt; }
 `;
 
-/** The whole document that is printed. The report's HTML stands in it as it is: nothing in it can run or load. */
+/**
+ * Returns the complete document to be printed. The report's HTML is inserted unchanged, because nothing in it can run
+ * or load.
+ */
 export function documentHtml(title: string, reportHtml: string): string {
   const escapedTitle = title.replace(/[&<>"]/g, (character) => ENTITIES.get(character) ?? character);
   return `<!doctype html>

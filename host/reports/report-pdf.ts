@@ -2,7 +2,7 @@ import { printInBrowser, printTimeoutMs } from '../../node/print-in-browser.ts';
 import { askDesktopShell, type DesktopMessageChannel, desktopMessageChannel } from '../desktop-messages.ts';
 import { documentHtml } from './print-document.ts';
 
-/** Prints a report to an A4 PDF: in the desktop shell when it started this host, else in an installed browser. */
+/** Prints a report to an A4 PDF, in the desktop shell if that started this host, otherwise in an installed browser. */
 export async function renderReportPdf(title: string, reportHtml: string): Promise<Uint8Array> {
   const html = documentHtml(title, reportHtml);
   const channel = process.env.BRELK_DESKTOP === '1' ? desktopMessageChannel() : undefined;

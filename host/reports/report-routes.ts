@@ -23,7 +23,7 @@ export interface ReportRouteServices {
   renderReportPdf(title: string, html: string): Promise<Uint8Array>;
 }
 
-/** Prints reports; a PDF leaves with the answer, or over a link that works once. */
+/** Prints reports. The PDF is returned in the answer, or through a link that works once. */
 export function registerReportRoutes(router: ServerRouter<ReportRouteServices>): void {
   const downloads = new ReportDownloads();
   let renders = 0;
@@ -50,7 +50,7 @@ export function registerReportRoutes(router: ServerRouter<ReportRouteServices>):
     }
   }
 
-  /** Creates the PDF and hands it to `answer`. */
+  /** Creates the PDF and passes it to `answer`. */
   function printing(
     answer: (res: ServerResponse, report: Report, services: HttpServices) => void,
   ): RouteHandler<ReportRouteServices> {
@@ -86,7 +86,10 @@ function sendPdf(res: ServerResponse, { pdf, filename }: Report): void {
   res.end(pdf);
 }
 
-/** Printed reports that wait for their download, in the order in which they came; the oldest gives way. */
+/**
+ * Printed reports that are waiting for their download, in the order in which they were printed. If there are too many,
+ * the oldest is dropped.
+ */
 class ReportDownloads {
   private readonly waiting = new Map<string, Report & { timer: NodeJS.Timeout }>();
 

@@ -13,16 +13,19 @@ import type { PendingMessage } from '../sessions/session-events.ts';
 import type { RpcHandlerTable, RpcReply } from './rpc-command.ts';
 
 /**
- * The commands that reach a conversation's agent. What the user attached to a message becomes part of its text, and every
- * answer says whether the agent received the command: only then may a client send it again.
+ * The commands for a conversation's agent. What the user attached to a message becomes part of its text. Every answer
+ * says whether the agent received the command, because only if it didn't may a client send it again.
  */
 
 const PROMPT_TIMEOUT_MS = 300_000;
 const TIMEOUT_MS = 60_000;
-/** In characters as they are sent. One line of the agent's input must not grow beyond what the agent reads back. */
+/**
+ * The limit for the encoded pictures, in characters. A single line of the agent's input must not be longer than the
+ * agent can read.
+ */
 const MAXIMUM_INLINE_IMAGES = 5 * 1024 * 1024;
 
-/** Run at most once per command id, because doing them twice would be noticed. */
+/** These run at most once for each command id, because repeating them would have visible effects. */
 const RELIABLE_COMMANDS = ['prompt', 'steer', 'follow_up', 'abort', 'extension_ui_response'];
 export const NATIVE_COMMANDS = [
   'prompt',
@@ -44,16 +47,16 @@ export const NATIVE_COMMANDS = [
 export interface AgentCommandServices {
   getLiveSession(id: string): PiRpcSession | undefined;
   broadcastUpdated(sessionId: string): void;
-  /** Each fails for what doesn't belong to the conversation. */
+  /** These functions throw for anything that doesn't belong to the conversation. */
   resolveAttachments(directory: string, ids: string[]): AttachmentRecord[];
   attachmentFilePath(directory: string, attachment: AttachmentRecord): string;
   validateGeoContexts(session: PiRpcSession, ids: string[]): string[];
   validateCanvasContexts(session: PiRpcSession, ids: string[]): string[];
-  /** Takes an answer that came after the command had been given up. */
+  /** Takes an answer that arrived after the command had been given up. */
   completeCommand(command: RpcCommand, answer: RpcResponse): void;
 }
 
-/** A refusal that the agent never heard of. Unlike a failure it says nothing about the delivery. */
+/** A refusal before the agent was involved. Unlike other failures, it says nothing about the delivery. */
 class Refusal extends Error {}
 
 export function createNativeRpcHandlers(services: AgentCommandServices): RpcHandlerTable {
@@ -114,13 +117,16 @@ async function forward(command: RpcCommand, reply: RpcReply, services: AgentComm
     if (error instanceof Refusal) return reply.failure(error.message);
     const message = errorMessage(error);
     const isUnknown = asRecord(error)?.delivery === 'unknown' || message.includes('RPC command timed out:');
-    // The agent may still echo a message whose answer never came, and then it needs its attachments.
+    // If no answer came, the agent may still return the message, which then needs its attachments.
     if (!isUnknown) discardPending();
     return { ...reply.failure(message), delivery: isUnknown ? 'unknown' : 'rejected' };
   }
 }
 
-/** The message with everything that the user attached to it, and the record by which its echo is known. */
+/**
+ * Returns the message with everything that the user attached to it, and the record by which the returned message is
+ * recognised.
+ */
 async function buildTurn(
   session: PiRpcSession,
   command: RpcCommand,
@@ -141,7 +147,7 @@ async function buildTurn(
     buildCanvasContextPrompt(canvasIds),
   ].join('');
   const turn = { ...members, message: text, ...(images.length > 0 && { images }) };
-  // The agent takes a plain slash command for itself, and no message ever comes back.
+  // The agent handles a plain slash command itself, and no message is ever returned.
   if (message.startsWith('/') && attachmentIds.length + geoIds.length + canvasIds.length === 0) {
     return { command: turn, pending: undefined };
   }
@@ -158,8 +164,8 @@ function acceptsImages(model: unknown): boolean {
 }
 
 /**
- * As many pictures as fit, in their order. The others are files that the agent can open, and so are the drawings, scans and
- * HEIC photos that browsers call images but no model sees.
+ * Returns as many pictures as fit, in their order. The agent can open the others as files. The same goes for drawings,
+ * scans and HEIC photos, which browsers call images although no model can see them.
  */
 async function inlineImages(
   directory: string,
@@ -195,7 +201,7 @@ function apply(
 ): void {
   if (command.type === 'extension_ui_response') {
     session.endDialog(command.id ?? '');
-    // The agent answers nothing to it, and other windows still show the question.
+    // The agent doesn't acknowledge this, and other windows are still showing the question.
     session.manager.broadcast({ type: 'event', sessionId: session.id, event: response });
   }
   if (command.type === 'set_auto_compaction') {

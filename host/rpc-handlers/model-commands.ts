@@ -4,13 +4,13 @@ import type { PiModelConfig } from '../models/pi-model-config.ts';
 import type { PiModels } from '../models/pi-models.ts';
 import { answering, type RpcHandlerTable } from './rpc-command.ts';
 
-/** The commands for models, their providers and keys. Their failures are texts for the user. */
+/** The commands for models, their providers and keys. Their failures have messages for the user. */
 
 export interface ModelCommandServices {
   models: PiModels;
   config: PiModelConfig;
   discoverLocalModels: typeof discoverLocalModels;
-  /** Brings a running conversation's agent into step with the models as they are now. */
+  /** Tells a running conversation's agent about the present models. */
   syncModels(sessionId: string): Promise<void>;
 }
 
@@ -18,7 +18,7 @@ export function createModelRpcHandlers(services: ModelCommandServices): RpcHandl
   const { models, config, syncModels } = services;
   return {
     get_available_models: {
-      // Without a catch: a damaged configuration is the host's failure and not this command's.
+      // There is no catch here, because a damaged configuration is a failure of the host and not of this command.
       handle: async (_, reply) => reply.success({ models: await models.listAvailablePiModels() }),
     },
     refresh_models: answering(async ({ sessionId }) => {

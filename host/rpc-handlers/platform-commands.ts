@@ -1,16 +1,16 @@
 import { answering, type RpcHandlerTable } from './rpc-command.ts';
 
-/** The commands for the host itself: its login, what it offers, and its folders on this machine. */
+/** The commands for the host itself: its login, its modules and its folders on this machine. */
 
 export interface AuthCommandServices {
-  /** A user and a password are set. */
+  /** Whether a user and a password are configured. */
   isConfigured: boolean;
-  /** Others than this machine can reach the host. */
+  /** Whether other machines can reach the host. */
   isRequired: boolean;
   isEnabled(): boolean;
-  /** Switches the login for the running host and for the next start. */
+  /** Switches the login on or off, for the running host and for the next start. */
   setEnabled(isEnabled: boolean): void;
-  /** Tells every client how the switch stands now. */
+  /** Tells every client about the new state of the switch. */
   notifyChanged(isEnabled: boolean): void;
   /** Makes everybody log in who didn't have to before. */
   disconnectClients(): void;
@@ -39,7 +39,7 @@ export function createAuthRpcHandlers(services: AuthCommandServices): RpcHandler
 
 export interface PlatformCommandServices {
   overview(sessionId: string | undefined): Promise<object> | object;
-  /** Fails when nobody sits at this machine. */
+  /** Throws if nobody is sitting at this machine. */
   openModuleDirectory(moduleId: string): Promise<void>;
   openLogsDirectory(): Promise<void>;
 }

@@ -4,22 +4,22 @@ interface Entry<Outcome> {
   fingerprint: string;
   outcome: Promise<Outcome>;
   isPending: boolean;
-  /** Whether it is still open if the command took effect. */
+  /** Whether it is uncertain that the command took effect. */
   isUnknown: boolean;
   settledAt: number;
 }
 
 export interface LedgerOptions<Outcome> {
   capacity: number;
-  /** How long a known outcome is repeated. */
+  /** How long a known outcome is kept for repetitions. */
   lifeMs: number;
   isUnknown(outcome: Outcome): boolean;
   now?: () => number;
 }
 
 /**
- * Runs each command once per key, however often it is asked for, and gives every caller the same outcome. A pending or
- * unknown outcome is never dropped: a repetition could otherwise do the work a second time.
+ * Runs each command once for its key, however often it is requested, and returns the same outcome to every caller.
+ * Pending and unknown outcomes are never dropped, because a repetition could then do the work a second time.
  */
 export class RpcCommandLedger<Outcome> {
   private readonly entries = new Map<string, Entry<Outcome>>();
@@ -42,7 +42,7 @@ export class RpcCommandLedger<Outcome> {
 
     const entry: Entry<Outcome> = {
       fingerprint,
-      // The entry stands before the command starts: a repetition that arrives meanwhile has to find it.
+      // The command starts after its entry is stored, so that a repetition arriving meanwhile finds it.
       outcome: Promise.resolve().then(execute),
       isPending: true,
       isUnknown: false,
@@ -56,7 +56,7 @@ export class RpcCommandLedger<Outcome> {
     return entry.outcome;
   }
 
-  /** Puts a late answer in the place of the outcome that stood for it. */
+  /** Replaces the outcome of a command by an answer that arrived late. */
   settle(key: string, outcome: Outcome): void {
     const entry = this.entries.get(key);
     if (!entry || entry.isPending) return;
@@ -64,7 +64,7 @@ export class RpcCommandLedger<Outcome> {
     this.close(entry, this.options.isUnknown(outcome));
   }
 
-  /** Lets the unknown outcomes of keys that begin with `prefix` age out: nobody is left who could still settle them. */
+  /** Lets the unknown outcomes of keys that begin with `prefix` expire, because nobody can settle them any more. */
   release(prefix: string): void {
     for (const [key, entry] of this.entries) {
       if (!key.startsWith(prefix)) continue;

@@ -3,23 +3,26 @@ import type { RpcCommand, RpcResponse } from '../../contracts/rpc.ts';
 import { Failure } from '../../node/failure.ts';
 import { errorMessage } from '../http/answers.ts';
 
-/** How a handler answers: each call builds the whole answer of its command. */
+/** The ways in which a handler can answer. Each call builds the complete answer to its command. */
 export interface RpcReply {
   success(data?: unknown): RpcResponse;
-  /** Also writes the refusal into the diagnostic log. */
+  /** Also writes the refusal to the diagnostic log. */
   failure(message: string): RpcResponse;
 }
 
 export interface RpcHandler {
   handle(command: RpcCommand, reply: RpcReply): RpcResponse | Promise<RpcResponse>;
-  /** Runs at most once per session and client command id; a repetition gets the first run's answer. */
+  /**
+   * If true, the command runs at most once for each session and client command id, and a repetition gets the answer of
+   * the first run.
+   */
   reliable?: boolean;
 }
 
-/** The handlers of one group of commands by command type. */
+/** The handlers of one group of commands, by type of command. */
 export type RpcHandlerTable = Record<string, RpcHandler>;
 
-/** Answers with what `run` gives, or with the text of its failure. */
+/** Returns a handler that answers with the result of `run`, or with the message of its failure. */
 export function answering(run: (command: RpcCommand) => unknown): RpcHandler {
   return {
     async handle(command, reply): Promise<RpcResponse> {
@@ -32,14 +35,14 @@ export function answering(run: (command: RpcCommand) => unknown): RpcHandler {
   };
 }
 
-/** No command names a path of the host to read or write. */
+/** Commands must never name a path on the host to read or write. */
 const REFUSED = ['filePath', 'outputPath', 'cwd'];
 const TEXTS =
   'id clientCommandId sessionId model provider modelId api baseUrl apiKey level name sourcePath importId kind moduleId message';
 const BOOLEANS = ['enabled', 'reasoning'];
 const TEXT_LISTS = ['attachmentIds', 'geoContextIds', 'canvasContextIds'];
 
-/** Checks the members that every handler may rely on. A member that is there with null counts as present. */
+/** Checks the members on which every handler relies. A member with the value null counts as present. */
 export function parseRpcCommand(value: unknown): RpcCommand {
   const command = asRecord(value);
   if (!command) throw invalidField('command');

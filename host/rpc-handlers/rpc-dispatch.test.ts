@@ -18,7 +18,7 @@ test.each<[unknown, string]>([
   expect(() => parseRpcCommand(command)).toThrow(`Invalid RPC field: ${field}`);
 });
 
-/** A host that takes prompts; each run gives what `handle` gives and is counted. */
+/** A host that accepts prompts. Each run calls `handle` and is counted. */
 function createDispatch(handle: RpcHandler['handle'], isReady = () => true) {
   const state = { runs: 0 };
   const dispatch = new RpcDispatch({
@@ -45,7 +45,7 @@ function createDispatch(handle: RpcHandler['handle'], isReady = () => true) {
 
 const prompt = { type: 'prompt', sessionId: 's', clientCommandId: 'c1', message: 'hello' };
 
-test('a prompt that is sent twice runs once, and its id can carry nothing else', async () => {
+test("a prompt that is sent twice runs once, and its id can't be used for anything else", async () => {
   const { state, dispatch } = createDispatch(async (_, reply) => reply.success({ at: state.runs }));
   const { message, ...others } = prompt;
   const [first, second] = await Promise.all([
@@ -62,7 +62,7 @@ test('a prompt that is sent twice runs once, and its id can carry nothing else',
   expect(state.runs).toBe(1);
 });
 
-test('a prompt without an answer stays unknown until the late answer comes', async () => {
+test('a prompt without an answer stays unknown until a late answer arrives', async () => {
   const unknown: RpcResponse = { success: false, error: 'timed out', delivery: 'unknown' };
   const { state, dispatch } = createDispatch(() => unknown);
   expect(await dispatch.handleRpcCommand(prompt)).toMatchObject(unknown);
@@ -72,7 +72,7 @@ test('a prompt without an answer stays unknown until the late answer comes', asy
   expect(state.runs).toBe(1);
 });
 
-test('open outcomes fill the ledger, refusals and closed sessions do not', async () => {
+test("unknown outcomes fill the ledger, but refusals and closed sessions don't", async () => {
   let isReady = false;
   const unknown: RpcResponse = { success: false, delivery: 'unknown' };
   const { dispatch } = createDispatch(

@@ -11,21 +11,24 @@ import { RpcCommandLedger } from './rpc-command-ledger.ts';
 const LEDGER_CAPACITY = 200;
 const LEDGER_LIFE_MS = 10 * 60 * 1000;
 const MAXIMUM_COMMAND_ID_LENGTH = 200;
-/** A person must get at the login and the logs also while the data is not ready. */
+/** People must be able to reach the login and the logs even while the data isn't ready. */
 const ALWAYS_OPEN = ['get_auth', 'set_auth', 'open_logs_directory'];
 
 export interface RpcDispatchOptions {
-  /** Each command type in one of them. */
+  /** Each type of command is in exactly one of them. */
   handlers: readonly RpcHandlerTable[];
   preparation: UpdatePreparation;
   assertSystemReady(): void;
-  /** Fails unless the live session is still its conversation's current runtime. */
+  /** Throws unless the live session is still its conversation's current one. */
   assertCurrentSession(sessionId: string): void | Promise<void>;
-  /** Warns of a reliable command that may not have reached the agent. */
+  /** Warns that a reliable command may not have reached the agent. */
   diagnose(code: string, fields: Record<string, unknown>): void;
 }
 
-/** Commands to `/api/rpc`: checked, let through the gates, and the reliable ones run at most once per command id. */
+/**
+ * Handles commands sent to `/api/rpc`. It checks each command and whether it may run now. Reliable commands run at most
+ * once for each command id.
+ */
 export class RpcDispatch {
   private readonly options: RpcDispatchOptions;
   private readonly handlers: ReadonlyMap<string, RpcHandler>;
@@ -40,7 +43,7 @@ export class RpcDispatch {
     this.handlers = new Map(options.handlers.flatMap((table) => Object.entries(table)));
   }
 
-  /** The answer to the parsed body of a request. Fails for a command that no handler gets to see. */
+  /** Returns the answer to the parsed body of a request. Throws if the command doesn't reach any handler. */
   async handleRpcCommand(body: unknown): Promise<RpcResponse> {
     const command = parseRpcCommand(body);
     const clientCommandId = command.clientCommandId?.trim();
@@ -67,7 +70,7 @@ export class RpcDispatch {
     this.ledger.settle(ledgerKey(command.sessionId, clientCommandId), { ...answer, delivery, clientCommandId });
   }
 
-  /** To be called when a live session has closed. */
+  /** Must be called when a live session has closed. */
   forgetSession(sessionId: string): void {
     this.ledger.release(ledgerKey(sessionId, ''));
   }
@@ -84,7 +87,7 @@ export class RpcDispatch {
     return { ...answer, clientCommandId, delivery: 'accepted', acceptedAt: new Date().toISOString() };
   }
 
-  /** Runs a command as one operation of the host. `refuse` makes the answer when a gate holds the command off. */
+  /** Runs a command as one operation of the host. If it may not run now, `refuse` creates the answer. */
   async handleRpcCommandOnce(
     command: RpcCommand,
     refuse: (refusal: unknown) => RpcResponse = rethrow,

@@ -10,7 +10,7 @@ import { LineBuffer } from './line-buffer.ts';
 import type { PiLaunch } from './session-launch.ts';
 
 const START_GRACE_MS = 100;
-/** What still holds the streams when the process has ended is cut off after this time. */
+/** When the process has ended, other processes may still hold its streams. They are closed after this time. */
 const LAST_WORDS_MS = 500;
 const MAXIMUM_LINE_BYTES = 16 * 1024 * 1024;
 const MAXIMUM_ERROR_BYTES = 32 * 1024;
@@ -21,24 +21,27 @@ export interface AgentProcessOptions {
   launch: PiLaunch;
   cwd: string;
   spawn: typeof spawn;
-  /** Stands in the workspace's runtime record before there is a process. */
+  /** The entry in the workspace's runtime record, which is made before the process is started. */
   intent: RuntimeProcessIntent;
-  /** Whether an end of the process is wanted. */
+  /** Whether the process is supposed to end. */
   isStopping(): boolean;
   onLine(line: string): void;
-  /** One line grew beyond all bounds and was dropped. */
+  /** Called when a line exceeded the limit and was dropped. */
   onEndlessLine(): void;
-  /** Comes once, after the last line. */
+  /** Called once, after the last line. */
   onExit(exit: AgentExit): void;
 }
 
 export interface AgentExit {
-  /** The signal or the status that ended it. */
+  /** The signal or the exit status with which it ended. */
   status: string;
   error: Error | undefined;
 }
 
-/** The agent's process with its three streams: lines in, lines out, and a record in the workspace for as long as it may live. */
+/**
+ * The agent's process with its three streams. Lines go in and out, and the workspace keeps a record for as long as the
+ * process may be alive.
+ */
 export class AgentProcess {
   readonly child: ChildProcess;
   private readonly options: AgentProcessOptions;
@@ -62,7 +65,7 @@ export class AgentProcess {
       const { detached } = hostPlatform;
       return spawn(command, launch.args, { cwd, env: launch.env, stdio: 'pipe', detached, windowsHide: true });
     } catch (error) {
-      // Parameters that are too long are refused at once; no process will ever answer for the record.
+      // Arguments that are too long are refused at once. There is no process, so its record must go.
       intent.stopped();
       throw error;
     }
@@ -71,18 +74,18 @@ export class AgentProcess {
   private listen(): Promise<AgentExit> {
     const { child } = this;
     const { stdin, stdout, stderr } = child;
-    // The exit tells what became of the process. Without a listener a broken stream would end the host.
+    // The exit explains what happened to the process. Without a listener, a broken stream would end the host.
     for (const stream of [stdin, stdout, stderr]) stream?.on('error', () => {});
     stdout?.on('data', (chunk: Buffer) => this.readOutput(chunk));
     stderr?.on('data', (chunk: Buffer) => this.readErrors(chunk));
     child.on('error', (error) => {
-      // A signal that could not be sent, for example.
+      // This happens, for example, if a signal can't be sent.
       if (this.isRunning) logHostError('pi_process_error', error, { sessionId: this.options.sessionId });
       else this.startError = error;
     });
     child.on('exit', () => this.endGroup());
     return new Promise((resolve) => {
-      // Comes after the last line, and also for a process that could not be started.
+      // Unlike `exit`, this event comes after the last line, and also for a process that couldn't be started.
       child.on('close', (code, signal) => resolve(this.handleEnd(code, signal)));
     });
   }
@@ -92,7 +95,10 @@ export class AgentProcess {
     return pid !== undefined && exitCode === null && signalCode === null;
   }
 
-  /** Returns once the process is recorded and has lived for a moment: whoever can't start at all has ended by then. */
+  /**
+   * Returns when the process is recorded and has been alive for a moment. A process that can't start at all has ended
+   * by then.
+   */
   async establish(): Promise<void> {
     await this.options.intent.started(this.child);
     await delay(START_GRACE_MS);
@@ -101,7 +107,10 @@ export class AgentProcess {
     throw error ?? new Failure(`Pi RPC process exited during startup (${status})`);
   }
 
-  /** What the process left behind in its group would go on working in the workspace, and keep its streams open. */
+  /**
+   * Ends the processes left in the agent's group. They would continue to work in the workspace and keep the streams
+   * open.
+   */
   private endGroup(): void {
     if (hostPlatform.detached) signalProcessTree(this.child, 'SIGKILL');
     const { stdout, stderr } = this.child;
@@ -113,7 +122,7 @@ export class AgentProcess {
   }
 
   private readOutput(chunk: Buffer): void {
-    // A process that says much at once would otherwise keep the host from everybody else.
+    // A process that writes a lot at once would otherwise keep the host from serving others.
     const { stdout } = this.child;
     stdout?.pause();
     setImmediate(() => stdout?.resume());
@@ -154,7 +163,7 @@ export class AgentProcess {
     return exit;
   }
 
-  /** Returns when the process has ended and the record says so. */
+  /** Returns when the process has ended and this is recorded. */
   async stop(): Promise<void> {
     this.endInput();
     await terminateProcessTree(this.child);
@@ -162,7 +171,7 @@ export class AgentProcess {
     this.options.intent.stopped();
   }
 
-  /** Asks the process to end and never forces it: an agent that is still at work keeps it. */
+  /** Asks the process to end, but never forces it, so an agent that is still working keeps its process. */
   async stopUnforced(): Promise<void> {
     this.endInput();
     if (this.isRunning) signalProcessTree(this.child, 'SIGTERM');
@@ -170,7 +179,10 @@ export class AgentProcess {
     if (!exit) throw new Failure('Pi did not stop for update');
   }
 
-  /** On Windows no signal asks a process to end, so it would always be killed; an agent ends with its input as well. */
+  /**
+   * On Windows, no signal can ask a process to end; it would simply be killed. But an agent also ends when its input
+   * does.
+   */
   private endInput(): void {
     if (hostPlatform.tree === 'taskkill') this.child.stdin?.end();
   }

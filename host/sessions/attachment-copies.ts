@@ -19,16 +19,19 @@ import {
 import { readAttachmentMessageRefs } from './attachment-message-refs.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 
-/** What a conversation takes along when it moves to another workspace. */
+/** The attachments that a conversation takes along when it moves to another workspace. */
 
-/** Every attachment that the conversation uploaded or that its messages used, each once. */
+/** Returns every attachment that the conversation uploaded or that its messages used, each once. */
 export function conversationAttachmentIds(directory: string, conversationId: string): string[] {
   const uploaded = readIndex(directory).attachments.filter((record) => record.sourceConversationId === conversationId);
   const used = readAttachmentMessageRefs(directory, conversationId).flatMap(({ attachmentIds }) => attachmentIds);
   return [...new Set([...uploaded.map(({ id }) => id), ...used])];
 }
 
-/** Copies these attachments with their records; the source keeps its own. It can be repeated wherever it ended. */
+/**
+ * Copies the attachments with their records. The source workspace keeps its own. If this is interrupted, it can be
+ * repeated.
+ */
 export async function copySessionAttachments(
   sourceDirectory: string,
   targetDirectory: string,
@@ -55,7 +58,7 @@ export async function copySessionAttachments(
   addRecords(targetDirectory, copied);
 }
 
-/** Nothing when somebody has removed the file: then there is nothing to take along. */
+/** Returns nothing if somebody has removed the file, because then there is nothing to take along. */
 function sourceFile(directory: string, record: AttachmentRecord): string | undefined {
   try {
     return resolveReadyAttachment(directory, record);
@@ -65,7 +68,7 @@ function sourceFile(directory: string, record: AttachmentRecord): string | undef
   }
 }
 
-/** Takes its place whole or not at all, and never that of another file. */
+/** Copies the file completely or not at all, and never replaces another file. */
 async function copyInto(
   directory: string,
   { relativePath }: AttachmentRecord,

@@ -6,18 +6,21 @@ import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } f
 import { isSamePath, isWithin } from '../../node/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
-/** Which files users have uploaded into a workspace, and the proof that a recorded file is the one that lies there. */
+/**
+ * The list of files that users have uploaded into a workspace, and the check that a recorded file is really the one on
+ * the disk.
+ */
 
 export const ATTACHMENT_ID_RE = /^att_[a-z0-9]{12,32}$/;
 const INDEX_VERSION = 1;
 
 export interface AttachmentIndex {
   version: typeof INDEX_VERSION;
-  /** In the order of their upload. */
+  /** In the order in which they were uploaded. */
   attachments: AttachmentRecord[];
 }
 
-/** Where each attachment has a folder of its own. */
+/** Returns the folder in which each attachment has a folder of its own. */
 export function attachmentsFolder(directory: string): string {
   return join(resolve(directory), 'attachments');
 }
@@ -29,7 +32,7 @@ export function createAttachmentsFolder(directory: string): string {
   return folder;
 }
 
-/** Guards the index, and with it what the workspace's conversations record of their attachments. */
+/** Protects the index, and also what the workspace's conversations record about their attachments. */
 export function acquireAttachmentLease(directory: string): WriteLease {
   return acquireWriteLease(indexFile(directory));
 }
@@ -54,7 +57,7 @@ function indexFile(directory: string): string {
   return workspaceMetadataPath(directory, '.brelk/attachments.json');
 }
 
-/** The real path of the attachment's file, once it is proved to lie where attachments lie. */
+/** Returns the real path of the attachment's file after checking that it is in the attachments folder. */
 export function resolveReadyAttachment(directory: string, record: AttachmentRecord): string {
   if (!ATTACHMENT_ID_RE.test(record.id) || record.status !== 'ready') {
     throw new Failure('Attachment is not available', { status: 404 });
@@ -72,7 +75,7 @@ export function resolveReadyAttachment(directory: string, record: AttachmentReco
   return realFile;
 }
 
-/** Fails unless `target` lies strictly inside `root`. */
+/** Throws unless `target` is strictly inside `root`. */
 export function ensureWithin(root: string, target: string): void {
   if (isWithin(root, target) && !isSamePath(root, target)) return;
   throw new Failure('Attachment path escapes the session directory', { status: 403 });

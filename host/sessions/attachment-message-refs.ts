@@ -4,7 +4,7 @@ import { matching } from '../../contracts/parser-kit.ts';
 import { ATTACHMENT_ID_RE, acquireAttachmentLease } from './attachment-index.ts';
 import { type MessageRef, MessageRefs, withMessageIds } from './message-refs.ts';
 
-/** Which message of a conversation used which attachments. */
+/** Records which message of a conversation used which attachments. */
 
 export type AttachmentMessageRef = MessageRef<'attachmentIds'>;
 
@@ -32,7 +32,7 @@ export function recordAttachmentMessageRefs(
   }
 }
 
-/** The history entries with the ids of their attachments on the messages that lack them. */
+/** Returns the history entries, adding the ids of attachments to messages that lack them. */
 export function applyAttachmentMessageRefs(
   entries: readonly JsonRecord[],
   refs: readonly AttachmentMessageRef[],
@@ -44,7 +44,8 @@ export function applyAttachmentMessageRefs(
   for (const { timestamp, text, attachmentIds } of refs) {
     const time = String(timestamp);
     if (timestamp !== undefined) byTime.set(time, attachmentIds);
-    // Whose own message is there belongs to no other that says the same.
+    // If the message of an entry is itself in the history, the entry doesn't apply to other messages with the same
+    // text.
     const isFound = timestamp !== undefined && times.has(time);
     if (!isFound && attachmentIds.length > 0 && !byText.has(text)) byText.set(text, attachmentIds);
   }

@@ -15,7 +15,7 @@ const ATTACHMENTS = /^\/api\/conversations\/([^/]+)\/attachments$/;
 const ATTACHMENT = /^\/api\/conversations\/([^/]+)\/attachments\/([^/]+)$/;
 const ATTACHMENT_FILE = /^\/api\/conversations\/([^/]+)\/attachments\/([^/]+)\/file$/;
 
-/** The files that users attach to their messages. The conversation need not run. */
+/** The routes for files that users attach to their messages. The conversation need not be running. */
 export function registerAttachmentRoutes(router: ServerRouter<ConversationAccess>): void {
   router
     .get(

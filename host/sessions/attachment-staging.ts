@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { assertNotSymlink } from './attachment-index.ts';
 
-/** A new folder for files that are on their way into the workspace. Its maker removes it. */
+/** Creates a folder for files on their way into the workspace. The caller must remove it. */
 export function createStagingFolder(directory: string): string {
   const folder = stagingFolders(directory);
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -1,12 +1,12 @@
 import { asFiniteNumber, type JsonRecord } from '../../contracts/common.ts';
 
 /**
- * How full the agent's context is: `tokens` of `contextWindow`, which is `percent`, beside the token `usage` of the last
- * answer. Everything else that the agent reports stays in the record.
+ * How full the agent's context is: `tokens` of `contextWindow`, with the percentage in `percent` and the token `usage`
+ * of the last answer. Everything else that the agent reports stays in the record.
  */
 export type ContextUsage = JsonRecord;
 
-/** The report holds, but one that doesn't know the tokens keeps the last estimate. */
+/** Takes over the report. If it doesn't know the number of tokens, the last estimate stays. */
 export function mergeContextUsage(current: ContextUsage | undefined, reported: ContextUsage): ContextUsage {
   const { tokens, contextWindow } = reported;
   const known = current?.tokens;

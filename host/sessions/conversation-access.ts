@@ -8,8 +8,8 @@ import type { PiRpcSession } from './pi-rpc-session.ts';
 import { SERVICE_DEFINITIONS, type SessionService } from './session-services.ts';
 
 /**
- * Who may act on which conversation. Each function gives what the route works on, or has already answered the request
- * and gives nothing.
+ * Who may act on which conversation. Each function returns what the route works on, or returns nothing after answering
+ * the request itself.
  */
 
 export interface ConversationAccess {
@@ -17,16 +17,17 @@ export interface ConversationAccess {
     get(sessionId: string): PiRpcSession | undefined;
   };
   workspaces: {
-    /** Fails unless the conversation may be used now. */
+    /** Throws unless the conversation may be used now. */
     target(conversationId: string): ConversationTarget;
-    /** The conversation's running session; fails without one. */
+    /** Returns the conversation's running session, and throws if there is none. */
     live(conversationId: string): PiRpcSession;
   };
 }
 
 /**
- * For the routes that an agent's extensions call. The caller must come from a running session whose plan holds the
- * service's module and show that session's own token for it, and the session must still be its conversation's current one.
+ * Used by the routes that an agent's extensions call. The caller must belong to a running session whose plan contains
+ * the service's module, it must present that session's own token for the service, and the session must still be its
+ * conversation's current one.
  */
 export function resolveServiceSession(
   res: ServerResponse,
@@ -55,7 +56,7 @@ export function resolveServiceSession(
   return session;
 }
 
-/** The live session of the conversation that a path segment names. */
+/** Returns the live session of the conversation named by a path segment. */
 export function resolveLiveSessionParam(
   res: ServerResponse,
   segment: string | undefined,
@@ -71,7 +72,7 @@ export function resolveLiveSessionParam(
   return answered(res, deps, () => deps.workspaces.live(id));
 }
 
-/** The place and record of the conversation that a path segment names, whether or not it is active. */
+/** Returns the workspace and the record of the conversation named by a path segment, whether or not it is running. */
 export function resolveConversationTargetParam(
   res: ServerResponse,
   segment: string | undefined,
@@ -89,7 +90,7 @@ function answered<T>(res: ServerResponse, deps: HttpServices & ConversationAcces
   }
 }
 
-/** A conversation may have been activated anew or moved since the call's session began. */
+/** The conversation may have been restarted or moved since the calling session began. */
 function isBound(session: PiRpcSession, deps: HttpServices & ConversationAccess): boolean {
   try {
     const { manifest } = deps.workspaces.target(session.conversationId);

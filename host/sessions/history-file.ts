@@ -3,27 +3,27 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { failureCode } from '../../node/failure.ts';
 
-/** What is parsed in one go: some milliseconds, and ten times as long soon after the host's start. */
+/** How much is parsed at once. This takes some milliseconds, or ten times as long soon after the host's start. */
 const SLICE_BYTES = 512 * 1024;
-/** How much of what was read must still stand before its end for the rest to be taken as read. */
+/** How many bytes before the last position must be unchanged for the earlier content to count as unchanged too. */
 const ANCHOR_BYTES = 256;
 const LINE_FEED = 0x0a;
 
-/** What stands behind the last line feed: nothing, a whole row, or what a crash left of one. */
+/** What follows the last line feed: nothing, a complete row, or the incomplete row that a crash left. */
 export type HistoryTail = 'none' | 'row' | 'torn';
 
 /**
- * One history file of the agent, whose rows are only ever added at its end: each reading costs what has been added since the
- * last one. A file that was replaced or cut is read anew.
+ * One history file of the agent. Rows are only ever added at its end, so each call reads just what is new. If the file
+ * was replaced or shortened, it is read again from the start.
  */
 export class HistoryFile {
   readonly path: string;
-  /** Every JSON object of the file, in its order. */
+  /** All JSON objects of the file, in their order. */
   rows: readonly JsonRecord[] = [];
   tail: HistoryTail = 'none';
-  /** Lines that are no JSON, the torn last one not counted. */
+  /** The number of lines that aren't valid JSON, without an incomplete last one. */
   malformedLines = 0;
-  /** Lines that are JSON but no object. */
+  /** The number of lines with JSON that isn't an object. */
   foreignLines = 0;
 
   private whole: JsonRecord[] = [];
@@ -35,16 +35,16 @@ export class HistoryFile {
     this.path = path;
   }
 
-  /** Whether there is a file; without one there are no rows. */
+  /** Returns whether the file exists. If it doesn't, there are no rows. */
   read(): boolean {
     return this.withFile((descriptor) => {
       while (this.readSlice(descriptor)) {
-        // The rest follows.
+        // Each call reads one slice.
       }
     });
   }
 
-  /** The same, while others are served after each slice. What is added meanwhile comes with the next reading. */
+  /** Like `read`, but serves others after each slice. Rows that are added meanwhile are read by the next call. */
   async load(): Promise<boolean> {
     let hasMore = true;
     while (hasMore) {
@@ -93,7 +93,7 @@ export class HistoryFile {
     this.foreignLines = 0;
   }
 
-  /** Whether there is more behind the slice. */
+  /** Returns whether there is more to read after this slice. */
   private readSlice(descriptor: number): boolean {
     const { size } = fstatSync(descriptor);
     let bytes = readBytes(descriptor, this.end, Math.min(SLICE_BYTES, size - this.end));
@@ -124,7 +124,7 @@ export class HistoryFile {
     else this.foreignLines += 1;
   }
 
-  /** The last line may still be written to, so it is looked at afresh each time. */
+  /** The last line may still be being written, so it is read again each time. */
   private endWith(line: string): void {
     const row = asRecord(parseLine(line));
     this.tail = row ? 'row' : line.trim() === '' ? 'none' : 'torn';

@@ -3,13 +3,19 @@ import { asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/comm
 import { readFirstLine } from '../util/first-line.ts';
 import { LineBuffer } from './line-buffer.ts';
 
-/** The agent's history files: one JSON object a line, written by the agent alone while it runs. */
+/**
+ * The agent's history files. They contain one JSON object a line, and while the agent runs, only the agent writes to
+ * them.
+ */
 
-/** The agent's own rows are short there; a longer first line is not one yet. */
+/** The agent's first lines are shorter than this. A longer one isn't complete yet. */
 const HEADER_BYTES = 4_096;
 const CHUNK_BYTES = 64 * 1024;
 
-/** Every line of a file that nobody wants to hold whole, while others are served. A stream would take a short one twice as long. */
+/**
+ * Yields the lines of a file without keeping the whole file in memory, and serves others in between. For a short file,
+ * a stream would take twice as long.
+ */
 export async function* historyLines(file: string): AsyncGenerator<string> {
   const lines = new LineBuffer(Number.POSITIVE_INFINITY);
   const handle = await open(file);
@@ -25,7 +31,7 @@ export async function* historyLines(file: string): AsyncGenerator<string> {
   }
 }
 
-/** Whether the agent has begun its file; only then may anything else be written into it. */
+/** Whether the agent has created its file. Nothing else may be written to it before that. */
 export function sessionFileReadyForNameAppend(file: string): boolean {
   try {
     const line = readFirstLine(file, HEADER_BYTES);
@@ -35,12 +41,12 @@ export function sessionFileReadyForNameAppend(file: string): boolean {
   }
 }
 
-/** The time of a message in the one form in which it is kept and compared; empty when it has none. */
+/** Returns the time of a message in the form in which it is stored and compared, or an empty text if it has none. */
 export function messageTime(timestamp: unknown): string {
   return isoTime(milliseconds(timestamp));
 }
 
-/** The latest time among the messages of a history; empty without any. */
+/** Returns the time of the latest message in a history, or an empty text if there are no messages. */
 export function latestMessageTime(entries: readonly JsonRecord[]): string {
   let latest = Number.NEGATIVE_INFINITY;
   for (const entry of entries) {
@@ -52,7 +58,7 @@ export function latestMessageTime(entries: readonly JsonRecord[]): string {
   return isoTime(latest);
 }
 
-/** Agents write numbers, and earlier ones wrote dates. */
+/** Agents write numbers, but earlier ones wrote dates. */
 function milliseconds(timestamp: unknown): number {
   const isTime = typeof timestamp === 'number' || typeof timestamp === 'string';
   return isTime ? new Date(timestamp).getTime() : Number.NaN;

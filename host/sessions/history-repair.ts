@@ -8,12 +8,12 @@ const REPAIRED_VERSION = 3;
 const EARLIER_NAME_ROW = ['type', 'name', 'explicit', 'timestamp'];
 
 /**
- * Earlier versions of the host wrote a conversation's name behind the history without a place in its tree, so that the agent
- * would begin a new branch there. One row that goes on from the last real one mends it; what is there is never changed. The
- * history must have been read, and no agent may have it open. Gives whether a row was needed, and fails for a history that it
- * can't vouch for.
+ * Repairs histories of an earlier version, which appended a conversation's name without a place in the tree, so that
+ * the agent would start a new branch there. One additional row that follows the last real one repairs this; existing
+ * rows are never changed. The history must have been read, and no agent may have it open. Returns whether a row was
+ * needed. Throws if the history isn't valid.
  *
- * Half a last line is what a crash leaves; the agent cuts it off itself.
+ * A crash can leave an incomplete last line, which the agent removes itself.
  */
 export function repairLegacySessionNameTail(history: HistoryFile, name: string): boolean {
   const { rows, tail } = history;
@@ -32,7 +32,7 @@ export function repairLegacySessionNameTail(history: HistoryFile, name: string):
   return true;
 }
 
-/** Fails unless a chain of different rows leads from `id` to the root. */
+/** Throws unless a chain of different rows leads from `id` to the root. */
 function assertTree(rows: readonly JsonRecord[], id: unknown): void {
   const identified = rows.filter(hasId);
   const tree = new Map(identified.map((row) => [row.id, row]));

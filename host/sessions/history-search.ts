@@ -3,9 +3,12 @@ import { historyLines } from './history-reader.ts';
 
 const MAXIMUM_MATCHES = 3;
 const SURROUNDING = 60;
-/** What may stand otherwise in the file: blanks between two texts, what JSON escapes, and a letter that changes with its neighbours. */
+/**
+ * Characters that the file may contain in another form: white space between two texts, characters that JSON escapes,
+ * and the Greek letter whose lower-case form depends on its neighbours.
+ */
 const OTHERWISE_WRITTEN = /[\s"\\/\p{Cc}σς]+/u;
-/** An escape that may be a letter. */
+/** An escape sequence that may stand for a letter. */
 const ESCAPED_LETTER = /\\u(?!00[01])/;
 
 export interface HistoryMatch {
@@ -13,13 +16,13 @@ export interface HistoryMatch {
   snippet: string;
 }
 
-/** The first messages that hold the text, in any letter case; nothing when none does. */
+/** Returns the first messages that contain the text, in upper or lower case, or null if none does. */
 export async function searchSessionFile(file: string, query: string): Promise<{ matches: HistoryMatch[] } | null> {
   const wanted = query.toLowerCase();
   const words = wanted.split(OTHERWISE_WRITTEN);
   const matches: HistoryMatch[] = [];
   for await (const line of historyLines(file)) {
-    // Parsing takes many times as long as this look, and hardly any line holds the words.
+    // Parsing takes many times as long as this check, and few lines contain the words.
     if (!mayHold(line, words)) continue;
     const { type, message } = parseJsonRecord(line) ?? {};
     if (type !== 'message') continue;

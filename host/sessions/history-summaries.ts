@@ -10,22 +10,22 @@ const FIRST_READ_BYTES = 64 * 1024;
 const LINE_FEED = 0x0a;
 
 export interface HistorySummary {
-  /** Of the first line: the history's identity, and the directory that the agent works in. */
+  /** These two come from the first line: the id of the history, and the directory in which the agent works. */
   id: string;
   cwd: string;
   hasMessages: boolean;
-  /** Empty without messages. */
+  /** Empty if there are no messages. */
   lastConversationAt: string;
 }
 
 /**
- * What the list of conversations shows of each history. Rows are only ever added, so the newest message is looked for from the
- * end, and a file is read again only when it has been written or replaced.
+ * What the list of conversations shows about each history. Rows are only ever added, so the search for the newest
+ * message starts at the end, and a file is read again only if it was changed or replaced.
  */
 export class HistorySummaries {
   private readonly known = new Map<string, { version: string; summary: HistorySummary | null }>();
 
-  /** Nothing for what is no file or doesn't begin with the agent's header. */
+  /** Returns null if there is no such file or it doesn't begin with the agent's header. */
   async read(file: string): Promise<HistorySummary | null> {
     const info = lstatSync(file, { bigint: true, throwIfNoEntry: false });
     if (!info?.isFile()) {
@@ -67,7 +67,7 @@ async function newestMessage(
 
 async function* rowsFromEnd(handle: FileHandle, size: number): AsyncGenerator<JsonRecord> {
   let end = size;
-  /** The end of a line that begins further ahead. */
+  /** The end of a line that begins in an earlier part of the file. */
   let rest: Buffer = Buffer.alloc(0);
   for (let length = FIRST_READ_BYTES; end > 0; length *= 2) {
     const start = Math.max(0, end - length);

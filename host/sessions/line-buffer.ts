@@ -1,8 +1,8 @@
 const LINE_FEED = 0x0a;
 
 /**
- * Cuts a stream of bytes into lines and holds the unfinished last one, up to a limit: a program that never ends its line
- * can't fill the host's memory. Bytes are joined before they become text, so no character is torn apart.
+ * Splits a stream of bytes into lines and keeps the unfinished last one, up to a limit, so that a program that never
+ * ends its line can't fill the host's memory. Bytes are joined before they are decoded, so no character is split.
  */
 export class LineBuffer {
   private readonly limit: number;
@@ -13,7 +13,10 @@ export class LineBuffer {
     this.limit = limit;
   }
 
-  /** The lines that the chunk completes. Nothing when it would pass the limit; it is dropped then with all that is held. */
+  /**
+   * Returns the lines that are completed by this chunk. If the limit would be exceeded, it returns nothing and drops
+   * the chunk together with everything it kept.
+   */
   add(chunk: Buffer): string[] | undefined {
     if (this.heldBytes + chunk.length > this.limit) {
       this.take();
@@ -30,7 +33,7 @@ export class LineBuffer {
     return lines;
   }
 
-  /** What is held, which is held no longer. */
+  /** Returns the unfinished line and forgets it. */
   take(): string {
     const text = Buffer.concat(this.held).toString('utf8');
     this.held = [];

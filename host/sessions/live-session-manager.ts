@@ -13,11 +13,14 @@ import { Failure } from '../../node/failure.ts';
 import type { PiRpcSession, SessionRegistry, SessionRuntimeDependencies } from './pi-rpc-session.ts';
 import { SessionJobs } from './session-jobs.ts';
 
-/** A client that reads slower than the agents write is cut off before the host buffers more than this for it. */
+/**
+ * If a client reads more slowly than the agents write, it is disconnected before the host buffers more than this for
+ * it.
+ */
 const MAXIMUM_QUEUED_BYTES = 8 * 1024 * 1024;
 const MAXIMUM_SESSIONS = 32;
 
-/** Why the host closes a session, as clients are told; an agent that ended by itself gives its own reason. */
+/** The reason for closing a session that clients are told. An agent that ended by itself gives its own reason. */
 export type CloseReason =
   | 'closed_by_user'
   | 'idle_switch'
@@ -28,12 +31,12 @@ export type CloseReason =
   | 'history_identity_mismatch';
 
 /**
- * The one registry of live conversations and of the clients that watch them. Every frame carries the host's clock, by
- * which clients order frames and snapshots.
+ * The registry of all live conversations and of the clients that watch them. Every frame contains the host's clock, by
+ * which clients put frames and snapshots in order.
  */
 export class LiveSessionManager implements SessionRegistry {
   readonly sessions = new Map<string, PiRpcSession>();
-  /** Each with the connection below it. */
+  /** Each client with its underlying connection. */
   readonly clients = new Map<WebSocket, Duplex>();
   readonly runtime: SessionRuntimeDependencies;
   piVersion = PI_RUNTIME_MINIMUM;
@@ -42,7 +45,7 @@ export class LiveSessionManager implements SessionRegistry {
   private isJoiningWrites = false;
   private startingSessions = 0;
   private readonly closingSessions = new Map<string, Promise<boolean>>();
-  /** What each session's clients were told last of it. */
+  /** What clients were last told about each session. */
   private readonly liveMetadataSignatures = new Map<string, string>();
   private readonly jobs = new SessionJobs(boundedDiagnostics());
 
@@ -50,7 +53,7 @@ export class LiveSessionManager implements SessionRegistry {
     this.runtime = runtime;
   }
 
-  /** The version of the agent runtime that the host found at its start. */
+  /** Sets the version of the agent runtime that the host found at its start. */
   setPiVersion(version: string): void {
     this.piVersion = version;
   }
@@ -63,12 +66,12 @@ export class LiveSessionManager implements SessionRegistry {
     this.clients.delete(client);
   }
 
-  /** Where the broadcast stands; asking does not move it. */
+  /** Returns the present position of the broadcast without changing it. */
   clock(): BroadcastClock {
     return { hostGeneration: this.hostGeneration, revision: this.revision };
   }
 
-  /** Sends one frame to every client; the revision rises also when nobody listens. */
+  /** Sends one frame to every client. The revision rises even if nobody is connected. */
   broadcast(payload: JsonRecord): void {
     this.revision += 1;
     const frame = Buffer.from(JSON.stringify({ ...payload, ...this.clock() }));
@@ -83,7 +86,10 @@ export class LiveSessionManager implements SessionRegistry {
     }
   }
 
-  /** All frames of one turn leave a connection together: a write of its own costs more than all that comes before it. */
+  /**
+   * Sends all frames of one turn of the event loop together, because a separate write for each would cost more than
+   * everything before it.
+   */
   private joinWrites(): void {
     if (this.isJoiningWrites) return;
     this.isJoiningWrites = true;
@@ -95,7 +101,7 @@ export class LiveSessionManager implements SessionRegistry {
     });
   }
 
-  /** Tells the clients what is new about a session that has shown itself ready. */
+  /** Tells the clients about changes in a session, if it is ready. */
   broadcastUpdated(sessionId: string): void {
     const live = this.sessions.get(sessionId);
     if (!live?.lifecycle.isReady(live)) return;
@@ -106,7 +112,7 @@ export class LiveSessionManager implements SessionRegistry {
     this.broadcast({ type: 'live_session_updated', session });
   }
 
-  /** The agent runtime can do less, or other things, than this build needs. */
+  /** Tells the clients that the agent runtime can do less than this build needs, or something else. */
   broadcastCapabilityDiagnostic(sessionId: string, mismatches: readonly CapabilityMismatch[]): void {
     const [first] = mismatches;
     if (!first) return;
@@ -135,7 +141,7 @@ export class LiveSessionManager implements SessionRegistry {
     return [...this.sessions.values()].map((session) => session.metadata());
   }
 
-  /** Starts the session's agent and registers it; a start that fails registers nothing. */
+  /** Starts the session's agent and registers the session. If the start fails, nothing is registered. */
   async startInstance(session: PiRpcSession): Promise<PiRpcSession> {
     if (this.sessions.size + this.startingSessions >= MAXIMUM_SESSIONS) {
       throw new Failure('Live session capacity reached', { status: 503 });
@@ -155,8 +161,8 @@ export class LiveSessionManager implements SessionRegistry {
   }
 
   /**
-   * Runs a session's background work. It is cancelled when the caller gives up or the session closes, and refused when too
-   * much runs already. `onJob` learns its id before the work starts.
+   * Runs background work of a session. It is cancelled if the caller gives up or the session closes, and refused if too
+   * much is already running. `onJob` gets its id before the work starts.
    */
   async runJob<Result>(
     sessionId: string,
@@ -168,7 +174,7 @@ export class LiveSessionManager implements SessionRegistry {
     return this.jobs.run(sessionId, execute, callerSignal, onJob);
   }
 
-  /** Runs what its user may leave at any time: without a slot and without making the session busy. */
+  /** Runs work that the user may abandon at any time. It needs no free slot and doesn't make the session busy. */
   async runAside<Result>(sessionId: string, execute: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     this.assertOpen(sessionId);
     return this.jobs.runAside(sessionId, execute);
@@ -185,8 +191,8 @@ export class LiveSessionManager implements SessionRegistry {
   }
 
   /**
-   * Closes one session and gives false when there is none; a second call joins the first. After a failure the session stays
-   * registered, takes no more commands and can be closed again.
+   * Closes a session, or returns false if there is none. A second call waits for the first. After a failure the session
+   * stays registered and accepts no more commands, but closing it can be tried again.
    */
   delete(id: string, reason: string): Promise<boolean> {
     const closing = this.closingSessions.get(id);
@@ -211,7 +217,7 @@ export class LiveSessionManager implements SessionRegistry {
     return true;
   }
 
-  /** The session's agent has ended, with `reason`: closes what is left of it, unless somebody does so already. */
+  /** Called when the session's agent has ended. Closes the rest of the session unless that is already happening. */
   removeExited(id: string, reason: string): void {
     if (!this.sessions.has(id) || this.closingSessions.has(id)) return;
     this.delete(id, reason).catch((error) => console.error(`[Pi ${id}] Cleanup failed:`, error));

@@ -4,24 +4,27 @@ import { conflict } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
-/** A message of the user with the ids of what they attached to it, under the name of their kind. */
+/** A message of the user with the ids of what they attached. The member with the ids is named after their kind. */
 export type MessageRef<Kind extends string> = Record<Kind, string[]> & {
   /** As the user wrote it. */
   text: string;
-  /** Tells two messages with the same words apart. */
+  /** Distinguishes two messages with the same text. */
   timestamp?: number | string;
 };
 
 /**
- * What the user attached to the messages of a conversation, one file for each kind. The agent's history knows it only as words in
- * the text of a message, so the host keeps the ids itself and puts them back when the history is shown.
+ * What the user attached to the messages of a conversation, with one file for each kind. The agent's history contains
+ * this only as words in the message's text, so the host stores the ids itself and adds them when the history is shown.
  */
 export class MessageRefs<Kind extends string> {
   private readonly path: string;
   private readonly label: string;
   private readonly isRef: Reader<object>;
 
-  /** `path` lies in the folder of the conversation, and `label` names the kind in the refusal of a damaged file. */
+  /**
+   * `path` is relative to the folder of the conversation. `label` names the kind in the error message for a damaged
+   * file.
+   */
   constructor(path: string, label: string, kind: Kind, id: Reader<string>) {
     this.path = path;
     this.label = label;
@@ -36,7 +39,7 @@ export class MessageRefs<Kind extends string> {
     return refs;
   }
 
-  /** Replaces what is recorded of the same message. */
+  /** Replaces an earlier record of the same message. */
   record(scope: ConversationScope, ref: MessageRef<Kind>): void {
     const refs = this.read(scope);
     const known = refs.findIndex(({ text, timestamp }) => text === ref.text && timestamp === ref.timestamp);
@@ -50,7 +53,7 @@ export class MessageRefs<Kind extends string> {
   }
 }
 
-/** The history entries with the ids, as `member`, on those of the user's messages that lack them. */
+/** Returns the history entries, adding the ids as `member` to those of the user's messages that lack them. */
 export function withMessageIds(
   entries: readonly JsonRecord[],
   member: string,

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { Failure } from '../../node/failure.ts';
 
 /**
- * Receives the files of one form upload. However large they are, only a chunk of the network is in memory at a time, and
- * what is over a limit never reaches the disk.
+ * Receives the files of a form upload. However large they are, only one chunk is in memory at a time, and nothing
+ * beyond a limit is written to the disk.
  */
 
 export const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
@@ -18,24 +18,24 @@ const LINE_BREAK = Buffer.from('\r\n');
 const BLANK_LINE = Buffer.from('\r\n\r\n');
 const LAST_DELIMITER_END = '--';
 
-/** An HTTP request, as far as an upload reads it. */
+/** The parts of an HTTP request that an upload needs. */
 export interface UploadRequest extends AsyncIterable<Buffer> {
   readonly headers: { readonly 'content-type'?: string | undefined };
 }
 
 export interface ReceivedFile {
-  /** As the client sent it, folders and all. */
+  /** As the client sent it, which may include folders. */
   name: string;
   mimeType: string;
-  /** Where it lies until it is taken. */
+  /** The temporary path, until the file is taken over. */
   path: string;
   size: number;
   sha256: string;
 }
 
 /**
- * Writes each file of the body into `folder`. A refused body is still read to its end, so that the client gets to hear the
- * answer instead of a broken connection.
+ * Writes each file in the body to `folder`. If the body is refused, it is still read to its end, because otherwise the
+ * client would see a broken connection instead of the answer.
  */
 export async function parseMultipart(request: UploadRequest, folder: string): Promise<ReceivedFile[]> {
   const chunks = request[Symbol.asyncIterator]();
@@ -89,7 +89,7 @@ async function readHeaders(body: BodyReader): Promise<{ fileName: string | undef
     .find((line) => /^content-type:/i.test(line))
     ?.replace(/^[^:]*:/, '')
     .trim();
-  // It is sent back as a header and named to the agent in a line of its own.
+  // The type is later sent as a header, and told to the agent in a line of its own.
   return { fileName, mimeType: type && /^[\x20-\x7e]+$/.test(type) ? type : 'application/octet-stream' };
 }
 
@@ -109,7 +109,7 @@ async function receiveFile(
       hash.update(bytes);
       await file.writeFile(bytes);
     });
-    // The index will say that the file is there, also after a power failure.
+    // The index will say that the file exists, and that must be true even after a power failure.
     await file.sync();
     return { path, size, sha256: hash.digest('hex') };
   } finally {
@@ -123,7 +123,7 @@ function tooLarge(message: string): Failure {
   return new Failure(`${message}\nPlease provide the file's path.`, { status: 413 });
 }
 
-/** Reads a body piece by piece, up to marks that may lie across two chunks. */
+/** Reads a body piece by piece up to a mark, which may be split between two chunks. */
 class BodyReader {
   private readonly chunks: AsyncIterator<Buffer>;
   private pending: Buffer = Buffer.alloc(0);
@@ -133,11 +133,11 @@ class BodyReader {
     this.chunks = chunks;
   }
 
-  /** Hands everything before `mark` to `write` and drops the mark. */
+  /** Passes everything before `mark` to `write` and skips the mark. */
   async readTo(mark: Buffer, write: (bytes: Buffer) => void | Promise<void>): Promise<void> {
     while (true) {
       const position = this.pending.indexOf(mark);
-      // The mark may have begun in the last bytes.
+      // The mark may begin in the last bytes.
       const end = position < 0 ? Math.max(0, this.pending.length - mark.length + 1) : position;
       if (end > 0) await write(this.pending.subarray(0, end));
       if (position >= 0) {

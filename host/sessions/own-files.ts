@@ -9,16 +9,17 @@ import { createStagingFolder } from './attachment-staging.ts';
 import { type ResultKind, resultFolders } from './result-copies.ts';
 
 /**
- * Brings the files of the user from a conversation's own storage to the workspace that it enters, where there is nothing under
- * their name. Hidden ones stay: a repository or the settings of a program would change what the other workspace is. Gives what
- * removes the originals: a later return to the storage must not find them as they were.
+ * Copies the user's files from a conversation's own storage to the workspace that it enters, unless their name is taken
+ * there. Hidden files are left out, because a repository or a program's settings would change the character of the
+ * other workspace. Returns a function that removes the originals: if the conversation later returns to the storage, it
+ * must not find outdated files.
  */
 export async function bringOwnFiles(
   kinds: readonly ResultKind[],
   storage: string,
   workspace: string,
 ): Promise<() => Promise<void>> {
-  // These come by themselves.
+  // These are copied separately.
   const excluded = new Set(['attachments', ...resultFolders(kinds, storage)]);
   const isOwn = (path: string) => {
     const relative = relativePosixPath(storage, path);
@@ -52,7 +53,7 @@ async function placeMissing(from: string, to: string): Promise<void> {
   }
 }
 
-/** Removes the files that the other folder has, to the byte. */
+/** Removes the files of which the other folder has an identical copy. */
 async function removeCopied(from: string, to: string, isOwn: (path: string) => boolean): Promise<void> {
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [original, copy] = [join(from, entry.name), join(to, entry.name)];

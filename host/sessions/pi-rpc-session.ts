@@ -34,42 +34,42 @@ import { TimingMetricsStore } from './timing-metrics-store.ts';
 const NAME_TIMEOUT_MS = 5_000;
 const MAXIMUM_PENDING_MESSAGES = 200;
 
-/** The workspace directory as this session holds it, and no other. */
+/** This session's hold on its workspace directory, which excludes all others. */
 export interface SessionLease {
-  /** Tells this holding from earlier and later ones of the same directory. */
+  /** Distinguishes this hold from earlier and later ones on the same directory. */
   readonly generation: string;
-  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded one. */
+  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded process. */
   processIntent(kind: 'pi'): RuntimeProcessIntent;
   stopping(): void;
-  /** The directory stays held: nobody may start there until the stop is confirmed. */
+  /** The directory stays held, and nobody can start there until the stop has been confirmed. */
   unconfirmed(): void;
 }
 
-/** How the owner of the conversation and its live session know each other. */
+/** The connection between a live session and the owner of its conversation. */
 export interface SessionLifecycle {
   readonly lease: SessionLease;
-  /** Whether the session is still the conversation's; what an older one says no longer counts. */
+  /** Whether this is still the conversation's current session. What an older one reports no longer counts. */
   isCurrent(session: PiRpcSession): boolean;
-  /** Whether its agent has answered for the first time. */
+  /** Whether the session's agent has answered for the first time. */
   isReady(session: PiRpcSession): boolean;
-  /** Queues a write of the conversation's record. */
+  /** Schedules an update of the conversation's record. */
   sync(session: PiRpcSession): void;
-  /** Records the end and gives the workspace back. */
+  /** Records the end and releases the workspace. */
   closed(session: PiRpcSession): Promise<void>;
 }
 
 export interface SessionRuntimeDependencies {
-  /** The agent runtime; what stands before its own parameters is part of each launch. */
+  /** The program of the agent runtime. Arguments that precede the runtime's own are part of each launch. */
   command: string;
   launch(input: SessionLaunchInput): Promise<PiLaunch>;
   spawn: typeof spawn;
-  /** Base address of each service; empty until the host listens. */
+  /** The base address of each service. Empty until the host is listening. */
   endpoints: Record<SessionService, string>;
   geo: SessionGeo;
   histories: SessionHistories;
 }
 
-/** What a live session needs of the registry that it is in. */
+/** What a live session needs from the registry that contains it. */
 export interface SessionRegistry extends SessionAudience {
   readonly runtime: SessionRuntimeDependencies;
   clock(): BroadcastClock;
@@ -80,12 +80,12 @@ export interface SessionRegistry extends SessionAudience {
 }
 
 export interface PiRpcSessionOptions {
-  /** The workspace directory, in which the agent works. */
+  /** The workspace directory in which the agent works. */
   cwd: string;
   workspaceId: string;
   conversationId: string;
   citationRegistryId: string;
-  /** Where the history is or will be. The agent may use no other. */
+  /** The path at which the history is or will be. The agent may use no other. */
   sessionFile: string;
   sessionName: string;
   modelSpec: string;
@@ -98,11 +98,12 @@ export interface PiRpcSessionOptions {
 }
 
 /**
- * One activated conversation with its agent process. Its state follows what the process says, line by line, and every line
- * goes on to the clients. Nothing runs before `start`, and after `terminate` has returned nothing is left of it.
+ * One activated conversation with its agent process. Its state follows what the process reports, line by line, and
+ * every line is passed on to the clients. Nothing runs before `start`, and nothing is left running after `terminate`
+ * has returned.
  */
 export class PiRpcSession extends SessionState {
-  /** Names this one start of the agent; elsewhere it is called `sessionId`. */
+  /** Identifies this one start of the agent. Elsewhere it is called `sessionId`. */
   readonly id = makeSessionId();
   readonly manager: SessionRegistry;
   readonly cwd: string;
@@ -113,15 +114,18 @@ export class PiRpcSession extends SessionState {
   readonly appendSystemPrompt: string;
   readonly resolvedSessionPlan: ResolvedSessionPlan;
   readonly lifecycle: SessionLifecycle;
-  /** What the extensions in the agent process show when they call the host. Never stored, never sent to clients. */
+  /**
+   * The tokens that the extensions in the agent process present when they call the host. They are never stored or sent
+   * to clients.
+   */
   readonly serviceTokens: Readonly<Record<SessionService, string>> = forEachService(randomUUID);
 
   sessionName: string;
-  /** A name that the agent still has to write into the history. */
+  /** A name that the agent still has to write to the history. */
   pendingSessionNamePersistence: string | undefined;
   private persistingSessionName = false;
 
-  /** Sent, and not yet taken up by the agent. */
+  /** Messages that have been sent, but that the agent hasn't taken up yet. */
   readonly pendingMessages: PendingMessage[] = [];
 
   readonly transport = new PiRpcTransport();
@@ -132,7 +136,7 @@ export class PiRpcSession extends SessionState {
   readonly projection: SessionProjection;
   private readonly events: SessionEvents;
 
-  /** A stop is under way or done: no command is taken any more. */
+  /** Set as soon as a stop begins. From then on, no command is accepted. */
   terminating = false;
   private readonly startupAbort = new AbortController();
   private agent: AgentProcess | undefined;
@@ -140,7 +144,7 @@ export class PiRpcSession extends SessionState {
   private historyIdentityError: Failure | undefined;
   private isHistorySeen = false;
 
-  /** Fails when the host's own records of the conversation are damaged. */
+  /** Throws if the host's own records of the conversation are damaged. */
   constructor(manager: SessionRegistry, options: PiRpcSessionOptions) {
     super(options.modelSpec);
     this.manager = manager;
@@ -172,20 +176,20 @@ export class PiRpcSession extends SessionState {
   }
 
   /**
-   * Whether the path of the history leads anywhere: the agent makes the file with the first message. Asked with every piece of
-   * an answer, so a slow disk is left alone once it has said yes.
+   * Whether the history file exists yet, because the agent creates it with the first message. This is checked for every
+   * piece of an answer, so once the file has been seen, the disk isn't asked again.
    */
   get hasHistoryFile(): boolean {
     this.isHistorySeen ||= existsSync(this.sessionFile);
     return this.isHistorySeen;
   }
 
-  /** What the conversation shows. */
+  /** The rows that the conversation shows. */
   get entries(): JsonRecord[] {
     return this.projection.entries;
   }
 
-  /** Returns when the agent process has survived its start; it has not answered yet. */
+  /** Returns when the agent process has survived its start. It hasn't answered anything yet. */
   async start(): Promise<void> {
     const { runtime } = this.manager;
     const { signal } = this.startupAbort;
@@ -232,7 +236,10 @@ export class PiRpcSession extends SessionState {
     if (this.terminating) throw activationCancelled();
   }
 
-  /** Gives the agent's answer, whatever it says. A failure tells by its `delivery` whether the agent may have heard. */
+  /**
+   * Returns the agent's answer, even if that reports a failure. If no answer comes, `delivery` in the error says
+   * whether the agent may have received the command.
+   */
   async send(command: PiCommand, options?: SendOptions): Promise<PiResponse> {
     const input = this.child?.stdin;
     if (!input?.writable || this.terminating) throw new Failure('Pi RPC session is not running');
@@ -240,7 +247,7 @@ export class PiRpcSession extends SessionState {
   }
 
   private handleLine(line: string): void {
-    // Another process may work for the conversation by now.
+    // Another process may already be working for the conversation.
     if (this.lifecycle.isCurrent(this)) this.events.handleLine(line);
   }
 
@@ -251,7 +258,7 @@ export class PiRpcSession extends SessionState {
     this.manager.removeExited(this.id, error?.message ?? `process_exit:${status}`);
   }
 
-  /** For somebody who gives the activation up; the process, if there is one, is still to be stopped. */
+  /** Cancels the activation. If there is already a process, it still has to be stopped. */
   cancelStart(): void {
     const reason = activationCancelled();
     this.terminating = true;
@@ -259,7 +266,10 @@ export class PiRpcSession extends SessionState {
     this.transport.rejectAll(reason);
   }
 
-  /** Returns when the agent has ended with everything below it. Later calls join the first; a failed stop can be repeated. */
+  /**
+   * Returns when the agent has ended together with everything that it started. Later calls wait for the first one, and
+   * a failed stop can be repeated.
+   */
   terminate(reason: string): Promise<void> {
     this.termination ??= this.stop(reason).catch((error) => {
       this.termination = undefined;
@@ -279,7 +289,7 @@ export class PiRpcSession extends SessionState {
     this.pendingMessages.length = 0;
   }
 
-  /** Ends the agent without force. One that doesn't end goes on serving. */
+  /** Asks the agent to end, without force. If it doesn't, it continues to serve. */
   async stopForUpdate(): Promise<void> {
     const wasTerminating = this.terminating;
     this.terminating = true;
@@ -291,7 +301,7 @@ export class PiRpcSession extends SessionState {
     }
   }
 
-  /** Whether the agent may use this history; it is stopped when it names another than the conversation's own. */
+  /** Whether the agent may use this history. If it names any other than the conversation's own, it is stopped. */
   acceptSessionFile(file: string): boolean {
     if (isSamePath(file, this.sessionFile)) return true;
     const { id: sessionId, conversationId, manager } = this;
@@ -303,7 +313,7 @@ export class PiRpcSession extends SessionState {
     return false;
   }
 
-  /** Must be called before the message is sent, so that its echo always finds it. */
+  /** Must be called before the message is sent, so that it is known when the agent returns it. */
   registerPendingMessage(pending: PendingMessage): void {
     if (this.pendingMessages.length >= MAXIMUM_PENDING_MESSAGES) {
       throw new Failure('Pending message capacity reached');
@@ -311,19 +321,19 @@ export class PiRpcSession extends SessionState {
     this.pendingMessages.push(pending);
   }
 
-  /** For a message that the agent refused or never got. */
+  /** Called for a message that the agent refused or never received. */
   discardPendingMessage(commandId: string): void {
     const index = this.pendingMessages.findIndex((pending) => pending.commandId === commandId);
     if (index >= 0) this.pendingMessages.splice(index, 1);
   }
 
-  /** Gives the message that was sent with this text, which then waits no longer. */
+  /** Returns the message that was sent with this text and removes it from the waiting ones. */
   takePendingMessage(text: string): PendingMessage | undefined {
     const index = this.pendingMessages.findIndex((pending) => pending.text === text);
     return index < 0 ? undefined : this.pendingMessages.splice(index, 1)[0];
   }
 
-  /** The conversation's own name; the agent's never replaces it. An empty one is refused. */
+  /** Sets the conversation's own name, which the agent's name never replaces. Returns false if the name is empty. */
   setSessionName(name: string): boolean {
     const trimmed = name.trim();
     if (trimmed) this.sessionName = trimmed;
@@ -331,8 +341,8 @@ export class PiRpcSession extends SessionState {
   }
 
   /**
-   * Has the agent write the pending name into the history, so that the row gets its place in the tree. Until the agent has made
-   * the file the name stays pending.
+   * Has the agent write the pending name to the history, so that the row gets its place in the tree. Until the agent
+   * has created the file, the name stays pending.
    */
   persistPendingSessionName(): void {
     const name = this.pendingSessionNamePersistence;
@@ -353,23 +363,23 @@ export class PiRpcSession extends SessionState {
     if (this.pendingSessionNamePersistence === name) this.pendingSessionNamePersistence = undefined;
   }
 
-  /** Ends what the agent waits for in the host, so that its tools return. */
+  /** Ends everything in the host for which the agent is waiting, so that its tools return. */
   async abortGeoInteraction(): Promise<void> {
     this.events.abortGeo('agent_aborted');
     await this.manager.cancelJobs(this.id);
   }
 
-  /** Counts at once; the caller takes it back when the agent refuses it. */
+  /** Applies the user's choice at once. If the agent refuses it, the caller must restore the previous one. */
   adoptChoice(choice: SessionChoice): void {
     this.events.adoptChoice(choice);
   }
 
-  /** The user has answered this dialog of the agent. */
+  /** Called when the user has answered this dialog of the agent. */
   endDialog(requestId: string): void {
     this.events.endDialog(requestId);
   }
 
-  /** Has the conversation's record follow the session. */
+  /** Updates the conversation's record from the session. */
   syncRecord(): void {
     this.lifecycle.sync(this);
   }

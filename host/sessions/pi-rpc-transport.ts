@@ -5,20 +5,22 @@ import { Failure, failureCode, messageOf } from '../../node/failure.ts';
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 const MAXIMUM_LATE_HANDLERS = 200;
-/** A pipe breaks because its process ends, and how it ended says more than the pipe: that is on its way then. */
+/** A pipe breaks when its process ends. The exit, which says more about the reason, follows within this time. */
 const EXIT_GRACE_MS = 1_000;
 
-/** One line to the agent; `sessionId` belongs to the host and stays here. */
+/** One line for the agent. `sessionId` is only meant for the host and isn't sent. */
 export type PiCommand = JsonRecord & { type: string; id?: string; sessionId?: string };
 
-/** The agent's answer as it came. Only a `success` of false is a refusal. */
+/** The agent's answer as it was received. It is a refusal only if `success` is false. */
 export type PiResponse = JsonRecord & RpcResponse;
 
 export interface SendOptions {
   timeoutMs?: number;
-  /** The host's own upkeep, which nobody waits for: the conversation may be closed in the middle of it. */
+  /**
+   * Marks the host's own housekeeping, for which nobody waits. The conversation may be closed while it is in progress.
+   */
   isUpkeep?: boolean;
-  /** Takes the answer that comes after the command has been given up. */
+  /** Called with an answer that arrives after the command has been given up. */
   onLateResponse?(response: PiResponse): void;
 }
 
@@ -31,8 +33,8 @@ interface WaitingCommand {
 }
 
 /**
- * The command side of the agent's JSON lines. Every command ends exactly once: with its answer, with its time, with a
- * failed write or with the session. A failure whose `delivery` is "unknown" may still have reached the agent.
+ * Sends commands to the agent as JSON lines. Every command ends exactly once: by its answer, a timeout, a failed write
+ * or the end of the session. If the `delivery` of a failure is "unknown", the command may still have reached the agent.
  */
 export class PiRpcTransport {
   private readonly waiting = new Map<string, WaitingCommand>();
@@ -42,7 +44,7 @@ export class PiRpcTransport {
     return this.waiting.size;
   }
 
-  /** Whether somebody waits for an answer. */
+  /** Whether anybody is waiting for an answer. */
   get isAwaited(): boolean {
     return [...this.waiting.values()].some(({ isUpkeep }) => !isUpkeep);
   }
@@ -52,7 +54,7 @@ export class PiRpcTransport {
     const id = command.id || makeCommandId();
     const line = `${JSON.stringify({ ...members, id })}\n`;
     if (command.type === 'extension_ui_response') return writeAnswer(input, line, id);
-    // Two commands of one id could not tell their answers apart.
+    // The answers to two commands with the same id couldn't be told apart.
     if (this.waiting.has(id)) return Promise.reject(new Failure(`RPC command is already waiting: ${id}`));
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => this.giveUp(id, options), options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
@@ -67,7 +69,7 @@ export class PiRpcTransport {
     });
   }
 
-  /** Whether somebody waited for this answer. */
+  /** Returns whether anybody was waiting for this answer. */
   resolve(response: PiResponse): boolean {
     const { id } = response;
     if (typeof id !== 'string') return false;
@@ -101,7 +103,7 @@ export class PiRpcTransport {
   }
 }
 
-/** The answer to an agent's dialog is answered by nobody: it is done once it is written. */
+/** The agent doesn't acknowledge the answer to a dialog, so the command is complete once it is written. */
 function writeAnswer(input: Writable, line: string, id: string): Promise<PiResponse> {
   return new Promise((resolve, reject) => {
     input.write(line, (error) => {

@@ -7,15 +7,15 @@ import { childEnvironment } from '../../node/child-environment.ts';
 import { Failure, messageOf } from '../../node/failure.ts';
 import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 
-/** The agent runtime pi is a program of its own: the host works only with versions that it is known to understand. */
+/** The agent runtime pi is a separate program. The host works only with versions that it is known to understand. */
 
 export const MAX_PI_VERSION_EXCLUSIVE = '0.85.0';
 const PROBE_TIMEOUT_MS = 30_000;
-/** Makes the executable of the desktop runtime run a script as plain Node.js does. */
+/** This variable makes the executable of the desktop runtime run a script as plain Node.js does. */
 const PLAIN_SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
 /** The entry script of packages whose resource discovery could run a package manager. */
 const GUARDED_ENTRY = /^cli\.[cm]?js$/;
-/** Stands in their resource loader wherever this application keeps it from doing so. */
+/** This text is in the resource loader of every package in which this application has disabled that. */
 const BOUNDARY_MARKER = 'Orbanquel: disabled resource discovery must not execute package-manager commands';
 
 export interface PiVersion {
@@ -42,7 +42,7 @@ export function assertSupportedPiVersion(value: unknown): string {
   return version.raw;
 }
 
-/** Asks pi for its version; fails when it can't be run or lies outside the window. */
+/** Asks pi for its version. Throws if it can't be run or its version isn't supported. */
 export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ command: string; version: string }> {
   const parameters = [...pi.args, '--version'];
   let output: string;
@@ -56,15 +56,15 @@ export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ comman
   return { command: [pi.command, ...pi.args].join(' '), version: assertSupportedPiVersion(output) };
 }
 
-/** The environment of an agent process: the host's own with `extra` over it. */
+/** Returns the environment of an agent process: the host's own, overlaid with `extra`. */
 export function piProcessEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   const plainScript = process.env.BRELK_DESKTOP === '1' ? { [PLAIN_SCRIPT_SWITCH]: '1' } : {};
   return childEnvironment({ ...plainScript, ...extra });
 }
 
 /**
- * Fails when the shipped agent package could run package-manager commands although its resource discovery is switched off. A
- * command without an entry script is the operator's own and not looked into.
+ * Throws if the shipped agent package could run package-manager commands although its resource discovery is switched
+ * off. A command without an entry script was chosen by the operator and isn't examined.
  */
 export function assertPiResourceBoundary(commandArgs: readonly string[]): void {
   const [entry] = commandArgs;

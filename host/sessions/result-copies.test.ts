@@ -22,7 +22,7 @@ function carry(history: string, from = 'a', to = 'b') {
   return copyResults([VIDEO_RESULTS, CAD_RESULTS], join(root, from), join(root, to), join(root, 'history.jsonl'));
 }
 
-/** A drawing whose revisions hold these texts. */
+/** Creates a drawing whose revisions contain these texts. */
 function draw(workspace: string, fileId: string, revisions: string[], sourcePath = 'site.geojson'): void {
   const at = new Date(0).toISOString();
   const entries = revisions.map((content, index) => {
@@ -45,12 +45,12 @@ function draw(workspace: string, fileId: string, revisions: string[], sourcePath
   });
 }
 
-test('what the history speaks of comes along with what it was made from, and nothing else', async () => {
+test('results mentioned in the history come along, with what they were made from and nothing else', async () => {
   for (const [name, parent] of [['video_clip', 'video_north'], ['video_north'], ['video_other']]) {
     put(`a/.brelk/video-resources/${name}/manifest.json`, { parentResourceId: parent });
     put(`a/.brelk/video-resources/${name}/video.mp4`, String(name));
   }
-  // Longer than one piece of the stream, so that names are cut by its ends.
+  // This is longer than one piece of the stream, so that names are split between two pieces.
   await carry(`${'x '.repeat(32_764)}"video_clip"`);
   expect(readdirSync(join(root, 'b/.brelk/video-resources')).sort()).toEqual(['video_clip', 'video_north']);
   for (const file of ['manifest.json', 'video.mp4']) {
@@ -60,7 +60,7 @@ test('what the history speaks of comes along with what it was made from, and not
   }
 });
 
-test('a drawing comes back with what was added elsewhere, and takes nobody’s place', async () => {
+test('a drawing comes back with the revisions added elsewhere, and never replaces another one', async () => {
   const ofFile = `cad_${sha256('site.dxf').slice(0, 24)}`;
   draw('a', 'cad_new', ['one']);
   draw('a', 'cad_taken', ['one']);
@@ -80,7 +80,7 @@ test('a drawing comes back with what was added elsewhere, and takes nobody’s p
   await carry(history, 'b', 'a');
   expect(JSON.parse(read('a/.brelk/cad-drawings/cad_new/manifest.json'))).toMatchObject({ currentRevision: 2 });
   expect(read('a/cad/cad_new/r2.dxf')).toBe('two');
-  // Both went on: each workspace keeps its own.
+  // Both drawings have been continued, so each workspace keeps its own.
   draw('b', 'cad_new', ['one', 'else', 'three']);
   await carry(history, 'b', 'a');
   expect([read('a/cad/cad_new/r2.dxf'), existsSync(join(root, 'a/cad/cad_new/r3.dxf'))]).toEqual(['two', false]);

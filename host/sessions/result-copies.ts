@@ -11,27 +11,31 @@ import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 
 /**
- * What tools have made for a conversation in its workspace, such as the data of its maps: a conversation that moves finds it
- * again. The workspace that it leaves keeps its own, and the one that it enters keeps what it has under the same name.
+ * Copies what tools have made for a conversation in its workspace, such as the data of its maps, so that the
+ * conversation still has it after a move. The workspace that it leaves keeps its own copy. The one that it enters keeps
+ * whatever it already has under the same name.
  */
 
-/** Where a capability keeps its results, a folder each. */
+/** Where a capability stores its results. Each result has a folder of its own. */
 export interface ResultKind {
-  /** The folders with a `manifest.json` each; without one there is no result. */
+  /** Contains a folder with a `manifest.json` for each result. Without that file there is no result. */
   records: string;
-  /** The folders of the same names with what users see of the results. */
+  /** Contains folders of the same names with the files that users see. */
   files?: string;
-  /** The manifest for another workspace, which may have the result already; nothing when it is better left alone. */
+  /**
+   * Returns the manifest for another workspace, which may already have the result. Returns nothing if the result
+   * shouldn't be copied.
+   */
   adapt?(manifest: JsonRecord, existing: JsonRecord | undefined, directory: string): Promise<object | undefined>;
 }
 
 const MANIFEST = 'manifest.json';
 const NAME = /[A-Za-z0-9][\w.-]*/g;
 const MAXIMUM_NAME_LENGTH = 200;
-/** Behind a link lies another place than the workspace, and no tool reads a damaged manifest: such a result stays. */
+/** A link leads out of the workspace, and no tool reads a damaged manifest. Results with either aren't copied. */
 const UNUSABLE = new Set<string | undefined>(['workspace_identity_conflict', 'metadata_corrupt']);
 
-/** Copies the results that the history speaks of. It can be repeated wherever it ended. */
+/** Copies the results that the history mentions. If this is interrupted, it can be repeated. */
 export async function copyResults(
   kinds: readonly ResultKind[],
   sourceDirectory: string,
@@ -44,7 +48,8 @@ export async function copyResults(
   const wanted = await namesIn(createReadStream(historyFile, 'utf8'), names);
   const staging = createStagingFolder(targetDirectory);
   try {
-    // The loop goes on with what is added to the set: a clip needs the recording that it was cut from.
+    // The loop also covers names that are added to the set meanwhile, because a clip needs the recording from which it
+    // was cut.
     for (const wantedName of wanted) {
       for (const { kind, name } of results) {
         if (name !== wantedName) continue;
@@ -57,7 +62,7 @@ export async function copyResults(
   }
 }
 
-/** The folders with what users see of the results that a workspace has. */
+/** Returns the folders in a workspace with the result files that users see. */
 export function resultFolders(kinds: readonly ResultKind[], directory: string): string[] {
   return kinds.flatMap((kind) => resultNames(directory, kind).map((name) => `${kind.files}/${name}`));
 }
@@ -68,7 +73,7 @@ interface Journey {
   staging: string;
 }
 
-/** Gives the manifest of a result that was copied. */
+/** Returns the manifest if the result was copied. */
 async function copyResult(
   { records, files, adapt }: ResultKind,
   name: string,
@@ -87,12 +92,13 @@ async function copyResult(
     const shown = files === undefined ? [] : filesIn(sourceDirectory, `${files}/${name}`);
     const missing = shown.filter((path) => !existsSync(workspaceMetadataPath(targetDirectory, path)));
     for (const path of shown) {
-      // Nobody's file is replaced by another.
+      // A file that belongs to something else is never replaced.
       if (!missing.includes(path) && !(await isSameFile(path, journey))) return undefined;
     }
     const hidden = filesIn(sourceDirectory, record).filter((path) => !basename(path).startsWith(MANIFEST));
     for (const path of [...missing, ...hidden]) await copyWhole(path, journey);
-    // Only this makes it a result. A manifest that stays as it is stays so to the byte: evidence names its digest.
+    // Only the manifest makes it a result, so it comes last. An unchanged manifest is copied byte for byte, because
+    // evidence contains its digest.
     if (adapted === manifest) await copyWhole(manifestPath, journey);
     else writeJsonAtomic(workspaceMetadataPath(targetDirectory, manifestPath), adapted);
     return manifest;
@@ -115,7 +121,7 @@ async function copyWhole(path: string, { sourceDirectory, targetDirectory, stagi
   await renameWhenFree(staged, target);
 }
 
-/** The folders of a kind's results; none where a link leads elsewhere. */
+/** Returns the names of a kind's results. Links that lead elsewhere are ignored. */
 function resultNames(directory: string, { records }: ResultKind): string[] {
   return entriesIn(join(directory, records)).flatMap((entry) => (entry.isDirectory() ? [entry.name] : []));
 }
@@ -129,7 +135,7 @@ function entriesIn(folder: string) {
   return existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
 }
 
-/** Which of the names stand in the text, whose pieces may end anywhere. */
+/** Returns those names that occur in the text, whose pieces may be split anywhere. */
 async function namesIn(
   pieces: Iterable<string> | AsyncIterable<string>,
   names: ReadonlySet<string>,

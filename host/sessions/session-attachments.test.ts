@@ -28,7 +28,7 @@ beforeEach(() => {
   mkdirSync(directory);
 });
 
-/** A form in which each text is one part, headers and all. */
+/** Builds a form from texts, each of which is one part with its headers. */
 function form(...parts: string[]): string {
   return `${parts.map((part) => `--B\r\n${part}\r\n`).join('')}--B--`;
 }
@@ -56,7 +56,7 @@ function storedFiles(): string[] {
   );
 }
 
-test.each([1, 7, 100_000])('files arrive whole in chunks of %d bytes, each under a safe name', async (size) => {
+test.each([1, 7, 100_000])('files arrive complete in chunks of %d bytes, each under a safe name', async (size) => {
   const content = 'a\r\n--b\r\n-';
   const body = form(
     'Content-Disposition: form-data; name="note"\r\n\r\nno file',
@@ -84,7 +84,7 @@ test.each([
   ['multipart/form-data; boundary=B', `${form(filePart('a', 'b')).slice(0, -2)}xx`, 'Malformed multipart boundary'],
   ['multipart/form-data; boundary=B', `--B\r\n${'x'.repeat(70_000)}`, 'Multipart headers are too large'],
   ['multipart/form-data; boundary=B', form(...Array(21).fill(filePart('a', ''))), 'Upload exceeds the 20 file limit'],
-])('a body of the type %s that is no upload leaves nothing behind', async (type, body, message) => {
+])("a body of the type %s that isn't an upload leaves nothing behind", async (type, body, message) => {
   await expect(upload(inChunks(body, 1_000), type)).rejects.toThrow(message);
   expect(storedFiles()).toEqual([]);
 });
@@ -102,7 +102,7 @@ test('one byte too many refuses an upload with all its files, once the client ha
   expect([isRead, storedFiles(), readdirSync(join(directory, 'attachments'))]).toEqual([true, [], []]);
 });
 
-test('a file that was replaced by a way out of the workspace is no attachment any more', async () => {
+test('a file that was replaced by a link out of the workspace is no longer an attachment', async () => {
   const [record] = await upload(inChunks(form(filePart('a.txt', 'x'))));
   if (!record) throw new Error('Nothing was stored');
   const file = join(directory, record.relativePath);
@@ -117,7 +117,7 @@ test('a file that was replaced by a way out of the workspace is no attachment an
   expect(existsSync(join(root, 'secret'))).toBe(true);
 });
 
-test('messages with the same words keep their own attachments, which then can’t be deleted', async () => {
+test('messages with the same text keep their own attachments, which then can’t be deleted', async () => {
   const [first, second] = await upload(inChunks(form(filePart('a', ''), filePart('b', ''))));
   if (!first || !second) throw new Error('Nothing was stored');
   recordAttachmentMessageRefs(directory, conversation, { text: 'see', timestamp: 1, attachmentIds: [first.id] });
@@ -135,12 +135,12 @@ test('messages with the same words keep their own attachments, which then can’
     );
   };
   expect(idsOf([1, 'see'], [2, 'see'], [3, 'see'])).toEqual([[first.id], [second.id], undefined]);
-  // A history of an earlier version may know another time for its message.
+  // In a history of an earlier version, the time of the message may be a different one.
   expect(idsOf([3, `see${block}`], [4, 'other'])).toEqual([[first.id], undefined]);
   expect(() => deleteSessionAttachment(directory, first.id)).toThrow('already used');
 });
 
-test('a conversation takes its attachments along, also when the first attempt broke off', async () => {
+test('a conversation takes its attachments along, even if the first attempt was interrupted', async () => {
   const target = join(root, 'b');
   mkdirSync(target);
   const records = await upload(inChunks(form(filePart('a', 'A'), filePart('b', 'B'), filePart('gone', ''))));

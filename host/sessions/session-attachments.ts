@@ -25,8 +25,8 @@ import { createStagingFolder } from './attachment-staging.ts';
 import { parseMultipart, type ReceivedFile, type UploadRequest } from './multipart-upload.ts';
 
 /**
- * The files that users attach to their messages. They belong to the workspace, so that every conversation in it may use
- * them; once a message has, they stay.
+ * The files that users attach to their messages. They belong to the workspace, so every conversation in it can use
+ * them. Once a message has used a file, the file stays.
  */
 
 const MAXIMUM_NAME = 240;
@@ -36,14 +36,14 @@ const TABLE_EXTENSIONS = ['csv', 'tsv', 'xlsx', 'xls', 'ods'];
 const ARCHIVE_EXTENSIONS = ['zip', 'tar', 'gz', '7z', 'rar'];
 const DOCUMENT_EXTENSIONS = ['doc', 'docx', 'ppt', 'pptx', 'rtf', 'odt'];
 
-/** Stores every file of an upload, or none of them. */
+/** Stores all files of an upload, or none of them. */
 export async function saveUploadedAttachments(
   directory: string,
   request: UploadRequest,
   source: AttachmentRecord['source'],
   conversationId: string,
 ): Promise<AttachmentRecord[]> {
-  conversationStatePath({ cwd: directory, conversationId }); // Refuses what is no lasting conversation.
+  conversationStatePath({ cwd: directory, conversationId }); // Throws for a temporary conversation.
   createAttachmentsFolder(directory);
   const staging = createStagingFolder(directory);
   try {
@@ -55,7 +55,7 @@ export async function saveUploadedAttachments(
   }
 }
 
-/** Puts received files in place and into the index, without a pause in which others could write it. */
+/** Moves received files into place and adds them to the index, without a pause in which others could write it. */
 function takeIn(
   directory: string,
   files: readonly ReceivedFile[],
@@ -96,7 +96,7 @@ function takeIn(
   }
 }
 
-/** Those whose file is there; in the order of their upload. */
+/** Returns the attachments whose file exists, in the order in which they were uploaded. */
 export function listSessionAttachments(directory: string): AttachmentRecord[] {
   return readIndex(directory).attachments.filter((record) => isReady(directory, record));
 }
@@ -109,12 +109,12 @@ function isReady(directory: string, record: AttachmentRecord): boolean {
   }
 }
 
-/** Where the attachment's bytes are, for whoever reads or sends them. */
+/** Returns the path of the attachment's file. */
 export function attachmentFilePath(directory: string, record: AttachmentRecord): string {
   return resolveReadyAttachment(directory, record);
 }
 
-/** The records of these ids in their order, or a failure when one of them isn't an attachment of the workspace. */
+/** Returns the records for these ids in the same order. Throws if one of them isn't an attachment of the workspace. */
 export function resolveSessionAttachments(directory: string, ids: readonly unknown[]): AttachmentRecord[] {
   const records = new Map(readIndex(directory).attachments.map((record) => [record.id, record]));
   return ids.map((id) => {
@@ -162,7 +162,7 @@ export function safeName(name: string): string {
     .replace(/[\0-\x1f\x7f]/g, '')
     .replace(/[\\/:*?"<>|]/g, '-')
     .trim()
-    // Programs on Windows leave these out, and then don't find the file.
+    // Programs on Windows leave out such characters at the end of a name, and then don't find the file.
     .replace(/[\s.]+$/, '');
   if (safe === '') return 'attachment';
   const ending = extname(safe);

@@ -11,7 +11,7 @@ const manifest = (revision: number, others: object = {}) => ({
 });
 const entry = (id: string, data: object) => ({ type: 'custom', customType: 'pi-web-bridge', id, data });
 
-it('calls the tools of an agent live only while its own word for them stands in the history', () => {
+it("treats an agent's tools as live only while its own report is in the history", () => {
   const tracker = new SessionCapabilityTracker('0.80.10');
   const seen = () => [tracker.observation().envelope?.revision, tracker.observation().live];
   const history = [entry('a', manifest(1))];
@@ -22,7 +22,7 @@ it('calls the tools of an agent live only while its own word for them stands in 
   expect(tracker.applyLatest([...history, entry('b', manifest(2))]).kind).toBe('rejected');
   expect(seen()).toEqual([2, true]);
 
-  // What can't be read never takes the place of what could.
+  // An unreadable manifest never replaces a valid one.
   expect(tracker.applyPayload(manifest(3, { tools: 7 }), 'c').kind).toBe('invalid');
   expect([...seen(), tracker.snapshot().ok]).toEqual([2, false, false]);
 
@@ -33,7 +33,7 @@ it('calls the tools of an agent live only while its own word for them stands in 
   expect(tracker.applyPayload(manifest(1), 'e').kind).toBe('accepted');
 });
 
-it('tells how a runtime falls short, by the version that the host asked it for', () => {
+it('reports what a runtime lacks, judged by the version for which the host asked it', () => {
   const capabilities = { piVersion: '0.1.0', bridgeVersion: 1, geoSceneVersion: '1.0', extensionUiKinds: ['select'] };
   const tracker = new SessionCapabilityTracker('0.80.10');
   tracker.applyPayload(manifest(1, { capabilities: { ...capabilities, eventReplay: true } }));

@@ -17,13 +17,13 @@ import type { SessionCapabilities } from '../../contracts/live-session.ts';
 
 export type CapabilityUpdate =
   | { kind: 'accepted'; envelope: PiWebBridgeEnvelope; mismatches: CapabilityMismatch[] }
-  /** The revision was seen before. */
+  /** The revision isn't newer than the present one. */
   | { kind: 'rejected'; diagnostic: ContractDiagnostic }
   | { kind: 'invalid'; diagnostics: ContractDiagnostic[] }
-  /** The history holds no manifest. */
+  /** The history contains no manifest. */
   | { kind: 'missing' };
 
-/** The tools that the agent reported last, and whether it did so in this very run. */
+/** The tools that the agent last reported, and whether it did so during this run. */
 export interface ToolObservation {
   envelope: PiWebBridgeEnvelope | null;
   live: boolean;
@@ -31,8 +31,8 @@ export interface ToolObservation {
 }
 
 /**
- * Follows the manifest that the agent writes into its history: which tools it really has, and whether the runtime can do what
- * this build needs. An invalid manifest never replaces a valid one.
+ * Follows the manifest that the agent writes to its history. It says which tools the agent really has, and whether the
+ * runtime can do what this build needs. An invalid manifest never replaces a valid one.
  */
 export class SessionCapabilityTracker {
   private readonly piVersion: string;
@@ -41,7 +41,7 @@ export class SessionCapabilityTracker {
   private diagnostics: ContractDiagnostic[] = [];
   private revision: number | undefined;
   private envelope: PiWebBridgeEnvelope | undefined;
-  /** The history entry that the agent was seen to write. */
+  /** The id of the history entry that the agent was seen writing. */
   private liveEntryId: string | undefined;
   private observedAt: string | undefined;
 
@@ -70,12 +70,12 @@ export class SessionCapabilityTracker {
     return { envelope, live: this.liveEntryId !== undefined, ...(observedAt !== undefined && { observedAt }) };
   }
 
-  /** What was seen live no longer counts as such. */
+  /** From now on, what was observed no longer counts as live. */
   invalidateObservation(): void {
     this.liveEntryId = undefined;
   }
 
-  /** For a manifest that the agent has just written. */
+  /** Applies a manifest that the agent has just written. */
   applyPayload(data: unknown, entryId?: string): CapabilityUpdate {
     const { value, diagnostics } = parsePiWebBridgeEnvelopeStructured(data);
     if (!value) return this.refuse(diagnostics);
@@ -87,7 +87,7 @@ export class SessionCapabilityTracker {
     return update;
   }
 
-  /** For a history that was read: its newest valid manifest counts. */
+  /** Applies the newest valid manifest in a history that was read. */
   applyLatest(entries: readonly JsonRecord[]): CapabilityUpdate {
     if (!entries.some(({ id }) => id === this.liveEntryId)) this.liveEntryId = undefined;
     if (!entries.some(({ type, customType }) => type === 'custom' && customType === PI_WEB_BRIDGE_ENTRY)) {
@@ -114,7 +114,7 @@ export class SessionCapabilityTracker {
     this.revision = envelope.revision;
     this.envelope = envelope;
     this.diagnostics = [];
-    // The host has asked the runtime itself for its version.
+    // The version in the manifest is replaced, because the host has asked the runtime itself.
     const match = matchCapabilities({ ...envelope.capabilities, piVersion: this.piVersion });
     this.capabilities = match.capabilities;
     this.mismatches = match.ok ? [] : match.mismatches;

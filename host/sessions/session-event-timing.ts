@@ -2,8 +2,8 @@ import { asRecord, isFilledText, type JsonRecord } from '../../contracts/common.
 import type { TimingMetricsStore } from './timing-metrics-store.ts';
 
 /**
- * Stamps the agent's events with the times that only the host can measure: how long an answer thought before its first
- * visible word, and how long each tool ran.
+ * Adds times to the agent's events that only the host can measure: how long the model thought before the first visible
+ * word of an answer, and how long each tool ran.
  */
 export class SessionEventTiming {
   private readonly store: TimingMetricsStore;
@@ -15,7 +15,7 @@ export class SessionEventTiming {
     this.store = store;
   }
 
-  /** Changes the event itself. */
+  /** Modifies the event itself. */
   apply(event: JsonRecord, now: number): void {
     const message = asRecord(event.message);
     const { type } = event;

@@ -28,21 +28,21 @@ const MAXIMUM_REMEMBERED_MESSAGE = 300;
 const MODEL_COMMANDS = ['set_model', 'cycle_model'];
 const CHOICE_COMMANDS = [...MODEL_COMMANDS, 'set_thinking_level', 'cycle_thinking_level'];
 
-/** A message on its way: known again by its text when the agent takes it up. */
+/** A message on its way to the agent. It is recognised by its text when the agent takes it up. */
 export interface PendingMessage {
-  /** Also the id of the command that carries it. */
+  /** This is also the id of the command that carries the message. */
   commandId: string;
-  /** Exactly as it is sent, with everything that was put behind the user's words. */
+  /** Exactly the text that is sent, including everything added after the user's words. */
   text: string;
   attachmentIds: string[];
   geoContextIds: string[];
   canvasContextIds: string[];
 }
 
-/** What a user sets and the agent only confirms. */
+/** Settings that the user makes and the agent only confirms. */
 export type SessionChoice = Partial<Pick<WritableSessionState, 'thinkingLevel' | 'autoCompactionEnabled'>>;
 
-/** Those who hear what the agent says. */
+/** Those who are told what the agent reports. */
 export interface SessionAudience {
   readonly runtime: { readonly geo: SessionGeo };
   broadcast(payload: JsonRecord): void;
@@ -51,7 +51,7 @@ export interface SessionAudience {
   broadcastContractDiagnostic(sessionId: string, diagnostics: readonly ContractDiagnostic[]): void;
 }
 
-/** The session whose agent speaks, as far as the agent's words concern it. */
+/** The session of the agent whose lines are read, reduced to what those lines affect. */
 export interface SpeakingSession extends GeoSession {
   readonly manager: SessionAudience;
   readonly sessionName: string;
@@ -65,15 +65,16 @@ export interface SpeakingSession extends GeoSession {
   /** Whether the agent may use this history. */
   acceptSessionFile(file: string): boolean;
   persistPendingSessionName(): void;
-  /** Gives the message that was sent with this text, which then waits no longer. */
+  /** Returns the message that was sent with this text and removes it from the waiting ones. */
   takePendingMessage(text: string): PendingMessage | undefined;
-  /** Has the conversation's record follow the session. */
+  /** Updates the conversation's record from the session. */
   syncRecord(): void;
 }
 
 /**
- * Turns each line that an agent writes into the state of its session, and passes it on to the clients. What the host keeps beside
- * the history can fail to be read or written; such a failure is logged, and the line still counts and still goes out.
+ * Turns each line that an agent writes into the state of its session and passes it on to the clients. Reading or
+ * writing the host's additional records can fail. Such a failure is logged, and the line is still applied and passed
+ * on.
  */
 export class SessionEvents {
   private readonly session: SpeakingSession & WritableSessionState;
@@ -130,7 +131,7 @@ export class SessionEvents {
     session.syncRecord();
   }
 
-  /** The conversation keeps what its user chose, also for the next time that it is opened. */
+  /** Stores the user's choice in the conversation, where it also applies the next time the conversation is opened. */
   private applyChoice(command: string, payload: JsonRecord): void {
     const { session } = this;
     if (MODEL_COMMANDS.includes(command)) {
@@ -149,7 +150,7 @@ export class SessionEvents {
     session.manager.broadcastUpdated(session.id);
   }
 
-  /** Changes the event where clients are to see it otherwise. False when it must not reach them at all. */
+  /** Changes the event if clients should see it differently. Returns false if they mustn't see it at all. */
   private applyEvent(event: JsonRecord): boolean {
     const { session } = this;
     const { type } = event;
@@ -211,7 +212,7 @@ export class SessionEvents {
     const { session } = this;
     session.syncRecord();
     session.persistPendingSessionName();
-    // Its answer is applied like every other; without one the last figures stay.
+    // The answer is applied like any other. If there is none, the last figures stay.
     session.send({ type: 'get_session_stats' }, { timeoutMs: STATISTICS_TIMEOUT_MS, isUpkeep: true }).catch(() => {});
     this.attempt('history', () => this.reconcileProjection());
   }
@@ -237,7 +238,10 @@ export class SessionEvents {
     }
   }
 
-  /** The agent has begun with a user's message: what was attached to it belongs to this turn. Gives it as it is shown. */
+  /**
+   * Called when the agent has begun with a user's message. What was attached to the message becomes the context of this
+   * turn. Returns the message as it is shown.
+   */
   private takeUpMessage(message: JsonRecord): JsonRecord {
     const { session } = this;
     const text = messageText(message.content);
@@ -293,7 +297,7 @@ export class SessionEvents {
     this.session.thinkingLevel = thinkingLevel;
   }
 
-  /** Takes what the history file holds in place of what was put together live. */
+  /** Replaces the rows that were put together live with those in the history file. */
   private reconcileProjection(): void {
     const { history, session } = this;
     if (!history.read()) return;
@@ -303,8 +307,8 @@ export class SessionEvents {
   }
 
   /**
-   * Takes what the conversation's entries tell of its agent. Clients hear nothing of an invalid manifest here: they did when the
-   * agent wrote it.
+   * Applies what the conversation's entries say about its agent. Clients aren't told about an invalid manifest here,
+   * because that happened when the agent wrote it.
    */
   adoptHistory(): CapabilityUpdate {
     const { session } = this;
@@ -316,26 +320,26 @@ export class SessionEvents {
 
   // --- What changes without a line of the agent ---
 
-  /** The user's choice counts as soon as it is made, and is taken back when the agent refuses it. */
+  /** Applies the user's choice at once. It is undone if the agent refuses it. */
   adoptChoice(choice: SessionChoice): void {
     Object.assign(this.session, choice);
   }
 
-  /** The user has answered this dialog of the agent. */
+  /** Called when the user has answered this dialog of the agent. */
   endDialog(requestId: string): void {
     const requests = new Map(this.session.pendingExtensionUiRequests);
     requests.delete(requestId);
     this.session.pendingExtensionUiRequests = requests;
   }
 
-  /** Ends what the agent waits for on the map. */
+  /** Ends everything on the map for which the agent is waiting. */
   abortGeo(reason: 'session_closed' | 'agent_aborted'): void {
     const { session } = this;
     session.manager.runtime.geo.abortSession(session, reason);
     session.activeGeoContextIds = [];
   }
 
-  /** The agent has ended, whatever it was at. */
+  /** Called when the agent has ended, whatever it was doing. */
   end(): void {
     this.session.isStreaming = false;
     this.session.isCompacting = false;
@@ -355,7 +359,7 @@ export class SessionEvents {
   }
 }
 
-/** The message as the user wrote it, with what belongs to it as members instead of words. */
+/** Returns the message as the user wrote it. What was attached becomes members instead of text. */
 function shownMessage(message: JsonRecord, text: string, pending: PendingMessage | undefined): JsonRecord {
   const { attachmentIds = [], geoContextIds = [], canvasContextIds = [] } = pending ?? {};
   const attached = Object.fromEntries(

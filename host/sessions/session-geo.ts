@@ -4,16 +4,16 @@ import type { SessionGeoInteraction } from '../../contracts/session.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { MessageRef } from './message-refs.ts';
 
-/** Which message of a conversation named which places on the map. */
+/** Records which message of a conversation named which places on the map. */
 export type GeoMessageRef = MessageRef<'contextIds'>;
 
-/** What the map needs of a live session. */
+/** What the map needs from a live session. */
 export interface GeoSession {
   readonly id: string;
   readonly cwd: string;
   readonly conversationId: string;
   readonly resolvedSessionPlan: ResolvedSessionPlan;
-  /** What the conversation shows. */
+  /** The rows that the conversation shows. */
   readonly entries: readonly JsonRecord[];
   /** The places that the user attached to the latest message. */
   readonly activeGeoContextIds: readonly string[];
@@ -23,15 +23,15 @@ export interface GeoSession {
   };
 }
 
-/** What live sessions need of the map. */
+/** What live sessions need from the map. */
 export interface SessionGeo {
   readMessageRefs(directory: string, conversationId: string): GeoMessageRef[];
   recordMessageRefs(session: GeoSession, ref: GeoMessageRef): void;
-  /** The history entries with the ids of their places on the messages that lack them. */
+  /** Returns the history entries, adding the ids of places to messages that lack them. */
   applyGeoMessageRefs(entries: readonly JsonRecord[], refs: readonly GeoMessageRef[]): JsonRecord[];
-  /** Ends what waits for the user on the map. It never fails. */
+  /** Ends every request on the map that is waiting for the user. It never throws. */
   abortSession(session: GeoSession, reason: 'session_closed' | 'agent_aborted'): void;
-  /** Ends what waits for the user on an earlier state of this map. */
+  /** Ends requests that are waiting for the user on an earlier state of this map. */
   invalidateForEnvelope(session: GeoSession, envelope: VisualizationEnvelope): void;
   rememberPublishedGeoResource(session: GeoSession, event: JsonRecord): void;
   snapshot(session: GeoSession): SessionGeoInteraction | undefined;

@@ -24,7 +24,7 @@ beforeEach(() => {
 });
 const ids = async () => (await histories.read(file)).map(({ id }) => id);
 
-it('follows a history that grows, is cut or is replaced', async () => {
+it('follows a history that grows, is shortened or is replaced', async () => {
   write(header, said('a', null, 'One'));
   expect(await ids()).toEqual(['h', 'a']);
   appendFileSync(file, JSON.stringify(said('b', 'a', 'Zwei €')).slice(0, -9));
@@ -40,7 +40,7 @@ it('follows a history that grows, is cut or is replaced', async () => {
   expect(await ids()).toEqual([]);
 });
 
-describe('a name that an earlier version wrote outside of the tree', () => {
+describe('a name that an earlier version wrote outside the tree', () => {
   const name = { type: 'session_info', name: 'Old', timestamp: '2024-05-01T08:30:00.000Z' };
   const a = said('a', null, 'One');
   it.each<[string, (object | string)[], string | null | undefined]>([
@@ -87,7 +87,7 @@ it('finds the newest message from the end, and again after every change', async 
   expect(await histories.summary(file)).toBeNull();
 });
 
-it('shows the surroundings of what it finds, three times at most', async () => {
+it('shows the surroundings of what it finds, at most three times', async () => {
   const long = `${'a'.repeat(70)} Station ${'b'.repeat(70)}`;
   write(
     header,
@@ -116,7 +116,7 @@ it.each([
   expect((await histories.search(file, query))?.matches).toHaveLength(1);
 });
 
-it('shows a conversation only the branch that it is on', async () => {
+it('shows only the current branch of a conversation', async () => {
   write(header, said('a', null, 'One'), said('b', 'a', 'Left'), said('c', 'a', 'Right'));
   const scope = { cwd: folder, conversationId: 'conv_00000000-0000-4000-8000-000000000000' };
   const { entries } = histories.project(scope, await histories.read(file));

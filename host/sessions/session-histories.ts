@@ -11,8 +11,8 @@ import { projectHistory } from './session-projection.ts';
 import { TimingMetricsStore } from './timing-metrics-store.ts';
 
 /**
- * The agent's histories, as the host reads them. Whoever opens a conversation looks at it, proves it and starts it within
- * seconds: all of them share one reading of its file, and only what was added since is read again.
+ * The agent's histories as the host reads them. Opening a conversation means showing, checking and starting it within
+ * seconds. All of these steps share one reading of the file, and only new rows are read again.
  */
 export class SessionHistories {
   private readonly geo: SessionGeo;
@@ -24,15 +24,18 @@ export class SessionHistories {
     this.geo = geo;
   }
 
-  /** The reading that is shared; a live session keeps it for as long as it lives. */
+  /** Returns the shared reading of a file. A live session keeps it until it ends. */
   open(file: string): HistoryFile {
     if (this.latest.path !== file) this.latest = new HistoryFile(file);
     return this.latest;
   }
 
-  /** Every row of a history, however long it is, while others are served. A missing file has none. */
+  /**
+   * Returns every row of a history, however long it is, and serves others meanwhile. If the file is missing, there are
+   * no rows.
+   */
   async read(file: string): Promise<readonly JsonRecord[]> {
-    // Warnings are limited for each session, and here for each history.
+    // The number of warnings is limited for each session. Here, each history counts as one.
     const source = { sessionId: basename(file) };
     const history = this.open(file);
     try {
@@ -46,14 +49,14 @@ export class SessionHistories {
     return history.rows;
   }
 
-  /** Must be called before the agent opens the history. Gives whether the repair was needed. */
+  /** Must be called before the agent opens the history. Returns whether a repair was needed. */
   async repairNameTail(file: string, name: string): Promise<boolean> {
     const history = this.open(file);
     await history.load();
     return repairLegacySessionNameTail(history, name);
   }
 
-  /** What a conversation that doesn't run shows of these rows. */
+  /** Returns what a conversation that isn't running shows of these rows. */
   project(scope: { cwd: string; conversationId: string }, rows: readonly JsonRecord[]): SessionSnapshot {
     const timing = new TimingMetricsStore(scope.cwd, scope.conversationId);
     return projectHistory(scope, rows, timing, this.geo).snapshot();

@@ -16,7 +16,7 @@ function untilCancelled(outcome: unknown = 'stopped') {
     });
 }
 
-it('refuses what finds no slot, and gives slots back', async () => {
+it('refuses work without a free slot, and releases slots', async () => {
   const running = ['a', 'a', 'b', 'b'].map((session) => jobs.run(session, untilCancelled()));
   for (const session of ['a', 'c']) {
     await expect(jobs.run(session, async () => 1)).rejects.toMatchObject({ status: 503 });
@@ -29,7 +29,7 @@ it('refuses what finds no slot, and gives slots back', async () => {
   await jobs.cancel('b');
 });
 
-it('ends with a session also what takes no slot and makes nobody wait', async () => {
+it('ends work without a slot together with its session, which it never makes busy', async () => {
   const opening = jobs.runAside('a', untilCancelled());
   expect(jobs.has('a')).toBe(false);
   const running = ['a', 'a'].map((session) => jobs.run(session, untilCancelled()));
@@ -38,7 +38,7 @@ it('ends with a session also what takes no slot and makes nobody wait', async ()
   expect(await Promise.all([opening, ...running])).toEqual(['stopped', 'stopped', 'stopped']);
 });
 
-it('never begins work whose caller has left already', async () => {
+it('never begins work whose caller has already gone', async () => {
   const caller = new AbortController();
   caller.abort();
   let hasBegun = false;
@@ -49,7 +49,7 @@ it('never begins work whose caller has left already', async () => {
   expect([hasBegun, jobs.has('a')]).toEqual([false, false]);
 });
 
-it('tells who closes a session when a process may still be there, and nothing else that went wrong', async () => {
+it('closing a session fails if a process may still be running, and for no other fault of its work', async () => {
   const outcomes = [new Error('Wrong input'), new Failure('Still there', { code: 'process_stop_unconfirmed' })];
   const [failed, unconfirmed] = outcomes.map((outcome) =>
     jobs.run('a', untilCancelled(outcome)).catch((error) => error),

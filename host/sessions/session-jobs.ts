@@ -5,7 +5,7 @@ import { Failure, failureCode } from '../../node/failure.ts';
 
 const JOBS_PER_SESSION = 2;
 const JOBS_IN_ALL = 4;
-/** Longer than a child process is given to stop. */
+/** Longer than the time that a child process has to stop. */
 const STOP_LIMIT_MS = 5_500;
 
 interface Job {
@@ -17,8 +17,8 @@ interface Job {
 type JobsBySession = Map<string, Set<Job>>;
 
 /**
- * The slots for background work of live sessions. Work without a free slot is refused and never queued, and no session ends
- * before its work has stopped.
+ * The slots for background work of live sessions. Work without a free slot is refused and never queued, and no session
+ * ends before its work has stopped.
  */
 export class SessionJobs {
   private readonly jobs: JobsBySession = new Map();
@@ -48,8 +48,8 @@ export class SessionJobs {
   }
 
   /**
-   * Runs what nobody would miss, such as the opening of a file that its user leaves again: it takes no slot and makes no
-   * session busy, but it ends with its session like all other work.
+   * Runs work that nobody would miss, such as opening a file that the user leaves again. It needs no slot and doesn't
+   * make the session busy, but like all other work it ends with its session.
    */
   runAside<Result>(sessionId: string, execute: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     return this.track(this.asides, sessionId, execute);
@@ -89,7 +89,7 @@ export class SessionJobs {
     }
   }
 
-  /** Returns when none of the session's present jobs is left; fails when one can't be confirmed to have stopped. */
+  /** Returns when all present jobs of the session have ended. Throws if one can't be confirmed to have stopped. */
   async cancel(sessionId: string): Promise<void> {
     const jobs = [this.jobs, this.asides].flatMap((kind) => [...(kind.get(sessionId) ?? [])]);
     if (jobs.length === 0) return;

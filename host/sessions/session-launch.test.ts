@@ -88,7 +88,7 @@ beforeEach(() => {
   };
 });
 
-it('hands an agent exactly what is in its plan', () => {
+it('gives an agent exactly what is in its plan', () => {
   vi.stubEnv('BRELK_PASS', 'door');
   const { args, env } = buildSessionPiLaunch(input, settings);
   vi.unstubAllEnvs();

@@ -14,14 +14,14 @@ import { assertPiResourceBoundary, piProcessEnv } from './pi-runtime.ts';
 import { loadProjectPrompt, loadSystemPrompt, type PromptSettings } from './session-prompts.ts';
 import { SERVICE_DEFINITIONS, SESSION_SERVICES, type SessionService } from './session-services.ts';
 
-/** With which parameters and which environment the agent process of a conversation is started. */
+/** Determines the arguments and the environment with which a conversation's agent process is started. */
 
 export interface SessionLaunchInput {
-  /** Fires when nobody waits for this start any more. */
+  /** Aborted when nobody is waiting for this start any more. */
   signal: AbortSignal;
   cwd: string;
   sessionId: string;
-  /** Where the history is or will be. */
+  /** The path at which the history is or will be. */
   sessionFile: string;
   modelSpec: string;
   appendSystemPrompt: string;
@@ -36,18 +36,18 @@ export interface PiLaunch {
 }
 
 export interface SessionLaunchSettings extends PromptSettings {
-  /** Stand before the agent's own parameters: its entry script, unless it is a program of its own. */
+  /** These come before the agent's own arguments: its entry script, unless it is an executable. */
   piCommandArgs: readonly string[];
   agentDirectory: string;
   sessionsDirectory: string;
   cacheDirectory: string;
-  /** Extensions of this product that every agent loads first. */
+  /** Extensions of this product, which every agent loads first. */
   projectExtensions: readonly string[];
-  /** The contract files that a module has for its tools; fails when one of them is invalid. */
+  /** Returns the paths of the contract files for a module's tools. Throws if one of them is invalid. */
   toolContractFiles(packageRoot: string, moduleId: string): string[];
 }
 
-/** The agent finds nothing by itself: what it loads is in its conversation's plan. */
+/** The agent looks for nothing by itself. Everything that it loads is in its conversation's plan. */
 const FIXED_ARGS = [
   '--mode',
   'rpc',
@@ -60,7 +60,7 @@ const FIXED_ARGS = [
 ];
 const MAXIMUM_FRONT_MATTER = 16_000;
 
-/** Reads files and starts nothing. */
+/** Only reads files and starts nothing. */
 export function buildSessionPiLaunch(input: SessionLaunchInput, settings: SessionLaunchSettings): PiLaunch {
   const { cwd, resolvedSessionPlan: plan, sessionFile, modelSpec } = input;
   const { piCommandArgs, projectExtensions } = settings;
@@ -122,7 +122,7 @@ function assetMap(variable: string, { assets }: ResolvedSessionPlan, kind: Resol
   return paths.length > 0 ? { [variable]: JSON.stringify(Object.fromEntries(paths)) } : {};
 }
 
-/** What the agent can find out about a module without loading it. */
+/** Returns what the agent can learn about a module without loading it. */
 function describeModule(module: ResolvedPlanModule, contractFiles: string[]) {
   const { id, version, packageRoot } = module;
   const manifest = asRecord(JSON.parse(readFileSync(join(packageRoot, 'manifest.json'), 'utf8'))) ?? {};

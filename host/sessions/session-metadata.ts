@@ -5,7 +5,7 @@ import type { SessionState } from './session-state.ts';
 
 type Identity = Pick<SessionMetadata, 'id' | 'workspaceId' | 'conversationId' | 'sessionName' | 'cwd'>;
 
-/** A live session, as far as its metadata describe it. */
+/** The parts of a live session that its metadata describes. */
 export interface DescribedSession extends SessionState, Readonly<Identity> {
   readonly sessionFile: string;
   readonly hasHistoryFile: boolean;
@@ -14,7 +14,7 @@ export interface DescribedSession extends SessionState, Readonly<Identity> {
   readonly resolvedSessionPlan: SessionMetadata['resolvedSessionPlan'];
 }
 
-/** What clients are told whenever it changes. */
+/** Returns the record that clients are sent whenever it changes. */
 export function liveSessionMetadata(session: DescribedSession): LiveSessionMetadata {
   return {
     id: session.id,
@@ -35,7 +35,7 @@ export function liveSessionMetadata(session: DescribedSession): LiveSessionMetad
   };
 }
 
-/** The full record, for those who come new to the session. */
+/** Returns the complete record for clients that are new to the session. */
 export function sessionMetadata(session: DescribedSession): SessionMetadata {
   return {
     ...liveSessionMetadata(session),

@@ -4,7 +4,7 @@ import { SessionModelSync } from './session-model-sync.ts';
 
 const commands = [{ name: 'orbanquel_reload_models', source: 'extension' }];
 
-/** A session whose agent process answers the reload with this receipt, before it answers the prompt. */
+/** Creates a session whose agent process sends this receipt for a reload before it answers the prompt. */
 function createSession(sync: SessionModelSync, receipt: (token: string) => unknown, offered: object[] = commands) {
   const sent: string[] = [];
   return {
@@ -34,7 +34,7 @@ test.each<[string, (token: string) => unknown, string | undefined]>([
   else await reload;
 });
 
-test('nothing reaches the model as words of the user, and no run is disturbed', async () => {
+test("nothing reaches the model as the user's words, and no run is disturbed", async () => {
   const sync = new SessionModelSync();
   const session = createSession(sync, String, [{ name: 'orbanquel_reload_models', source: 'skill' }]);
   await expect(sync.reload(session)).rejects.toThrow('当前任务尚未加载模型同步功能');
@@ -43,7 +43,7 @@ test('nothing reaches the model as words of the user, and no run is disturbed', 
   expect(sync.consume({ type: 'extension_ui_request', method: 'setStatus', statusKey: 'other' })).toBe(false);
 });
 
-test('two reloads at once are one', async () => {
+test('two simultaneous reloads become one', async () => {
   const sync = new SessionModelSync();
   const session = createSession(sync, (token) => JSON.stringify({ token }));
   await Promise.all([sync.reload(session), sync.reload(session)]);

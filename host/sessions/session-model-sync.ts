@@ -11,7 +11,7 @@ import { Failure } from '../../node/failure.ts';
 const COMMANDS_TIMEOUT_MS = 10_000;
 const RELOAD_TIMEOUT_MS = 15_000;
 
-/** The live session whose agent process is to follow. */
+/** The live session whose agent process is to be updated. */
 export interface ModelSyncSession {
   readonly isStreaming: boolean;
   readonly isCompacting: boolean;
@@ -19,14 +19,14 @@ export interface ModelSyncSession {
 }
 
 /**
- * Brings a running agent process into step after models or credentials have changed, without a new start. One belongs to
- * each live session. Only a receipt with the token of this very reload shows that it worked.
+ * Tells a running agent process about changed models or credentials, without restarting it. Each live session has one
+ * of these. Only a receipt with the token of this very reload proves that it worked.
  */
 export class SessionModelSync {
   private reloading: Promise<void> | undefined;
   private receipt: ModelSyncReceipt | undefined;
 
-  /** Takes the receipt out of the session's events; what is taken concerns nobody else. */
+  /** Takes the receipt out of the session's events. Returns true if nobody else needs to see the event. */
   consume(event: JsonRecord): boolean {
     const { type, method, statusKey, statusText } = event;
     if (type !== 'extension_ui_request' || method !== 'setStatus' || statusKey !== MODEL_SYNC_STATUS) return false;
@@ -34,7 +34,10 @@ export class SessionModelSync {
     return true;
   }
 
-  /** Fails with a text for the user; the process then keeps the models that it had. A second call joins the first. */
+  /**
+   * If this fails, the error has a message for the user, and the process keeps its previous models. A second call waits
+   * for the first.
+   */
   reload(session: ModelSyncSession): Promise<void> {
     this.reloading ??= this.run(session).finally(() => {
       this.reloading = undefined;
@@ -45,7 +48,7 @@ export class SessionModelSync {
 
   private async run(session: ModelSyncSession): Promise<void> {
     requireIdle(session);
-    // An unknown command would reach the model as words of the user.
+    // The agent would pass an unknown command to the model as the user's words.
     if (!(await offersReload(session))) throw new Failure('当前任务尚未加载模型同步功能，请重新打开任务。');
     requireIdle(session);
     const token = randomUUID();

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import { SessionProjection } from './session-projection.ts';
 
-test('in the middle of a run every message is shown, and each once', () => {
+test('every message is shown exactly once, even in the middle of a run', () => {
   const first = { role: 'user', content: 'Count', timestamp: 1 };
   const second = { role: 'user', content: 'And now?', timestamp: 2 };
   const history = [
@@ -10,7 +10,7 @@ test('in the middle of a run every message is shown, and each once', () => {
     { type: 'message', id: 'b', parentId: 'a', message: second },
   ];
   const projection = new SessionProjection(history, [], [], new GeoInteractionService());
-  // The agent tells of a row after it has written it, and others are not read yet.
+  // The agent reports a row after writing it, and later rows haven't been read yet.
   projection.appendMessage({ ...second, canvasContextIds: ['c'] });
   projection.append({ type: 'custom', id: 'e', parentId: 'd' });
   projection.setMessageRefs([]);

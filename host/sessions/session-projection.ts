@@ -14,8 +14,8 @@ import type { TimingMetricsStore } from './timing-metrics-store.ts';
 const RECENT_ENTRIES = 200;
 
 /**
- * What a conversation shows: the current branch of its history, with the files and places that each message named put back
- * onto it. Between two readings of the history it grows at its end.
+ * What a conversation shows: the current branch of its history, with the files and places that the user attached added
+ * to each message. Between two readings of the history, new entries are added at the end.
  */
 export class SessionProjection {
   entries: JsonRecord[] = [];
@@ -35,15 +35,15 @@ export class SessionProjection {
     this.replace(history);
   }
 
-  /** Takes a fresh reading of the history in place of everything. */
+  /** Replaces everything by a new reading of the history. */
   replace(history: readonly JsonRecord[]): void {
     this.entries = selectCurrentSessionBranch(history);
     this.applyRefs();
   }
 
   /**
-   * The branch isn't selected again: what was added live stands beside the tree, and a row of the tree among it would cut
-   * off all that came before.
+   * The branch isn't selected again. Entries that were added live are outside the tree, and a row of the tree among
+   * them would cut off everything before it.
    */
   setMessageRefs(refs: readonly AttachmentMessageRef[]): void {
     this.messageRefs = refs;
@@ -56,8 +56,8 @@ export class SessionProjection {
   }
 
   /**
-   * The agent writes each row before it tells of it, so a reading of the history may have brought the entry already. It takes
-   * its place then: told live it says more.
+   * The agent writes each row before reporting it, so a reading of the history may already have brought the entry. The
+   * live entry then replaces it, because it contains more.
    */
   append(entry: JsonRecord): void {
     if (entry.type === 'session') return;
@@ -70,7 +70,7 @@ export class SessionProjection {
     this.append({ type: 'message', message });
   }
 
-  /** Stays as it is, whatever comes afterwards. */
+  /** The returned snapshot doesn't change afterwards. */
   snapshot(): SessionSnapshot {
     return { schemaVersion: SESSION_SNAPSHOT_SCHEMA_VERSION, entries: [...this.entries] };
   }
@@ -94,7 +94,7 @@ function isSameEntry(row: JsonRecord, entry: JsonRecord): boolean {
   );
 }
 
-/** The rows of a history as the conversation shows them, before its branch is selected. */
+/** Returns the rows of a history as the conversation shows them, before its branch is selected. */
 export function restoredEntries(history: readonly JsonRecord[], timing: TimingMetricsStore): JsonRecord[] {
   return timing.enrichEntries(history.map(restoreCanvasContextMessage));
 }

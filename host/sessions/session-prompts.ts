@@ -11,11 +11,11 @@ import { Failure } from '../../node/failure.ts';
 import { hostOperations } from '../../node/host-platform.ts';
 import { toPosixPath } from '../../node/path.ts';
 
-/** The two texts that an agent starts with: what it is on this system, and what its conversation has to work with. */
+/** The two texts with which an agent starts: what it is on this system, and what its conversation offers it. */
 
 export interface PromptSettings {
   appRoot: string;
-  /** The prompts of the operating systems lie beside it. */
+  /** The prompts for the operating systems are in the same folder. */
   systemPromptFile: string;
   pythonCommand: string;
 }
@@ -23,7 +23,7 @@ export interface PromptSettings {
 const NOT_INSTALLED = '<not installed>';
 const PLACEHOLDER = /\{\{([A-Z0-9_]+)\}\}/g;
 
-/** How the agent learns of an asset of each kind. */
+/** How the agent is told about the assets of each kind. */
 const ASSET_KINDS = {
   knowledge: { variable: 'ORBANQUEL_KNOWLEDGE_ASSETS_JSON', purpose: '原件与知识出处，按需检索' },
   data: { variable: 'ORBANQUEL_DATA_ASSETS_JSON', purpose: '数据集与表结构，按需读取/查询' },
@@ -64,11 +64,11 @@ function renderProjectPrompt(
     ['MODULE_RESOURCE_GUIDE', moduleResourceGuide(plan)],
   ]);
   const unknown = new Set<string>();
-  // In one pass: a folder may be named like a placeholder.
+  // Everything is replaced in one pass, because a folder's name may look like a placeholder.
   const text = template.replace(PLACEHOLDER, (token, name) => {
     const value = values.get(name);
     if (value === undefined) unknown.add(token);
-    // In a command, Bash would leave a backslash out.
+    // In a command, Bash would drop the backslashes.
     return (process.platform === 'win32' ? toPosixPath(value) : value) ?? token;
   });
   if (unknown.size > 0) throw new Failure(`Unknown project prompt placeholders: ${[...unknown].join(', ')}`);

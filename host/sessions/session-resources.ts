@@ -3,14 +3,14 @@ import { asRecord, firstText, isFilledText, type JsonRecord } from '../../contra
 import { errorMessage } from '../http/answers.ts';
 import type { PiRpcSession } from './pi-rpc-session.ts';
 
-/** Which skills and tools the agent of a running conversation has, and what it has used so far. */
+/** The skills and tools of a running conversation's agent, and what it has used so far. */
 
 export interface SessionResources {
   skills: SkillSummary[];
   tools: ToolSummary[];
-  /** False while only the built-in tools and those that were called are known. */
+  /** False if only the built-in tools and those already called are known. */
   toolsComplete: boolean;
-  /** Why there are no skills; absent when the agent answered. */
+  /** The reason why there are no skills. Absent if the agent answered. */
   commandsError?: string;
 }
 
@@ -25,9 +25,9 @@ interface ToolSummary {
   name: string;
   label: string;
   description: string;
-  /** How often the conversation called it. */
+  /** How often the conversation has called the tool. */
   usedCount: number;
-  /** What the last call was about. */
+  /** A short description of the last call. */
   lastPreview: string;
   source: unknown;
   active?: unknown;

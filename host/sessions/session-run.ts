@@ -8,22 +8,25 @@ import {
   retryState,
 } from '../../contracts/run-feedback.ts';
 
-/** What a run shows beside the history: a client that joins in the middle of it sees the same as one that was there. */
+/**
+ * The state of a run that isn't in the history. With it, a client that joins in the middle sees the same as one that
+ * was there from the start.
+ */
 export interface SessionRun {
   isStreaming: boolean;
   isCompacting: boolean;
-  /** The answer as far as it has come. */
+  /** The part of the answer that has arrived. */
   streamingMessage: JsonRecord | undefined;
   retry: RetryState | undefined;
-  /** How the last run ended without success. */
+  /** Set if the last run ended without success. */
   runOutcome: RunOutcome | undefined;
-  /** The newest event of each running tool, by call id. */
+  /** The newest event of each running tool, by the id of the call. */
   activeTools: ReadonlyMap<string, JsonRecord>;
-  /** The agent's dialogs that wait for the user. */
+  /** The agent's dialogs that are waiting for the user. */
   pendingExtensionUiRequests: ReadonlyMap<string, JsonRecord>;
 }
 
-/** Brings the run up to date with one event of the agent. */
+/** Updates the run with one event of the agent. */
 export function followRun(run: SessionRun, event: JsonRecord): void {
   const message = asRecord(event.message);
   const isAnswer = message?.role === 'assistant';
@@ -89,7 +92,7 @@ function withTool(activeTools: SessionRun['activeTools'], event: JsonRecord): Se
   if (typeof toolCallId !== 'string') return activeTools;
   const tools = new Map(activeTools);
   if (type === 'tool_execution_end') tools.delete(toolCallId);
-  // A client that joins later must still take it for a start.
+  // Clients that join later must still see this as a start.
   else tools.set(toolCallId, { ...tools.get(toolCallId), ...event, type: 'tool_execution_start' });
   return tools;
 }

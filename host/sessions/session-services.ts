@@ -1,13 +1,13 @@
 /**
- * The services of the host that the modules' extensions call from inside an agent process. Each conversation's process
- * gets one token a service, and a service answers only when its module is in the conversation's plan.
+ * The services of the host that modules' extensions call from inside an agent process. Each conversation's process gets
+ * one token for each service, and a service answers only if its module is in the conversation's plan.
  */
 
 interface SessionServiceDefinition {
   moduleId: string;
-  /** In the texts of refusals. */
+  /** The name of the service in error messages. */
   label: string;
-  /** Begins the names of the environment variables that tell an extension endpoint, session and token. */
+  /** The beginning of the names of the environment variables that give an extension its endpoint, session and token. */
   environmentPrefix: string;
 }
 
@@ -60,7 +60,7 @@ export const SESSION_SERVICES = Object.keys(DEFINITIONS) as readonly SessionServ
 
 export const SERVICE_DEFINITIONS: Readonly<Record<SessionService, SessionServiceDefinition>> = DEFINITIONS;
 
-/** One text a service: tokens, endpoints. */
+/** Creates one text for each service, such as its token or its endpoint. */
 export function forEachService(text: () => string): Record<SessionService, string> {
   return Object.fromEntries(SESSION_SERVICES.map((service) => [service, text()])) as Record<SessionService, string>;
 }

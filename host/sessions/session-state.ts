@@ -6,13 +6,13 @@ import type { ContextUsage } from './context-usage.ts';
 import type { SessionRun } from './session-run.ts';
 
 /**
- * What a live session knows of its agent. Everybody may read it, and only `SessionEvents` writes it, as the agent reports.
- * Lists and maps are replaced and never changed, so whoever has taken one can keep it.
+ * What a live session knows about its agent. Everybody may read it, but only `SessionEvents` writes it, following the
+ * agent's reports. Lists and maps are replaced and never modified, so anybody can keep a reference to one.
  */
 export class SessionState implements Readonly<SessionRun> {
   readonly createdAt = new Date().toISOString();
   readonly lastActiveAt: string = this.createdAt;
-  /** The time of the newest user or assistant message; empty without one. */
+  /** The time of the newest user or assistant message. Empty if there is none. */
   readonly lastConversationAt: string = '';
 
   readonly modelSpec: string;
@@ -30,9 +30,9 @@ export class SessionState implements Readonly<SessionRun> {
   readonly activeTools: ReadonlyMap<string, JsonRecord> = new Map();
   readonly pendingExtensionUiRequests: ReadonlyMap<string, JsonRecord> = new Map();
 
-  /** The beginnings of the messages that the agent took up. */
+  /** The beginnings of the messages that the agent has taken up. */
   readonly userMessages: readonly string[] = [];
-  /** What the user attached to the latest message: the only contexts that the agent may look at. */
+  /** What the user attached to the latest message. The agent may look at no other contexts. */
   readonly activeGeoContextIds: readonly string[] = [];
   readonly activeCanvasContextIds: readonly string[] = [];
 
@@ -44,5 +44,5 @@ export class SessionState implements Readonly<SessionRun> {
   }
 }
 
-/** The same state in the hands of `SessionEvents`. */
+/** The same state as `SessionEvents` uses it. */
 export type WritableSessionState = { -readonly [Member in keyof SessionState]: SessionState[Member] };

@@ -23,7 +23,7 @@ test.each([
   ['Counts of …', 'Counts-of'],
   ['   ', 'untitled'],
   ['a'.repeat(81), 'a'.repeat(80)],
-  // A disk takes 255 bytes, and a clash adds "-999" to the name.
+  // A disk allows names of 255 bytes, and "-999" may be added if the name is taken.
   ['路'.repeat(80), '路'.repeat(78)],
   [`${'a'.repeat(79)}😀`, 'a'.repeat(79)],
 ])('a workspace called %j lies in a folder named %j', (name, expected) => {
@@ -48,7 +48,7 @@ function proved(directory: string, sessionsDirectory = join(root, 'sessions')): 
   }
 }
 
-test('only a directory that the application made is removed', () => {
+test('only a directory that the application created is removed', () => {
   const name = '20260816-080000-a';
   const directory = join(root, 'tasks', name);
   const owner = { version: 1, workspace: directory, parent: dirname(directory) };
@@ -73,7 +73,7 @@ test('only a directory that the application made is removed', () => {
   expect(proved(join(root, 'absent'))).toBe(false);
 });
 
-test('a directory goes with everything in it but what its links lead to', async () => {
+test('a directory is removed with everything in it, except what its links lead to', async () => {
   const directory = makeDirectory('20260816-080000', {});
   mkdirSync(join(root, 'kept'));
   writeFileSync(join(root, 'kept', 'file'), '');

@@ -9,33 +9,33 @@ import { removeWhenFree } from '../util/remove-when-free.ts';
 import { containedFile } from '../util/resource-path.ts';
 
 /**
- * Task directories: what a workspace that the application makes for itself is called, and how one is removed again. A
- * directory goes only when it proves, by its name, its place and the record in it, that the application made it.
+ * Task directories: the names of workspaces that the application creates itself, and their removal. A directory is
+ * removed only if its name, its place and the record in it prove that the application created it.
  */
 
 const METADATA = '.brelk';
 const OWNER_MARKER = 'workspace-owner.json';
-/** Earlier versions kept no owner marker; a conversation's plan stands for it. */
+/** Earlier versions had no owner marker. A conversation's plan serves as one. */
 const EARLIER_PLANS = ['resolved-session-plan.v3.json', 'resolved-session-plan.json'];
 const TASK_DIRECTORY_NAME = /^\d{8}-\d{6}(?:-.+)?$/;
 const MAXIMUM_NAME = 80;
 const FILES_AT_ONCE = 50;
 
 export interface TaskDirectorySurroundings {
-  /** Where histories lie: never inside a directory that is to go. */
+  /** The folder of the histories. A directory that contains it is never removed. */
   sessionsDirectory: string;
-  /** Where earlier versions made task directories. */
+  /** The folders in which earlier versions created task directories. */
   taskParents: readonly string[];
-  /** The history of the conversation whose directory it is. */
+  /** The history of the conversation to which the directory belongs. */
   historyFile?: string;
 }
 
-/** Names a live session for as long as it lives; neither a secret nor known after a restart. */
+/** Creates the id of a live session. It isn't secret, and has no meaning after a restart. */
 export function makeSessionId(): string {
   return `brelk_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 9)}`;
 }
 
-/** The name of a new task directory: the local time, and what the user called it. */
+/** Returns the name for a new task directory: the local time, followed by what the user called it. */
 export function workspaceDirectoryPrefix(name?: string): string {
   const now = new Date();
   const digits = (...fields: number[]) => fields.map((field) => String(field).padStart(2, '0')).join('');
@@ -50,11 +50,14 @@ export function safeDirectoryName(name?: string): string {
     .trim()
     .replace(/[\\/:*?"<>|\0-\x1f]+/g, '-')
     .replace(/\s+/g, '-');
-  // Programs on Windows leave the dots at an end out, and then don't find the folder.
+  // Programs on Windows leave out dots at the end of a name, and then don't find the folder.
   return cutFileName(safe.replace(/^-+|-+$/g, ''), MAXIMUM_NAME).replace(/[-.]+$/, '') || 'untitled';
 }
 
-/** The directory's path once it is proved to be the application's own; nothing when there is no directory. */
+/**
+ * Returns the directory's path after checking that the application created it. Returns nothing if there is no
+ * directory.
+ */
 export function resolveSessionWorkspaceForDeletion(
   directory: string,
   surroundings: TaskDirectorySurroundings,
@@ -96,12 +99,15 @@ function isOwned(path: string, { taskParents }: TaskDirectorySurroundings): bool
   return typeof workspace === 'string' && existsSync(workspace) && isSamePath(realpathSync(workspace), root);
 }
 
-/** Removes the directory with everything in it, or fails and leaves it so that the next attempt can prove it again. */
+/**
+ * Removes the directory with everything in it. If this fails, enough remains for the next attempt to prove the
+ * directory's origin again.
+ */
 export async function removeSessionWorkingDirectory(directory: string): Promise<void> {
   const path = resolve(directory);
   const root = realpathSync(path);
   try {
-    // The proof goes last: a host that dies half-way finds it when it goes on.
+    // The proof of origin is removed last. If the host dies halfway, it is still there for the next attempt.
     await emptyBut(path, METADATA);
     await emptyBut(join(path, METADATA), OWNER_MARKER);
     await removeWhenFree(path);
@@ -120,18 +126,21 @@ export async function removeSessionWorkingDirectory(directory: string): Promise<
 }
 
 async function emptyBut(directory: string, kept: string): Promise<void> {
-  // A link is removed as a link, with the rest; what it leads to isn't ours.
+  // A link is removed like a file, because what it leads to isn't ours.
   if (!lstatSync(directory, { throwIfNoEntry: false })?.isDirectory()) return;
   for (const name of await readdir(directory)) {
     if (name === kept) continue;
     const path = join(directory, name);
-    // What can't be removed now is tried again below, and reported.
+    // Anything that can't be removed now is tried again below, and reported there.
     await removeFiles(path).catch(() => {});
     await removeWhenFree(path);
   }
 }
 
-/** Node's own removal asks for everything at once: with a hundred thousand files nobody else is served for seconds. */
+/**
+ * Node's own removal requests everything at once. With a hundred thousand files, nobody else would be served for
+ * seconds.
+ */
 async function removeFiles(path: string): Promise<void> {
   if (!lstatSync(path).isDirectory()) return;
   const entries = await readdir(path, { withFileTypes: true });
@@ -142,7 +151,7 @@ async function removeFiles(path: string): Promise<void> {
   for (const entry of entries) if (entry.isDirectory()) await removeFiles(join(path, entry.name));
 }
 
-/** Gives what there is to say of a marker that couldn't be restored. */
+/** Returns what to report if the marker couldn't be restored. */
 function restoreOwnerMarker(path: string, root: string): string {
   try {
     const info = lstatSync(path, { throwIfNoEntry: false });

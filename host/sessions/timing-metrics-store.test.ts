@@ -8,7 +8,7 @@ const folder = temporaryFolder();
 const id = (digit: number) => `conv_00000000-0000-4000-8000-00000000000${digit}`;
 const fileOf = (conversation: string) => join(folder, '.brelk/conversations', conversation, 'timing-metrics.v1.json');
 
-it('puts the times back onto the messages that it was told of', () => {
+it('adds the recorded times to their messages', () => {
   const store = new TimingMetricsStore(folder, id(1));
   const thought = (text: string, others: object = {}) => ({
     role: 'assistant',
@@ -20,7 +20,7 @@ it('puts the times back onto the messages that it was told of', () => {
   const unnamed = thought('b');
   const stamped = store.recordThinking(named, 1_000, 1_200, 200);
   store.recordThinking(unnamed, 2_000, 2_300, 300);
-  // The clock was set back while the tool ran; the file must stay readable.
+  // The clock was set back while the tool was running, and the file must stay readable.
   store.recordTool('t', 9_000, 4_000, 0);
   store.save();
   const result = { role: 'toolResult', toolCallId: 't' };

@@ -10,13 +10,13 @@ import { conversationStatePath } from '../util/workspace-metadata.ts';
 
 const FILE_NAME = 'timing-metrics.v1.json';
 const SCHEMA_VERSION = 1;
-/** The whole file is written each time, and it grows for as long as people talk. */
+/** The whole file is written each time, and it grows for as long as the conversation does. */
 const WRITE_PAUSE_MS = 1_000;
 
-/** Times in milliseconds since the epoch. */
+/** All times are in milliseconds since the epoch. */
 interface TimingRecord {
   kind: 'thinking' | 'tool';
-  /** The tool call's id, or the record's own key. */
+  /** The id of the tool call, or the key of the message. */
   sourceId: string;
   startedAt: number;
   endedAt: number;
@@ -32,22 +32,22 @@ const timingRecord = members<TimingRecord>({
 });
 
 /**
- * How long each answer of a conversation thought and how long each tool ran. The agent's history doesn't say it, so it is kept
- * beside, and put back onto the messages whenever a history is read. A live session is its only writer, and calls `save` at its
- * end.
+ * How long the model thought for each answer of a conversation, and how long each tool ran. The agent's history doesn't
+ * contain this, so it is stored separately and added to the messages whenever a history is read. A live session is the
+ * only writer, and calls `save` at its end.
  */
 export class TimingMetricsStore {
   private readonly scope: { cwd: string; conversationId: string };
   private readonly records: Map<string, TimingRecord>;
   private saving: NodeJS.Timeout | undefined;
 
-  /** Fails for a damaged file, which then stays as it is. */
+  /** Throws if the file is damaged, and leaves it as it is. */
   constructor(directory: string, conversationId: string) {
     this.scope = { cwd: directory, conversationId };
     this.records = readRecords(this.file());
   }
 
-  /** Gives the message with its thinking time; one that didn't think comes back unchanged. */
+  /** Returns the message with its thinking time, or unchanged if there was no thinking. */
   recordThinking(message: JsonRecord, startedAt: number, endedAt: number, durationMs: number): JsonRecord {
     if (!hasThinking(message)) return message;
     const key = thinkingKey(message);
@@ -66,7 +66,7 @@ export class TimingMetricsStore {
     return { ...message, startedAt: run.startedAt, durationMs: run.durationMs };
   }
 
-  /** The entries with their times; an entry without any is given on as it is. */
+  /** Returns the entries with their times. An entry without any is returned unchanged. */
   enrichEntries(entries: readonly JsonRecord[]): JsonRecord[] {
     if (this.records.size === 0) return [...entries];
     return entries.map((entry) => {
@@ -88,12 +88,12 @@ export class TimingMetricsStore {
   }
 
   private record(key: string, record: TimingRecord): void {
-    // A clock that was set back would otherwise leave a file that nobody reads again.
+    // If the clock was set back, the end would otherwise be before the start, and the file could never be read again.
     this.records.set(key, { ...record, endedAt: Math.max(record.startedAt, record.endedAt) });
     this.saving ??= setTimeout(() => this.save(), WRITE_PAUSE_MS);
   }
 
-  /** Writes what is new. Records that can't be written still count, and reach the file with the next one. */
+  /** Writes new records. If that fails, they still count and are written together with the next one. */
   save(): void {
     if (!this.saving) return;
     clearTimeout(this.saving);
@@ -132,7 +132,6 @@ function toolKey(toolCallId: unknown): string {
   return `tool:${toolCallId}`;
 }
 
-/** The same for a message in an event and in the file, whose members stand in the same order. */
 function hasThinking({ content }: JsonRecord): boolean {
   return Array.isArray(content) && content.some(isThinking);
 }
@@ -141,7 +140,7 @@ function isThinking(block: unknown): boolean {
   return asRecord(block)?.type === 'thinking';
 }
 
-/** A duration that the message has already is kept. */
+/** If the message already has a duration, that is kept. */
 function withThinkingTime(
   message: JsonRecord,
   { startedAt, durationMs }: Pick<TimingRecord, 'startedAt' | 'durationMs'>,

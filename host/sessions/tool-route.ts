@@ -8,17 +8,17 @@ import type { PiRpcSession } from './pi-rpc-session.ts';
 import { SERVICE_DEFINITIONS, type SessionService } from './session-services.ts';
 
 /**
- * The road of a call that an agent's extension makes: body, session and token, input against the approved contract, the
- * service's work, and an answer that always says whether something was changed.
+ * How calls from an agent's extensions are handled: reading the body, checking session and token, checking the input
+ * against the approved contract, doing the work, and answering in a way that always says whether anything was changed.
  */
 
-/** Whether the work behind a failed call left anything: nothing ran, nothing was kept, or nobody can tell. */
+/** Whether a failed call has changed anything: nothing ran, nothing was kept, or it is uncertain. */
 export type CommitState = 'not_started' | 'not_committed' | 'unknown';
 
-/** What the road of every call needs; a service's own routes add what they work with. */
+/** What every call needs. A service's own routes add what they work with. */
 export interface ToolRouteServices extends ConversationAccess {
   sessions: Pick<LiveSessionManager, 'get' | 'runJob'>;
-  /** The tool's own input, once it fits the contract that this build approves; fails otherwise. */
+  /** Returns the tool's own input if it fits the contract approved by this build, and throws otherwise. */
   validateToolRequest(moduleId: string, body: unknown, toolId?: string): Promise<JsonRecord>;
 }
 
@@ -27,17 +27,17 @@ export interface ToolCall<Services extends ToolRouteServices> {
   res: ServerResponse;
   deps: HttpServices & Services;
   session: PiRpcSession;
-  /** What the tool was given, once it fits the approved contract. */
+  /** The tool's input, after it was checked against the approved contract. */
   input: JsonRecord;
-  /** The agent's name for the call; a repeated call has the same one. */
+  /** The agent's id for the call. A repeated call has the same one. */
   toolCallId: string | undefined;
-  /** The version of the contract that the conversation's module has. */
+  /** The version of the contract in the conversation's module. */
   contractVersion: string | undefined;
-  /** The execution that the call goes on with, where an earlier call has prepared it. */
+  /** The execution that this call continues, if an earlier call prepared one. */
   operationId: string | undefined;
 }
 
-/** Stands in for what a failure doesn't say of itself. */
+/** Used for members that a failure doesn't have itself. */
 interface FailureDefaults {
   code: string;
   phase: string;
@@ -46,31 +46,33 @@ interface FailureDefaults {
 
 export interface ToolRoute<Services extends ToolRouteServices> {
   service: SessionService;
-  /** The tool whose contract the input must fit; the primary one of the service's module where none is named. */
+  /** The tool whose contract the input must fit. By default, this is the primary one of the service's module. */
   toolId?: string;
-  /** Refuses mistakes that agents often make, in better words than the contract has. */
+  /** Refuses mistakes that agents often make, with a better explanation than the contract gives. */
   precheck?: (input: JsonRecord) => void;
   failure: FailureDefaults;
-  /** Further members of a failure's answer. */
+  /** Returns further members for the answer to a failed call. */
   failureDetails?: (error: unknown, toolCallId: unknown) => JsonRecord;
-  /** Gives the answer's members; the call's id is added. */
+  /** Returns the members of the answer. The id of the call is added. */
   run: (call: ToolCall<Services>) => Promise<JsonRecord> | JsonRecord;
   status?: number;
 }
 
-/** The tool's own input: what an extension sends, without the members that identify the call and its contract. */
+/**
+ * Returns the tool's own input: what an extension sends, without the members that identify the call and its contract.
+ */
 export function toolInput(body: JsonRecord): JsonRecord {
   const { sessionId: _, token: __, toolCallId: ___, contractVersion: ____, ...input } = body;
   return input;
 }
 
-/** For the tools that change nothing when they refuse, and may have changed something when they break. */
+/** For tools that change nothing if they refuse a call, but may have changed something if they break. */
 export function commitByStatus(status: number): CommitState {
   return status >= 400 && status < 500 ? 'not_started' : 'unknown';
 }
 
 /**
- * Adds the route of one tool. The service is handed the checked input, and never the body, which holds the session's token:
+ * Adds the route of one tool. The service gets the checked input and never the body, which contains the session's token:
  *
  *     registerToolRoute(router, 'canvas/inspect', {
  *       service: 'canvas',

@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { SpatialAnalysisService } from './spatial-analysis-service.ts';
 import { withoutPaths } from './spatial-request.ts';
 
-test('an analysis writes nothing through a link, and says that nothing came of it', async () => {
+test('an analysis writes nothing through a link, and reports that it produced nothing', async () => {
   const root = temporaryFolder();
   const [cwd, elsewhere] = [join(root, 'workspace'), join(root, 'elsewhere')];
   for (const folder of [cwd, elsewhere]) mkdirSync(folder);

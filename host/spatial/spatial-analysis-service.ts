@@ -26,8 +26,8 @@ import {
 } from './spatial-request.ts';
 
 /**
- * Runs one spatial analysis of files of a workspace. Its manifest is the commit: with it there is a result that fits its
- * inputs, and without it nothing of the analysis is left, unless nobody can tell.
+ * Runs a spatial analysis of files in a workspace. Its manifest is the commit: if it exists, there is a result that
+ * fits its inputs. If it doesn't, nothing of the analysis is left, unless the outcome is uncertain.
  */
 
 export const SPATIAL_RESULTS = {
@@ -62,7 +62,7 @@ export class SpatialAnalysisService {
     return prepareSpatialRequest(cwd, body);
   }
 
-  /** `expected` is the request as it was reserved: nothing runs on files that have changed since. */
+  /** `expected` is the request as it was reserved. If the files have changed since, nothing runs. */
   async analyze(
     { cwd }: SpatialWorkspace,
     body: JsonRecord,
@@ -128,11 +128,11 @@ interface AnalysisRun {
   request: SpatialRequest<PreparedInput>;
   signal: AbortSignal;
   phase: 'execution' | 'result_validation' | 'commit';
-  /** Of this analysis alone, once they are made. */
+  /** The folders that belong to this analysis alone, as soon as they are created. */
   folders: string[];
 }
 
-/** Every place of an analysis, none of them through a link. */
+/** Returns all paths of an analysis. None of them leads through a link. */
 export function analysisFiles(cwd: string, analysisId: string) {
   const outputPath = `${SPATIAL_RESULTS.files}/${analysisId}/result.geojson`;
   try {
@@ -144,7 +144,7 @@ export function analysisFiles(cwd: string, analysisId: string) {
   }
 }
 
-/** Fails unless the result file is what the result says of it. */
+/** Throws unless the file matches its description in the result. */
 export async function assertOutput(file: string, { output }: SpatialAnalysisResult): Promise<void> {
   const isReadable = isFile(file) && statSync(file).size <= MAXIMUM_FILE_BYTES;
   const found = isReadable ? await readCollection(file) : undefined;
@@ -160,7 +160,7 @@ export function isSameRequest(first: SpatialRequest, second: SpatialRequest): bo
   return text(first) === text(second);
 }
 
-/** What can't be removed is of no harm: the manifest alone makes a result. */
+/** Files that can't be removed do no harm, because only a manifest makes a result. */
 async function remove(path: string): Promise<void> {
   await removeWhenFree(path).catch((error) => logHostError('spatial_files_left', error));
 }

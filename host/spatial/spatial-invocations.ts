@@ -27,8 +27,8 @@ import {
 import { type SpatialRequest, withoutPaths } from './spatial-request.ts';
 
 /**
- * Gives every analysis a record before it runs, answers a repeated call from it, and settles what an ended host left open by
- * what stands in the workspace. Nothing is ever run again by itself.
+ * Records every analysis before it runs and answers repeated calls from that record. If a host ended during an
+ * analysis, its outcome is determined by what is in the workspace. Nothing is ever run again automatically.
  */
 
 const STATES = ['prepared', 'running', 'succeeded', 'failed', 'cancelled', 'unknown'] as const;
@@ -37,26 +37,26 @@ export type SpatialExecutionState = (typeof STATES)[number];
 export interface SpatialExecution extends ExecutionRecord {
   request: SpatialRequest;
   requestHash: string;
-  /** Of the tool's contract: another meaning of the same words is another request. */
+  /** The version of the tool's meaning. If the same input means something else, it is a different request. */
   semanticVersion: string;
   state: SpatialExecutionState;
   createdAt: string;
   updatedAt: string;
-  /** The session job that runs it. */
+  /** The session job that runs the analysis. */
   jobId?: string;
   result?: SpatialAnalysisResult;
   error?: ExecutionError;
 }
 
-/** An analysis as the agent asked for it. */
+/** An analysis as the agent requested it. */
 export interface SpatialAnalysisCall {
   input: JsonRecord;
   toolCallId: string | undefined;
-  /** The operation that an earlier call has reserved. */
+  /** The operation reserved by an earlier call. */
   operationId: string | undefined;
 }
 
-/** Runs a reserved analysis; tells the id of its job when that is admitted. */
+/** Runs a reserved analysis. Reports the id of its job as soon as that is admitted. */
 export type DispatchAnalysis = (
   signal: AbortSignal,
   operationId: string,
@@ -68,9 +68,9 @@ export class SpatialInvocations {
   private readonly records: ExecutionRecords<SpatialExecution>;
   private readonly spatial: SpatialAnalysisService;
   private readonly semanticVersion: () => string;
-  /** The analyses that this host is running now. */
+  /** The analyses that are running in this host. */
   private readonly running = new Map<string, AbortController>();
-  /** By call for those that begin, by operation for those that are settled. */
+  /** The keys are calls for analyses that begin, and operations for those that are being settled. */
   private readonly turns = new KeyedQueue();
 
   constructor(root: string, sessionsDirectory: string, spatial: SpatialAnalysisService, semanticVersion: () => string) {
@@ -86,7 +86,7 @@ export class SpatialInvocations {
     });
   }
 
-  /** The operation of the call: the one that it has, or a new one. Nothing runs yet. */
+  /** Returns the operation of the call: the existing one, or a new one. Nothing runs yet. */
   async prepare(session: ExecutionContext, call: SpatialAnalysisCall): Promise<SpatialExecution> {
     const request = withoutPaths(await this.spatial.prepare(session, call.input));
     const semanticVersion = this.semanticVersion();
@@ -101,7 +101,7 @@ export class SpatialInvocations {
       const message = 'This operationId belongs to different parameters or input versions';
       throw failure(message, 'spatial_operation_conflict');
     }
-    // From the look for an earlier record to here nothing has waited: equal calls meet in one record.
+    // Nothing is awaited between the search for an earlier record and this point, so equal calls share one record.
     const createdAt = new Date().toISOString();
     const record: SpatialExecution = {
       schemaVersion: 1,
@@ -126,7 +126,7 @@ export class SpatialInvocations {
     dispatch: DispatchAnalysis,
   ): Promise<{ result: SpatialAnalysisResult; operationId: string; reused: boolean }> {
     const { operationId, state } = await this.prepare(session, call);
-    // Another call may have begun the operation while this one was on its way here.
+    // Another call may have started the operation in the meantime.
     const record = state === 'prepared' ? this.records.load(session, operationId) : undefined;
     if (record?.state !== 'prepared') return this.replay(session, operationId);
 
@@ -145,7 +145,7 @@ export class SpatialInvocations {
         );
         throw error;
       });
-      // The result stands whatever becomes of its record: without one the next query finds it in the workspace.
+      // The result counts even if its record can't be saved. The next query then finds it in the workspace.
       this.records.trySave(updated({ ...current, state: 'succeeded', result }));
       return { result, operationId, reused: false };
     } catch (error) {
@@ -167,7 +167,7 @@ export class SpatialInvocations {
     throw failure(message, 'spatial_result_unknown', { operationId });
   }
 
-  /** The record as things stand now. */
+  /** Returns the record after bringing it up to date. */
   async query(session: ExecutionContext, reference: ExecutionReference): Promise<SpatialExecution> {
     const { operationId } = this.records.named(session, reference);
     return this.turns.run(operationId, async () => {
@@ -181,7 +181,7 @@ export class SpatialInvocations {
     });
   }
 
-  /** The committed result, when it still is the answer to the request and its file is whole. */
+  /** Returns the committed result if it still answers the request and its file is intact. */
   private async confirmed(
     { cwd }: ExecutionContext,
     { operationId, request }: SpatialExecution,
@@ -194,12 +194,12 @@ export class SpatialInvocations {
       await assertOutput(containedFile(cwd, output), result);
       return result;
     } catch {
-      // Whatever keeps it from being read keeps it from being confirmed.
+      // If the result can't be read for any reason, it can't be confirmed either.
       return undefined;
     }
   }
 
-  /** Asks a running analysis to stop. The answer never claims that it has. */
+  /** Asks a running analysis to stop. The answer never claims that it has stopped. */
   async cancel(
     session: ExecutionContext,
     reference: ExecutionReference,

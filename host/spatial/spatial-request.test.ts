@@ -11,7 +11,7 @@ const outside = temporaryFolder();
 const collection = JSON.stringify({ type: 'FeatureCollection', features: [] });
 writeFileSync(join(root, 'roads.geojson'), collection);
 writeFileSync(join(root, 'list.geojson'), '[]');
-// As data frames write a missing number.
+// This is how data frames write a missing number.
 writeFileSync(join(root, 'gaps.geojson'), collection.replace('[]', '[{"properties":{"flow":NaN}}]'));
 writeFileSync(join(root, 'commas.geojson'), collection.replace('[]', '[{"a":1},,{}]'));
 writeFileSync(join(outside, 'secret.geojson'), collection);

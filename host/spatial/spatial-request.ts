@@ -10,7 +10,7 @@ import { isWithin, relativePosixPath } from '../../node/path.ts';
 import { withMarks } from '../util/execution-records.ts';
 import { readFeatures } from '../util/feature-reader.ts';
 
-/** What an analysis is asked to do, with every input file read and fingerprinted. */
+/** The task of an analysis. Every input file has been read, and its digest recorded. */
 
 export const MAXIMUM_FILE_BYTES = 100 * 1024 * 1024;
 export const MAXIMUM_FEATURES = 50_000;
@@ -23,7 +23,7 @@ const CARDINALITIES = ['one-to-one', 'one-to-many'] as const;
 const STRATEGIES = ['error', 'first'] as const;
 
 export interface PreparedInput extends SpatialInput {
-  /** Known to the script only; no record keeps it. */
+  /** Only passed to the script and never recorded. */
   absolutePath: string;
 }
 
@@ -33,7 +33,7 @@ export interface SpatialRequest<Input extends SpatialInput = SpatialInput> {
   parameters: Record<string, string | number | boolean>;
 }
 
-/** Fails with what is wrong with the request or its files; nothing has begun then. */
+/** Throws if anything is wrong with the request or its files. Nothing has begun by then. */
 export async function prepareSpatialRequest(cwd: string, body: JsonRecord): Promise<SpatialRequest<PreparedInput>> {
   const name = requiredText(body, 'operation', 40);
   const operation = SPATIAL_OPERATIONS.find((known) => known === name);
@@ -46,7 +46,7 @@ export async function prepareSpatialRequest(cwd: string, body: JsonRecord): Prom
   }
 }
 
-/** As it is stored and compared. */
+/** Returns the form that is stored and compared. */
 export function withoutPaths({ inputs, ...request }: SpatialRequest<PreparedInput>): SpatialRequest {
   return {
     operation: request.operation,
@@ -165,10 +165,16 @@ async function safeInput(cwd: string, path: string): Promise<Omit<PreparedInput,
 
 const HASHED_AT_ONCE = 4 * 1024 * 1024;
 const MAXIMUM_KNOWN = 100;
-/** By digest. One call looks at its files several times, and to count costs ten times as much as to see that they are the same. */
+/**
+ * Counts by the digest of the file. One call checks its files several times, and counting takes ten times as long as
+ * finding out that they haven't changed.
+ */
 const knownCounts = new Map<string, number | undefined>();
 
-/** The digest of a file and the number of its features; no number for one that is no collection. */
+/**
+ * Returns the digest of a file and the number of its features. There is no number if the file isn't a feature
+ * collection.
+ */
 export async function readCollection(path: string): Promise<{ sha256: string; featureCount: number | undefined }> {
   const content = await readFile(path);
   const digest = createHash('sha256');

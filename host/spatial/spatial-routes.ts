@@ -76,7 +76,7 @@ function analyze({ req, res, deps, session, input, toolCallId, operationId }: Sp
   );
 }
 
-/** The result stands by itself: evidence that can't be registered takes nothing from it. */
+/** If evidence can't be registered, the result is still valid. */
 async function cited({ deps, session }: SpatialCall, result: SpatialAnalysisResult): Promise<JsonRecord> {
   try {
     return { citations: await deps.citation.registerSpatialResult(session, result) };

@@ -10,14 +10,16 @@ import { isFile, verifyChecksumFile } from '../../node/asset-integrity.ts';
 import { conflict, Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 
-/** The data that the demo comes with: found in the conversation's plan, and read only when every file is as it should be. */
+/**
+ * The data included with the demo. It is found through the conversation's plan, and read only if every file is intact.
+ */
 
 export interface DemoDataset {
   files: Record<DemoTable, string>;
   counts: Record<DemoTable, number>;
   studyArea: string;
   generatedFrom: string[];
-  /** How far the data can be trusted. */
+  /** Says how far the data can be trusted. */
   warnings: string[];
 }
 
@@ -37,7 +39,7 @@ const TABLES = {
 const SOURCE_FILE = 'SOURCE.json';
 const INTEGRITY_FILE = 'SHA256SUMS';
 
-/** Of data that says nothing else of itself: a sample of real observations. */
+/** Used for data without warnings of its own, which is a sample of real observations. */
 const SAMPLE_WARNINGS = [
   'OD 为确定性抽取的真实观测样本，指标仅用于演示流程，不代表正式评价结论。',
   '百度 OD 已执行 GCJ-02 近似纠偏；正式研究仍需开展多源空间精度复核。',
@@ -82,7 +84,7 @@ export async function readDemoDataset(assetPath: string): Promise<DemoDataset> {
   return { files, counts, studyArea, generatedFrom, warnings };
 }
 
-/** Fails with the parser's own words for what is no JSON at all. */
+/** If the file isn't JSON, the parser's own error is thrown. */
 export function readObject(file: string): JsonRecord {
   const value = asRecord(JSON.parse(readFileSync(file, 'utf8')));
   if (value) return value;

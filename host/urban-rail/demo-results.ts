@@ -7,7 +7,10 @@ import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type DemoDataset, invalid, readObject } from './demo-dataset.ts';
 
-/** The files that a run of the demo leaves in the workspace. Their manifest is written last: with it they are complete. */
+/**
+ * The files that a run of the demo leaves in the workspace. Their manifest is written last, so they are complete if it
+ * exists.
+ */
 
 const MAXIMUM_OUTPUT_BYTES = 5 * 1024 * 1024;
 const MAXIMUM_MAP_FEATURES = 1_000;
@@ -15,7 +18,7 @@ const STATION_RESULTS = 'station_results.json';
 const MAP_LAYERS = 'map_layers.geojson';
 const RESULT_MANIFEST = 'result-manifest.json';
 
-/** What a run may leave for its readers: file, media type and kind. */
+/** The files that a run may leave for its readers, each with its media type and kind. */
 const ARTIFACTS = [
   [STATION_RESULTS, 'application/json', 'station-results'],
   [MAP_LAYERS, 'application/geo+json', 'map'],
@@ -46,7 +49,7 @@ export function readResults(cwd: string, runId: string): { results: JsonRecord; 
   return { results: readObject(join(folder, STATION_RESULTS)), mapLayers: readObject(join(folder, MAP_LAYERS)) };
 }
 
-/** Fails unless the files are those of the order, and what their readers expect. */
+/** Throws unless the files belong to this order and have the form that their readers expect. */
 export async function assertOutputs(staging: string, order: JsonRecord, stationCount: number): Promise<void> {
   const manifest = readObject(join(staging, RESULT_MANIFEST));
   const isOfRun = ['runId', 'operationId', 'configHash', 'scriptHash'].every((name) => manifest[name] === order[name]);
@@ -76,7 +79,7 @@ export async function assertOutputs(staging: string, order: JsonRecord, stationC
   if (!isSound) throw invalid('urban_demo_output_invalid', 'Result content failed semantic validation.');
 }
 
-/** The record of a run whose results lie in their folder. */
+/** Returns the record of a run whose results are in their folder. */
 export async function succeeded(
   cwd: string,
   run: UrbanDemoRunEnvelope,

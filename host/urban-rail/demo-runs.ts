@@ -6,7 +6,10 @@ import { writeJsonAtomic } from '../../node/json-storage.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { invalid, readObject } from './demo-dataset.ts';
 
-/** What a workspace keeps of its runs of the demo: a record each, beside what its script is told and tells. */
+/**
+ * What a workspace stores about its runs of the demo: a record for each, together with the files exchanged with its
+ * script.
+ */
 
 const RUN_ID = /^urban_demo_run_[a-f0-9]{32}$/;
 const METADATA = '.brelk/urban-rail-vitality';
@@ -37,7 +40,7 @@ export function saveRun({ cwd }: { readonly cwd: string }, run: UrbanDemoRunEnve
   return run;
 }
 
-/** How far the script says that it is. */
+/** Returns the progress that the script reports. */
 export function progressOf(cwd: string, runId: string): { stage?: string; progress?: number } {
   const file = join(runFolder(cwd, runId), 'progress.json');
   if (!existsSync(file)) return {};

@@ -30,13 +30,13 @@ export function registerUrbanRailRoutes(router: ServerRouter<UrbanRailRouteServi
     failure: { code: 'urban_run_prepare_failed', phase: 'prepare', commit: 'not_started' },
     async run({ deps, session, input }) {
       const service = deps.urbanRailVitality;
-      // The tool's contract has checked it.
+      // The tool's contract has already been checked.
       const request = input as unknown as UrbanDemoCreateRunRequest;
       const { run, idempotent, response } = await service.prepare(session, request);
       if (!idempotent) {
         deps.sessions
           .runJob(session.id, (signal) => service.execute(session, run.runId, signal))
-          // What went wrong in the run stands in its record; one that got no job has to be told.
+          // Failures during the run are in its record. But if the run got no job, that has to be recorded here.
           .catch((error) => service.abandon(session, run.runId, error));
       }
       return response;
@@ -62,7 +62,7 @@ function withOneStation(run: UrbanDemoRunEnvelope, stationId: string): UrbanDemo
   return { ...run, results: { ...results, stations } };
 }
 
-/** The results stand by themselves: evidence that can't be registered takes nothing from them. */
+/** If evidence can't be registered, the results are still valid. */
 async function cited({ deps, session }: ToolCall<UrbanRailRouteServices>, runId: string): Promise<JsonRecord> {
   const evidence = [
     ['report.md', '城市轨道交通空间活力 Demo 报告'],

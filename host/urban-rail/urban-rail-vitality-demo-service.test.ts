@@ -9,7 +9,7 @@ import { type DemoSession, UrbanRailVitalityDemoService } from './urban-rail-vit
 const DEMO = fileURLToPath(new URL('../../modules/official/urban-rail-vitality/demo', import.meta.url));
 const moduleId = 'com.orbanquel.urban-rail-vitality';
 
-/** A script that leaves what it is told to, in place of the analysis. */
+/** This script takes the place of the analysis and writes the files that the test names. */
 const SCRIPT = `
 import hashlib, json, sys, time
 request = json.load(open(sys.argv[2]))
@@ -53,7 +53,7 @@ function service(outcome = 'stations = 14') {
 const request = (requestId: string) => ({ schemaVersion: 1 as const, requestId, profile: 'demo' as const });
 const never = new AbortController().signal;
 
-test('a run that lost its host or got no job ends, and the next one may begin', async () => {
+test('a run that lost its host or got no job ends, and the next one can begin', async () => {
   const first = service();
   const { run } = await first.prepare(session, request('the-first'));
   await expect(first.prepare(session, request('the-second'))).rejects.toMatchObject({ code: 'urban_demo_run_active' });
@@ -72,7 +72,7 @@ test('a run that lost its host or got no job ends, and the next one may begin', 
   await expect(restarted.prepare(session, request('the-third'))).resolves.toMatchObject({ idempotent: false });
 });
 
-test('a run that could not be written down whole keeps nobody waiting', async () => {
+test("a run that couldn't be recorded completely blocks nobody", async () => {
   const demo = service();
   const obstacle = join(session.cwd, '.brelk', 'urban-rail-vitality', 'request-index');
   mkdirSync(dirname(obstacle), { recursive: true });
@@ -100,7 +100,7 @@ test.each([
   ['ends with an error', 'sys.exit("No stations")', 'urban_demo_execution_failed'],
   ['answers another run', 'stations = 14; request["runId"] = "other"', 'urban_demo_manifest_mismatch'],
   ['forgets a station', 'stations = 13', 'urban_demo_output_invalid'],
-])('a script that %s gives no results', async (_, outcome, code) => {
+])('a script that %s produces no results', async (_, outcome, code) => {
   const demo = service(outcome);
   const { run } = await demo.prepare(session, request('the-first'));
   await expect(demo.execute(session, run.runId, never)).rejects.toThrow();
@@ -108,7 +108,7 @@ test.each([
   expect(existsSync(join(session.cwd, 'results', 'demo-vitality', run.runId))).toBe(false);
 });
 
-test('a run that is stopped says that nobody confirmed its end', async () => {
+test('a run that was stopped says that its end is unconfirmed', async () => {
   const demo = service('open(f"{folder}/begun", "w"); time.sleep(60)');
   const { run } = await demo.prepare(session, request('the-first'));
   const stop = new AbortController();
@@ -123,7 +123,7 @@ test('a run that is stopped says that nobody confirmed its end', async () => {
   });
 });
 
-test('data that was changed is not analysed', async () => {
+test("changed data isn't analysed", async () => {
   writeFileSync(join(asset, 'demo_poi.csv'), 'poi_id\n');
   await expect(service().listDatasets(session)).rejects.toThrow('Asset integrity mismatch: demo_poi.csv');
 });

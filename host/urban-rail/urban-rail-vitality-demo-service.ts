@@ -18,8 +18,9 @@ import { assertOutputs, hasResults, readResults, resultsFolder, succeeded } from
 import { loadRun, metadataFile, progressOf, runFolder, saveRun } from './demo-runs.ts';
 
 /**
- * Runs the demo of station vitality in the background, one run of a workspace at a time. A request id names one run for
- * ever, and a run whose host or session ended is settled by what it left, so that nobody waits for it.
+ * Runs the demo of station vitality in the background, one run for each workspace at a time. A request id always refers
+ * to the same run. If the host or the session of a run ended, its outcome is determined by the files that it left, so
+ * that it doesn't block others.
  */
 
 export interface DemoSession {
@@ -40,7 +41,7 @@ export class UrbanRailVitalityDemoService {
   private readonly runner: PythonRunner;
   private readonly configPath: string;
   private readonly scriptPath: string;
-  /** Prepared or running in this host: any other run that isn't ended has lost its job. */
+  /** The runs that are prepared or running in this host. Any other run without an end has lost its job. */
   private readonly active = new Set<string>();
   private readonly turns = new KeyedQueue();
 
@@ -78,7 +79,7 @@ export class UrbanRailVitalityDemoService {
     throw invalid('urban_demo_config_invalid', 'Demo configuration CRS/profile is invalid.');
   }
 
-  /** The run as it stands now, with its results once there are any. */
+  /** Returns the present state of the run, with its results if there are any. */
   async getRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
     demoAssetPath(session.resolvedSessionPlan);
     const run = await this.currentRun(session, runId);
@@ -86,7 +87,7 @@ export class UrbanRailVitalityDemoService {
     return ENDED.has(run.executionStatus) ? run : { ...run, ...progressOf(session.cwd, run.runId) };
   }
 
-  /** A new run, unless the request has one already. */
+  /** Creates a new run, unless the request already has one. */
   prepare(session: DemoSession, request: UrbanDemoCreateRunRequest) {
     return this.turns.run(session.cwd, async () => {
       const dataset = await this.dataset(session);
@@ -110,7 +111,7 @@ export class UrbanRailVitalityDemoService {
       saveRun(session, run);
       writeJsonAtomic(metadataFile(session.cwd, 'latest.json'), { schemaVersion: 1, runId, updatedAt: createdAt });
       writeJsonAtomic(indexFile, { schemaVersion: 1, requestId, profile, operationId, runId });
-      // Only now: a run that the disk had no room for must not keep the next one waiting.
+      // This comes last, because a run for which the disk had no room must not block the next one.
       this.active.add(runId);
       return answer(run, false);
     });
@@ -161,7 +162,10 @@ export class UrbanRailVitalityDemoService {
     throw invalid('urban_demo_latest_corrupt', 'Urban Demo latest pointer is corrupt.');
   }
 
-  /** The stored run. One that lost its job counts as succeeded when its results were complete, and as ended otherwise. */
+  /**
+   * Returns the stored run. If it lost its job, it counts as succeeded if its results are complete, and as ended
+   * otherwise.
+   */
   private async currentRun(session: DemoSession, runId: string): Promise<UrbanDemoRunEnvelope> {
     const run = loadRun(session.cwd, runId);
     if (ENDED.has(run.executionStatus) || this.active.has(runId)) return run;
@@ -178,7 +182,7 @@ export class UrbanRailVitalityDemoService {
     });
   }
 
-  /** Carries out a prepared run. Its outcome stands in its record; a failure is passed on as well. */
+  /** Executes a prepared run. The outcome is stored in its record, and a failure is also thrown. */
   async execute(session: DemoSession, runId: string, signal: AbortSignal): Promise<void> {
     const prepared = loadRun(session.cwd, runId);
     if (prepared.executionStatus !== 'prepared') return;
@@ -230,7 +234,7 @@ export class UrbanRailVitalityDemoService {
     }
   }
 
-  /** For a prepared run that got no job: it must not keep the next one waiting. */
+  /** Called if a prepared run got no job, so that it doesn't block the next one. */
   abandon(session: DemoSession, runId: string, reason: unknown): void {
     this.active.delete(runId);
     try {
@@ -246,7 +250,7 @@ const HOST = { phase: 'host' };
 
 function answer(run: UrbanDemoRunEnvelope, idempotent: boolean) {
   const { operationId, runId } = run;
-  // Whoever asks again learns that there is a run; how it ended is for its query to tell.
+  // A repeated request only learns that the run exists. Its outcome is reported by the query.
   const executionStatus = run.executionStatus === 'prepared' ? 'prepared' : 'running';
   return { run, idempotent, response: { schemaVersion: 1, operationId, runId, executionStatus, idempotent } };
 }

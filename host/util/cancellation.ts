@@ -1,4 +1,7 @@
-/** Ends the wait as soon as the signal fires, with its reason; what was waited for goes on unheard. */
+/**
+ * Stops waiting as soon as the signal is aborted, and throws its reason. The work itself continues, but its outcome is
+ * ignored.
+ */
 export async function orCancelled<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   signal.throwIfAborted();
   let cancel = () => {};

@@ -14,7 +14,7 @@ it.each([
   expect(titleFromMessageContent([{ type: 'image' }, { type: 'text', text }])).toBe(title);
 });
 
-it('prefers a name that somebody gave', () => {
+it('prefers a name that somebody chose', () => {
   const named = (name: string, explicit?: boolean) => ({ type: 'session_info', name, explicit });
   const asked = { type: 'message', message: { role: 'user', content: 'where is line 2' } };
   expect(deriveSessionName([asked, named('Line 2'), named('chat')])).toBe('Line 2');

@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { contentText } from '../../contracts/content-text.ts';
 
-/** How a conversation is named after what was said in it. */
+/** Names a conversation after what was said in it. */
 
 const LEAD_IN = /^(?:ok|okay|so|actually|hey|please|can you|could you|i want to|i wanted to|i wanna|lets|let's) /i;
 const SENTENCE_END = /[.!?](?=\s)/;
@@ -12,7 +12,7 @@ export function isGenericSessionName(name: string): boolean {
   return GENERIC_NAMES.includes(name.trim().toLowerCase());
 }
 
-/** A short title for a message; nothing when there are no words in it. */
+/** Returns a short title for a message, or nothing if the message contains no words. */
 export function titleFromMessageContent(content: unknown): string | undefined {
   return titleOf(contentText(content));
 }
@@ -23,13 +23,16 @@ function titleOf(text: string): string | undefined {
   const end = title.search(SENTENCE_END);
   if (end > 10 && end < 80) title = title.slice(0, end);
   if (title.length > MAXIMUM_TITLE) {
-    // The cut may go through a word, or through a character of two units.
+    // The cut may be in the middle of a word, or of a character that consists of two units.
     title = `${title.slice(0, MAXIMUM_TITLE - 3).replace(/\s+\S*$|[\ud800-\udbff]$/, '')}…`;
   }
   return title ? title.charAt(0).toUpperCase() + title.slice(1) : undefined;
 }
 
-/** The name of a conversation from the current branch of its history: the last one given to it, else its first words. */
+/**
+ * Returns the name of a conversation from the current branch of its history: the last name that it was given, or else
+ * its first words.
+ */
 export function deriveSessionName(
   entries: readonly JsonRecord[],
   isGeneric: (name: string) => boolean = isGenericSessionName,

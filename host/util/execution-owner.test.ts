@@ -23,7 +23,7 @@ function contextOf(header: object | string, file = join(sessions, 'orbanquel', '
   return { sessionFile: file, cwd: workspace, resolvedSessionPlan: { workspace } };
 }
 
-test('the owner is what the history says, and its ledgers go with it', async () => {
+test('the owner follows from the history, and its ledgers are removed with it', async () => {
   const context = contextOf({ type: 'session', id: ' a ', cwd: join(folder, 'linked') });
   const owner = executionOwner(context, sessions);
   expect(owner).toEqual({ historyKey: 'orbanquel/c.jsonl', piSessionId: ' a ' });
@@ -55,7 +55,7 @@ test.each([
   expect(() => executionOwner(contextOf(header), sessions)).toThrow(message);
 });
 
-test('a history outside the sessions directory proves nothing, also behind a link', () => {
+test('a history outside the sessions directory proves nothing, not even behind a link', () => {
   const outside = contextOf({ type: 'session', id: 'a', cwd: workspace }, join(folder, 'c.jsonl'));
   const refusal = expect.objectContaining({ status: 403, message: 'File path escapes its root' });
   expect(() => executionOwner(outside, sessions)).toThrow(refusal);

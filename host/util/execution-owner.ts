@@ -9,14 +9,17 @@ import { readFirstLine } from './first-line.ts';
 import { removeWhenFree } from './remove-when-free.ts';
 import { containedFile } from './resource-path.ts';
 
-/** What the owner is derived from: a live session has this shape, and so has a conversation that is being deleted. */
+/**
+ * The values from which the owner is derived. A live session has these members, and so does a conversation that is
+ * being deleted.
+ */
 export interface ExecutionContext {
   readonly sessionFile?: string | null;
   readonly cwd: string;
   readonly resolvedSessionPlan?: { readonly workspace: string } | null;
 }
 
-/** The identity under which a conversation's executions are kept: always proved from its history file. */
+/** The identity under which a conversation's executions are stored. It is always derived from the history file. */
 export interface ExecutionOwner {
   historyKey: string;
   piSessionId: string;
@@ -46,14 +49,14 @@ export function executionOwner(context: ExecutionContext, sessionsDirectory: str
   return { historyKey: relativePosixPath(realpathSync(sessionsDirectory), history), piSessionId: id };
 }
 
-/** Names the owner's folder in every execution ledger. */
+/** Returns the name of the owner's folder in every execution ledger. */
 export function executionOwnerKey({ historyKey, piSessionId }: ExecutionOwner): string {
   return sha256(canonicalToolSchema({ historyKey, piSessionId }, 'data'));
 }
 
 /**
- * Removes the owner's folder below every root. The key is derived anew from the history file and never taken from
- * outside; a failure leaves the folders under this and the later roots in place.
+ * Removes the owner's folder from every root. The key is always derived from the history file and never accepted from
+ * outside. If a removal fails, the folders in this root and the later ones stay.
  */
 export async function removeExecutionMetadata(
   roots: readonly string[],

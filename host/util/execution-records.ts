@@ -11,11 +11,12 @@ import { type ExecutionContext, type ExecutionOwner, executionOwner, executionOw
 import { containedFile } from './resource-path.ts';
 
 /**
- * The files of an execution ledger: one record an operation and one index file a tool call, in a folder of the conversation
- * that asked. Nobody finds the records of another conversation, and nothing here ever removes one.
+ * The files of an execution ledger. Each operation has one record and each tool call one index file, in a folder for
+ * the conversation that made the call. Records of other conversations can't be found, and nothing here ever removes
+ * one.
  */
 
-/** What every record carries beside what its capability adds. */
+/** The members of every record, in addition to those of its capability. */
 export interface ExecutionRecord {
   schemaVersion: 1;
   operationId: string;
@@ -23,7 +24,7 @@ export interface ExecutionRecord {
   toolCallId: string;
 }
 
-/** Why an execution did not succeed, as its record keeps it. */
+/** The reason why an execution didn't succeed, as stored in its record. */
 export interface ExecutionError {
   code: string;
   message: string;
@@ -33,7 +34,7 @@ export interface ExecutionError {
 
 export type RecordRefusal = 'invalid-id' | 'unavailable' | 'other-call' | 'not-one-name' | 'unknown-call';
 
-/** Exactly one of the two names an execution. */
+/** An execution is identified by exactly one of these two. */
 export interface ExecutionReference {
   operationId?: unknown;
   lookupToolCallId?: unknown;
@@ -42,12 +43,14 @@ export interface ExecutionReference {
 export interface ExecutionRecordsOptions<Stored extends ExecutionRecord> {
   root: string;
   sessionsDirectory: string;
-  /** Begins every operation id. */
+  /** The beginning of every operation id. */
   prefix: string;
-  /** The members that the capability adds, checked; nothing for a record that is none of its own. */
+  /**
+   * Returns the record after checking the members that the capability adds, or nothing if it isn't one of its records.
+   */
   parse(record: JsonRecord): Stored | undefined;
   refuse(reason: RecordRefusal): Failure;
-  /** What an index file holds beside the operation's id. */
+  /** Additional members of an index file, besides the id of the operation. */
   indexMembers?: JsonRecord;
 }
 
@@ -72,7 +75,7 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     return executionOwner(context, this.options.sessionsDirectory);
   }
 
-  /** Keeps a new record and then lets its tool call find it: an index never names a record that isn't there. */
+  /** Stores a new record first and its index file second, so that an index never names a missing record. */
   add(record: Stored): void {
     const { owner, toolCallId, operationId } = record;
     this.save(record);
@@ -83,7 +86,10 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     writeJsonAtomic(this.recordFile(record.owner, record.operationId), record);
   }
 
-  /** For what became of the work: its caller must hear of that, also when the disk is full. Says whether it was saved. */
+  /**
+   * Stores the outcome of work. Even on a full disk the caller must learn the outcome, so this doesn't throw, but
+   * returns whether the record was saved.
+   */
   trySave(record: Stored): boolean {
     try {
       this.save(record);
@@ -107,7 +113,7 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     throw this.options.refuse('unavailable');
   }
 
-  /** The record that a tool call made; nothing when it made none. */
+  /** Returns the record created by a tool call, or nothing if there is none. */
   find(context: ExecutionContext, toolCallId: string): Stored | undefined {
     const index = this.read(this.indexFile(this.owner(context), toolCallId));
     if (typeof index?.operationId !== 'string') return undefined;
@@ -116,7 +122,7 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     throw this.options.refuse('other-call');
   }
 
-  /** The record that somebody asks for. */
+  /** Returns the record to which a request refers. */
   named(context: ExecutionContext, { operationId, lookupToolCallId }: ExecutionReference): Stored {
     if (Boolean(operationId) === Boolean(lookupToolCallId)) throw this.options.refuse('not-one-name');
     if (operationId) return this.load(context, String(operationId));
@@ -130,7 +136,7 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
     try {
       return existsSync(file) ? readJsonObject(containedFile(this.options.root, file)) : undefined;
     } catch (error) {
-      // A record that can't be read may be one of something that was done.
+      // An unreadable record may belong to something that was done.
       throw withMarks(error, { phase: 'confirmation', commit: 'unknown' });
     }
   }
@@ -145,7 +151,10 @@ export class ExecutionRecords<Stored extends ExecutionRecord> {
   }
 }
 
-/** What a record says of an execution that failed: only one that surely changed nothing counts as failed or cancelled. */
+/**
+ * Returns what to record about a failed execution. It counts as failed or cancelled only if it certainly changed
+ * nothing.
+ */
 export function failedExecution(
   failure: unknown,
   wasCancelled: boolean,
@@ -163,14 +172,14 @@ export function failedExecution(
   };
 }
 
-/** The same failure with further members, such as its phase and whether anything was committed. */
+/** Returns the same failure with further members, such as its phase and whether anything was committed. */
 export function withMarks(failure: unknown, marks: JsonRecord): Error {
   return failure instanceof Error ? Object.assign(failure, marks) : new Failure(messageOf(failure), marks);
 }
 
 /**
- * Dispatches work that says when it begins. A refusal before that, such as for want of a free job slot, says of itself that
- * nothing was started.
+ * Runs work that reports when it begins. If it is refused before that, for example for lack of a free job slot, the
+ * failure says that nothing was started.
  */
 export async function dispatchExecution<Result>(dispatch: (begun: () => void) => Promise<Result>): Promise<Result> {
   let hasBegun = false;

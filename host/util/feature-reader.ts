@@ -2,21 +2,22 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 
 const [QUOTE, BACKSLASH, OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x22, 0x5c, 0x5b, 0x5d, 0x7b, 0x7d];
-/** How long the host may be busy with features before others get their turn. */
+/** How long the host may be busy with features before others are served. */
 const TURN_MS = 8;
 
 /**
- * Hands out the features of a GeoJSON collection one by one, letting other work go on in between: a published file may hold a
- * hundred megabytes. Gives whether the text is a collection at all, and fails with the parser's words where it isn't even JSON.
+ * Passes on the features of a GeoJSON collection one by one, and lets other work go on in between, because a published
+ * file may have a hundred megabytes. Returns whether the text is a feature collection. If it isn't even valid JSON, the
+ * parser's error is thrown.
  */
 export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) => void): Promise<boolean> {
   let depth = 0;
   let isInText = false;
   let objectStart = -1;
-  /** Where the list of features lies, once its brackets are found. */
+  /** The position of the list of features, once its brackets are found. */
   let listStart = -1;
   let listEnd = -1;
-  /** What stands between the features, where nothing but commas belongs. */
+  /** The texts between the features, where only commas are allowed. */
   const gaps: string[] = [];
   let gapStart = 0;
   let key = '';
@@ -62,6 +63,6 @@ export async function readFeatures(text: Buffer, visit: (feature: JsonRecord) =>
   if (listEnd < 0) throw new SyntaxError('Unexpected end of JSON input');
   gaps.push(text.toString('utf8', gapStart, listEnd));
   const frame = `${text.toString('utf8', 0, listStart)}[${gaps.join('{}')}]${text.toString('utf8', listEnd + 1)}`;
-  // Programs on Windows like to begin a file with a byte-order mark.
+  // Programs on Windows often write a byte order mark at the beginning of a file.
   return asRecord(JSON.parse(frame.replace(/^\uFEFF/, '')))?.type === 'FeatureCollection';
 }

@@ -2,12 +2,15 @@ import { statSync } from 'node:fs';
 import { hashFile } from '../../node/asset-integrity.ts';
 import { fileVersion } from './file-version.ts';
 
-/** The coarsest step in which a disk tells the time of a change: within one, a second change may not show. */
+/**
+ * The lowest precision with which a disk records the time of a change. A second change within this time may go
+ * unnoticed.
+ */
 const CLOCK_STEP_MS = 2_000;
 
 /**
- * The SHA-256 of large files that are asked for again and again: taken once a version of a file, by its place, size and
- * times on the disk, and without holding anybody up.
+ * SHA-256 digests of large files that are needed again and again. Each version of a file, recognised by its place, size
+ * and times, is read only once and without blocking other work.
  */
 export class FileDigests {
   private readonly known = new Map<string, { version: string; digest: Promise<string> }>();
@@ -31,7 +34,7 @@ export class FileDigests {
   private async take(path: string, version: string): Promise<string> {
     try {
       const digest = await hashFile(path);
-      // What was read while it changed may be neither the old file nor the new one.
+      // If the file changed while it was read, the digest may belong neither to the old content nor to the new.
       const isSettled = Date.now() - statSync(path).ctimeMs > CLOCK_STEP_MS;
       if (!isSettled || versionOf(path) !== version) this.known.delete(path);
       return digest;

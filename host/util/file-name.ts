@@ -1,9 +1,9 @@
-/** What every file system takes as one name, with room for what others put around it. */
+/** The length of name that every file system accepts, with room for additions. */
 const MAXIMUM_BYTES = 235;
 
 /**
- * The name cut to so many UTF-16 units, and further when it would still be too long for a disk, where a Chinese character
- * takes three bytes. No character is split. `ending` is kept whole behind the cut.
+ * Shortens a name to at most `maximum` UTF-16 units, and further if it would still be too long for a disk, where a
+ * Chinese character takes three bytes. No character is split, and `ending` is kept after the cut.
  */
 export function cutFileName(name: string, maximum: number, ending = ''): string {
   const stem = name.slice(0, name.length - ending.length);

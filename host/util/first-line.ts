@@ -1,9 +1,11 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 
-/** Holds nearly every first line; a reader of thousands of files has no use for more. */
+/** Enough for nearly every first line. When thousands of files are read, anything more would be wasted. */
 const FIRST_BLOCK_BYTES = 4 * 1024;
 
-/** The bytes before the first line feed, or nothing when there is none within the first `limit` bytes of the file. */
+/**
+ * Returns the bytes before the first line feed, or nothing if there is none within the first `limit` bytes of the file.
+ */
 export function readFirstLine(file: string, limit: number): Buffer | undefined {
   let bytes = Buffer.allocUnsafe(Math.min(FIRST_BLOCK_BYTES, limit));
   const descriptor = openSync(file, 'r');

@@ -8,28 +8,28 @@ import { readFirstLine } from './first-line.ts';
 import { locationOrPath } from './location.ts';
 import { workspaceMetadataPath } from './workspace-metadata.ts';
 
-/** The agent's history files as a sessions directory holds them: at its top and one folder below. */
+/** The agent's history files in a sessions directory, directly in it and one folder below. */
 
 export interface HistorySource {
   file: string;
-  /** The file's path below the sessions directory. */
+  /** The path of the file, relative to the sessions directory. */
   key: string;
 }
 
 export interface HistoryHeader {
-  /** The working directory's real path, with forward slashes; it need not exist any more. */
+  /** The real path of the working directory, with forward slashes. The directory need not exist any more. */
   cwd: string;
   id: string;
-  /** Of the first line, without its end. */
+  /** The digest of the first line without its line end. */
   sha256: string;
   size: number;
   mtimeMs: number;
 }
 
-/** How far into a history its first line may reach. */
+/** The maximum length of a history's first line. */
 export const HISTORY_HEADER_LIMIT = 64 * 1024;
 
-/** What can't be followed or read is told to `problem` and passed over. */
+/** Links that can't be followed and files that can't be read are reported to `problem` and skipped. */
 export function historySources(
   root: string,
   problem: (path: string, code: string, message: string) => void,
@@ -65,8 +65,8 @@ function listing(root: string): Dirent[] {
 }
 
 /**
- * Whose history a file is. A refusal carries the `protectedPaths` that the file still names, so that nobody takes those
- * directories for free.
+ * Returns the identity of a history. If the file is refused, the failure contains the `protectedPaths` that the file
+ * still names, so that nobody takes those directories for free.
  */
 export function historyHeader(root: string, key: string): HistoryHeader {
   const file = workspaceMetadataPath(root, key);
@@ -108,7 +108,7 @@ function unusable(message: string, protectedPaths?: string[]) {
   return conflict('history_identity_mismatch', message, { protectedPaths });
 }
 
-/** The directories that an unusable history names; nothing when its refusal came from elsewhere. */
+/** Returns the directories named by an unusable history, or nothing if the failure has another origin. */
 export function protectedPathsOf(error: unknown): string[] | undefined {
   const paths = asRecord(error)?.protectedPaths;
   return Array.isArray(paths) ? paths : undefined;

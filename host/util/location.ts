@@ -3,7 +3,10 @@ import { dirname, join, relative, resolve } from 'node:path';
 import { conflict } from '../../node/failure.ts';
 import { toPosixPath } from '../../node/path.ts';
 
-/** The real path with forward slashes; of a place that doesn't exist yet, its name below the real path of what does. */
+/**
+ * Returns the real path with forward slashes. If the place doesn't exist yet, its name is added to the real path of the
+ * nearest folder that does.
+ */
 export function location(path: string): string {
   const target = resolve(path);
   for (let existing = target; ; existing = dirname(existing)) {
@@ -15,7 +18,7 @@ export function location(path: string): string {
   }
 }
 
-/** As `location`; of a place on a drive that is away, the path as it is written. */
+/** Like `location`, but if the place is on a drive that isn't available, the path is returned as written. */
 export function locationOrPath(path: string): string {
   try {
     return location(path);
@@ -24,7 +27,7 @@ export function locationOrPath(path: string): string {
   }
 }
 
-/** Nothing for a place that is missing or out of reach. */
+/** Returns nothing if the place is missing or can't be reached. */
 export function realPath(path: string): string | undefined {
   try {
     return realpathSync(path);

@@ -3,7 +3,9 @@ import { resolve } from 'node:path';
 import { Failure } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 
-/** The absolute path of `candidate`, once it is proved to be a regular file whose real place is inside `root`. */
+/**
+ * Returns the absolute path of `candidate` after checking that it is a regular file whose real path is inside `root`.
+ */
 export function containedFile(root: string, candidate: string): string {
   const file = resolve(candidate);
   const realRoot = existsSync(root) ? realpathSync(root) : resolve(root);

@@ -27,7 +27,7 @@ test.each<[string, string, string | object]>([
   else expect(path).toThrow(expect.objectContaining(expected));
 });
 
-test('a conversation reaches its own private folder only', () => {
+test('a conversation can reach only its own private folder', () => {
   const scope = { cwd: join(root, 'w'), conversationId };
   expect(conversationStatePath(scope, 'a.json')).toBe(join(root, 'w/.brelk/conversations', conversationId, 'a.json'));
   const conflict = expect.objectContaining({ code: 'workspace_identity_conflict' });

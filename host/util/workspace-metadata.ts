@@ -7,20 +7,20 @@ import { conflict } from '../../node/failure.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
 
-/** Where a workspace keeps what belongs to the system, and how such records are compared. */
+/** The paths at which a workspace stores what belongs to the system, and the comparison of such records. */
 
-/** What makes a folder a workspace, from that folder. */
+/** The file that makes a folder a workspace, relative to that folder. */
 export const WORKSPACE_MANIFEST = '.brelk/workspace.json';
 
-/** Whose private files are meant: a live session has this shape. */
+/** Identifies the conversation whose private files are meant. A live session has these members. */
 export interface ConversationScope {
   readonly cwd: string;
   readonly conversationId?: string | null;
 }
 
 /**
- * The absolute path of `relative` strictly inside `workspace`. No part of it below the root may be a link, whether or not
- * the file exists yet; the root itself is the caller's concern.
+ * Returns the absolute path of `relative`, which must be strictly inside `workspace`. No part of it below the root may
+ * be a link, whether or not the file exists yet. The caller is responsible for the root itself.
  */
 export function workspaceMetadataPath(workspace: string, relative: string): string {
   const root = resolve(workspace);
@@ -36,7 +36,7 @@ export function workspaceMetadataPath(workspace: string, relative: string): stri
   return target;
 }
 
-/** The folder that belongs to one conversation alone, or a path inside it. */
+/** Returns the private folder of one conversation, or a path inside it. */
 export function conversationStatePath({ cwd, conversationId }: ConversationScope, relative = ''): string {
   if (!conversationId || !CONVERSATION_ID.test(conversationId)) {
     throw conflict('workspace_identity_conflict', 'A persistent conversation identity is required for private state.');
@@ -46,14 +46,14 @@ export function conversationStatePath({ cwd, conversationId }: ConversationScope
 }
 
 /**
- * The one digest by which stored records and repeated requests are compared: equal for the same members in any order.
- * Members without a value don't count, null does.
+ * The digest by which all stored records and repeated requests are compared. It doesn't depend on the order of members.
+ * Members without a value don't count, but null does.
  */
 export function workspaceCreationDigest(value: object | string | number | boolean | null): string {
   return sha256(canonicalToolSchema(value, 'data'));
 }
 
-/** The plan as it is stored: every path with forward slashes. */
+/** Returns the plan in its stored form, in which all paths have forward slashes. */
 export function workspaceDiskPlan(plan: ResolvedSessionPlan): ResolvedSessionPlan {
   const withPosixPath = <T extends { path: string }>(file: T): T => ({ ...file, path: toPosixPath(file.path) });
   return {

@@ -10,7 +10,7 @@ import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { optionalString } from './video-input.ts';
 
-/** Which recordings a conversation may use: those that the data assets of its plan list in their `videos.json`. */
+/** The recordings that a conversation can use: those listed in the `videos.json` of its plan's data assets. */
 
 export type VideoSession = Pick<PiRpcSession, 'cwd' | 'resolvedSessionPlan'>;
 
@@ -22,12 +22,13 @@ export interface VideoRecord extends VideoCatalogEntry {
 export interface VideoCandidate
   extends Pick<VideoCatalogEntry, 'videoId' | 'title' | 'startTime' | 'endTime' | 'cameraId' | 'locationName'> {}
 
-/** Of each plan the recordings, for as long as its catalogs are the same files. */
+/** The recordings for each plan. They are valid as long as its catalog files don't change. */
 const lastRecords = new WeakMap<ResolvedSessionPlan, { versions: string; records: ReadonlyMap<string, VideoRecord> }>();
 
 /**
- * The recordings by their id. Any fault in any catalog is a fault of all, so that no recording is mistaken for another. Catalogs
- * may list years, and every piece of a video that is played asks for them: they are read again only when they have changed.
+ * Returns the recordings by their id. A fault in one catalog makes all of them unusable, so that no recording is
+ * mistaken for another. Catalogs may cover years, and are needed for every piece of a video that is played, so they are
+ * read again only if they have changed.
  */
 export function videoCatalog({ resolvedSessionPlan }: VideoSession): ReadonlyMap<string, VideoRecord> {
   const catalogs = resolvedSessionPlan.assets.flatMap(({ id: assetId, kind, path: assetPath }) => {
@@ -68,7 +69,7 @@ export function findVideo(session: VideoSession, videoId: string): VideoRecord {
   throw new Error(`Video not found in the resolved Data Assets of this session: ${videoId}`);
 }
 
-/** The recordings that fit everything that was asked for, in the order of their catalogs. */
+/** Returns the recordings that match the whole request, in the order of their catalogs. */
 export function searchVideos(session: VideoSession, body: JsonRecord): VideoCandidate[] {
   const words = (optionalString(body, 'location', 300) ?? '').toLowerCase().split(/\s+/).filter(Boolean);
   const camera = optionalString(body, 'cameraId', 120);
@@ -108,7 +109,7 @@ function searchInterval(body: JsonRecord): { start: number; end: number } | unde
   return { start, end };
 }
 
-/** The real path of a file that an asset names; no link on the way can lead elsewhere. */
+/** Returns the real path of a file that an asset names. No link in the path can lead out of the asset. */
 export function resolveSafeDataFile(assetRoot: string, relativeFile: string): string {
   if (isAbsolute(relativeFile)) throw new Error(`Video file must be relative: ${relativeFile}`);
   const root = realpathSync(assetRoot);

@@ -1,11 +1,11 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import { parseVideoTimestamp, type VideoTimestamp } from '../../contracts/video-time.ts';
 
-/** Readers of what a video tool was given. */
+/** Readers for the input of a video tool. */
 
 const MAXIMUM_TIME = 64;
 
-/** Nothing for an absent or empty value. */
+/** Returns nothing if the value is absent or empty. */
 export function optionalString(body: JsonRecord, key: string, maximum: number): string | undefined {
   const value = body[key];
   if (value === undefined || value === null || value === '') return undefined;

@@ -1,17 +1,20 @@
 import { parseVideoTimestamp } from '../../contracts/video-time.ts';
 
-/** Values along a recording, as a data asset keeps them: one line a time, by the second and by the clock. */
+/**
+ * Values measured along a recording. The data asset stores them with one line for each time, both as seconds and as
+ * clock time.
+ */
 
 export interface VideoMetricSample {
-  /** From the start of the resource, which may be a clip of the recording. */
+  /** Seconds from the start of the resource, which may be a clip of the recording. */
   offsetSeconds: number;
   value: number;
 }
 
 export interface MetricTimes {
-  /** Of the recording that the file describes. */
+  /** The start of the recording that the file describes. */
   sourceStartTime: string;
-  /** Of the resource that is shown. */
+  /** The start of the resource that is shown. */
   recordingStartTime: string;
   durationSeconds: number;
   sampleIntervalSeconds: number;
@@ -20,7 +23,7 @@ export interface MetricTimes {
 const HEADER = 'relative_second,absolute_time,value';
 const MAXIMUM_SAMPLES = 20_000;
 
-/** The samples within the resource. A single line that can't be trusted refuses the file. */
+/** Returns the samples within the resource. A single invalid line makes the whole file unusable. */
 export function parseVideoMetricSamples(text: string, times: MetricTimes): VideoMetricSample[] {
   const { sourceStartTime, recordingStartTime, durationSeconds, sampleIntervalSeconds } = times;
   const source = parseVideoTimestamp(sourceStartTime)?.epochMs;
@@ -46,7 +49,7 @@ export function parseVideoMetricSamples(text: string, times: MetricTimes): Video
       Number.isFinite(Number(value));
     if (!isValid) throw new Error('Video metric CSV contains an invalid sample');
     previous = relative;
-    // A counter that was out says nothing, which isn't the same as zero.
+    // If a counter was out of order, its value is missing, which doesn't mean zero.
     if (value.trim() === '') return [];
     const offsetSeconds = (at - start) / 1_000;
     return offsetSeconds >= 0 && offsetSeconds <= durationSeconds ? [{ offsetSeconds, value: Number(value) }] : [];

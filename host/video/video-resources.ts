@@ -22,8 +22,9 @@ import { resolveSafeDataFile, type VideoRecord, type VideoSession, videoCatalog 
 import type { VideoRunner } from './video-runner.ts';
 
 /**
- * The videos of a workspace: copies of recordings and clips cut from them, a folder each, which is only ever put in place
- * whole. Nobody gets a video whose recording the conversation's plan no longer holds in the very version it was made from.
+ * The videos in a workspace: copies of recordings and clips cut from them. Each has a folder of its own, which appears
+ * only when it is complete. A video is available only if the conversation's plan still contains its recording in
+ * exactly the version from which the video was made.
  */
 
 export interface VideoResource {
@@ -48,17 +49,20 @@ export function resourcesRoot({ cwd }: Pick<VideoSession, 'cwd'>): string {
 
 export class VideoResources {
   private readonly digests = new FileDigests();
-  /** Of two that make the same resource, the second finds the first one's. */
+  /** If two callers create the same resource, the second one finds that of the first. */
   private readonly publications = new KeyedQueue();
 
-  /** A path for one file of one operation, which removes it again. */
+  /** Returns a path for one file of one operation. The operation must remove the file again. */
   async temporaryFile({ cwd }: VideoSession, prefix: 'snap' | 'frame' | 'clip', ending: string): Promise<string> {
     const root = workspaceMetadataPath(cwd, '.brelk/video-output');
     await mkdir(root, { recursive: true });
     return join(root, `${prefix}_${randomBytes(8).toString('hex')}${ending}`);
   }
 
-  /** The copy of a recording in the workspace, made when there is none that still is the recording. */
+  /**
+   * Returns the copy of a recording in the workspace. It is created if there is none, or if the existing one no longer
+   * matches the recording.
+   */
   ensure(
     session: VideoSession,
     record: VideoRecord,
@@ -102,7 +106,7 @@ export class VideoResources {
     });
   }
 
-  /** Puts a clip in the place of an earlier one of the same id. */
+  /** Replaces an earlier clip with the same id. */
   replaceClip(
     session: VideoSession,
     resourceId: string,
@@ -152,7 +156,7 @@ export class VideoResources {
     }
   }
 
-  /** The resource, once it is proved that the conversation may have it and that it is still what its manifest says. */
+  /** Returns the resource after checking that the conversation may use it and that it still matches its manifest. */
   async load(session: VideoSession, resourceId: string, ancestors = new Set<string>()): Promise<VideoResource> {
     if (ancestors.has(resourceId) || ancestors.size >= LONGEST_CHAIN) {
       throw refusal(409, 'Video resource parent chain is invalid.');
@@ -191,7 +195,7 @@ export type VideoDescription = Omit<
   'schemaVersion' | 'resourceId' | 'relativePath' | 'mimeType' | 'bytes' | 'sha256'
 >;
 
-/** The real paths of a resource's two files; fails for what links lead elsewhere. */
+/** Returns the real paths of a resource's two files. Throws if a link leads elsewhere. */
 export function resourcePaths(
   session: Pick<VideoSession, 'cwd'>,
   resourceId: string,

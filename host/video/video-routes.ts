@@ -19,7 +19,7 @@ import { toolInput } from '../sessions/tool-route.ts';
 import { RESOURCE_ID_RE, resourcePaths } from './video-resources.ts';
 import type { VideoService } from './video-service.ts';
 
-/** How videos leave the host: to the agent's tools as JSON, to the player as bytes. */
+/** How videos leave the host: as JSON for the agent's tools, and as bytes for the player. */
 
 const VIDEO_RESOURCE_ROUTE_RE = /^\/api\/conversations\/([^/]+)\/video-resources\/([^/]+)\/data$/;
 const HEADERS = {
@@ -61,7 +61,7 @@ function registerJob(router: ServerRouter<VideoRouteServices>, name: string, run
   );
 }
 
-/** These tools have no contract of the application's own: an installed module brings them. */
+/** The application itself has no contracts for these tools, because an installed module provides them. */
 function registerTool(router: ServerRouter<VideoRouteServices>, name: string, run: RunTool): void {
   router.postFromAgent(`/api/internal/video/${name}`, async (context) => {
     const { req, res, deps } = context;
@@ -77,11 +77,11 @@ function registerTool(router: ServerRouter<VideoRouteServices>, name: string, ru
 
 export interface VideoResourceAccess {
   getSession(conversationId: string): PiRpcSession | null | undefined;
-  /** Fails unless the conversation may see the resource. */
+  /** Throws unless the conversation may see the resource. */
   authorize(session: PiRpcSession, resourceId: string): Promise<unknown>;
 }
 
-/** The player's source: a whole video or one range of it. */
+/** Serves the player's source, either a whole video or one range of it. */
 export function videoResourceRoute(access: VideoResourceAccess): ResourceRoute {
   return (req, res, path) => {
     const [, conversation, resource] = VIDEO_RESOURCE_ROUTE_RE.exec(path) ?? [];

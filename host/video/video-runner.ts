@@ -5,8 +5,8 @@ import type { FfmpegExecutables } from '../../node/runtime-resolver.ts';
 import { ProcessRunner, type RunResult } from '../processes/process-runner.ts';
 
 /**
- * The only place that starts ffmpeg and ffprobe: three fixed command lines, filled with paths and numbers that the video
- * service has checked. No agent ever names an option, an input or an output.
+ * The only code that starts ffmpeg and ffprobe. It has three fixed command lines, into which it inserts paths and
+ * numbers that the video service has checked. Agents can never choose options, inputs or outputs.
  */
 
 export interface VideoRunOptions {
@@ -16,7 +16,7 @@ export interface VideoRunOptions {
 
 export interface VideoProperties {
   durationSeconds: number;
-  /** Both 0 for a file without pictures. */
+  /** Width and height are both 0 if the file contains no pictures. */
   width: number;
   height: number;
 }
@@ -66,7 +66,7 @@ export class VideoRunner {
     return { durationSeconds, width: numberOr0(pictures.width), height: numberOr0(pictures.height) };
   }
 
-  /** Leaves one picture of the video as a JPEG at the output path. */
+  /** Writes one picture of the video as a JPEG to the output path. */
   async snapshot(
     input: { inputPath: string; offsetSeconds: number; outputPath: string; maxWidth?: number },
     { timeoutMs = SNAPSHOT_TIMEOUT_MS, signal }: VideoRunOptions = {},
@@ -79,7 +79,7 @@ export class VideoRunner {
     assertOutput(outputPath, 'snapshot');
   }
 
-  /** Leaves a part of the video, encoded anew, at the output path. */
+  /** Encodes a part of the video again and writes it to the output path. */
   async clip(
     input: { inputPath: string; startSeconds: number; durationSeconds: number; outputPath: string },
     { timeoutMs = CLIP_TIMEOUT_MS, signal }: VideoRunOptions = {},

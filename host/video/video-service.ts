@@ -23,8 +23,8 @@ import { MAX_VIDEO_BYTES, type VideoResource, VideoResources, videoResourceId } 
 import { VideoRunner } from './video-runner.ts';
 
 /**
- * What an agent can do with the recordings of its conversation: find them, show them, take pictures and cut clips. Times are
- * always those of the recording's own clock. Whatever an operation needs on the way is gone when it ends.
+ * What an agent can do with the recordings of its conversation: find them, show them, take pictures and cut clips. All
+ * times are those of the recording's own clock. Temporary files are removed when an operation ends.
  */
 
 const MEBIBYTE = 1024 * 1024;
@@ -53,7 +53,7 @@ type ResolvedVideo = VideoResource & { title: string; cameraId?: string | undefi
 
 export class VideoService {
   private readonly fallbackRunner: VideoRunner | undefined;
-  /** By the files and digests of the runtime that a module brought. */
+  /** Runners for the runtimes that come with modules, by their files and digests. */
   private readonly moduleRunners = new Map<string, VideoRunner>();
   private readonly resources = new VideoResources();
 
@@ -73,7 +73,9 @@ export class VideoService {
     return [...(this.fallbackRunner ? [this.fallbackRunner] : []), ...this.moduleRunners.values()];
   }
 
-  /** The programs that the conversation's plan brings, which were proved before it started, else the host's own. */
+  /**
+   * Returns the programs from the conversation's plan, which were checked before it started, or else the host's own.
+   */
   requireRunner({ resolvedSessionPlan }: VideoSession): VideoRunner {
     const [runtime, ...others] = resolvedSessionPlan.modules
       .flatMap(({ nativeRuntimes }) => nativeRuntimes)
@@ -99,7 +101,7 @@ export class VideoService {
     return { candidates: searchVideos(session, body) };
   }
 
-  /** Fails unless the conversation may see the resource. */
+  /** Throws unless the conversation may see the resource. */
   loadManifest(session: VideoSession, resourceId: string): Promise<VideoResource> {
     return this.resources.load(session, resourceId);
   }
@@ -108,7 +110,7 @@ export class VideoService {
     const reference = videoReference(body);
     const timestamp = optionalString(body, 'timestamp', 64);
     const { manifest, title, cameraId } = await this.resolveResource(session, reference, signal);
-    // The listed range may run a little past the last picture.
+    // The range in the catalog may extend slightly beyond the last picture.
     const seek =
       timestamp === undefined
         ? undefined
@@ -221,7 +223,7 @@ export class VideoService {
     return frames;
   }
 
-  /** What was counted along the recording, in seconds from the start of the resource. */
+  /** Returns the values measured along the recording, in seconds from the start of the resource. */
   async metrics(session: VideoSession, resourceId: string): Promise<{ metrics: VideoMetricSeries[] }> {
     const { manifest } = await this.resources.load(session, resourceId);
     const { startTime: sourceStartTime, metrics = [], assetPath } = findVideo(session, manifest.videoId);
@@ -239,7 +241,7 @@ export class VideoService {
     };
   }
 
-  /** The video that a tool names: a resource, or a recording that becomes one now. */
+  /** Returns the video that a tool names: either a resource, or a recording that is now made into one. */
   private async resolveResource(
     session: VideoSession,
     { videoId, resourceId }: { videoId?: string | undefined; resourceId?: string | undefined },
@@ -273,7 +275,7 @@ function requiredRange(body: JsonRecord): [VideoTimestamp, VideoTimestamp] {
   return [start, end];
 }
 
-/** How far into the resource a time lies, which must be inside its recording, both ends included. */
+/** Returns the position of a time in the resource. The time must be within its recording, including both ends. */
 function offsetOf(
   { recordingStartTime, recordingEndTime }: VideoResourceManifest,
   time: string,
@@ -290,7 +292,10 @@ function offsetOf(
   return offset;
 }
 
-/** In whole seconds of the recording's own clock; a clip within one second still has a range. */
+/**
+ * Returns the range in whole seconds of the recording's own clock. It is never empty, even for a clip within a single
+ * second.
+ */
 function clipRange({ recordingStartTime }: VideoResourceManifest, start: VideoTimestamp, end: VideoTimestamp) {
   const { offsetMinutes = 0 } = parseVideoTimestamp(recordingStartTime) ?? {};
   const first = Math.floor(start.epochMs / 1_000) * 1_000;

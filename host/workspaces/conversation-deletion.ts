@@ -20,7 +20,10 @@ import { historyFile, removeHistory } from './history-binding.ts';
 
 const FORMER_MANIFEST = /^workspace\.json(?:\.bak|(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
 
-/** Removes one conversation and nothing of its siblings; its record stays, so that its identity is never given again. */
+/**
+ * Deletes one conversation and nothing that belongs to others. Its record stays, so that its identity is never used
+ * again.
+ */
 export class ConversationDeletion {
   private readonly options: WorkspaceDeletionOptions;
 
@@ -35,7 +38,7 @@ export class ConversationDeletion {
     const { directory, manifest, conversation } = store.findConversation(conversationId);
     this.options.assertReady(manifest.id);
     assertOwnRequest(conversation, input);
-    // A repeated request must not stop what runs in the workspace by now.
+    // A repeated request must not stop what is running in the workspace by now.
     if (conversation.state === 'deleted') {
       await forgetFormerManifests(directory);
       return conversation;
@@ -126,7 +129,7 @@ export class ConversationDeletion {
         if (deletion) deletion.error = deletionError(error);
       });
     } catch {
-      // The caller hears of the stage's own failure, which says more.
+      // The failure of the stage itself says more, so that is the one thrown.
     }
   }
 
@@ -144,8 +147,8 @@ export class ConversationDeletion {
 }
 
 /**
- * Former versions still have the conversation's name and what it told its agent: the backup, and whatever a killed host was
- * writing. While the manifest is held, none of them is in use.
+ * Earlier versions of the manifest still contain the conversation's name and what it told its agent. They are in the
+ * backup, and in anything that a killed host was writing. While the manifest is locked, none of them is in use.
  */
 async function forgetFormerManifests(directory: string): Promise<void> {
   const manifest = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);

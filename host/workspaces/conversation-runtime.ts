@@ -18,37 +18,37 @@ import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { RuntimeUpdate, WorkspaceStore } from './workspace-store.ts';
 
 /**
- * The one owner of running conversations. At most one runs in a directory: activating another one stops it first, and only
- * when it is idle or the user said so. What a conversation's record says follows its agent process; a process that could
- * not be proved to have ended keeps its directory closed until a later close, deletion or shutdown proves it.
+ * The owner of all running conversations. At most one runs in a directory. Activating another one stops it first, but
+ * only if it is idle or the user agreed. A conversation's record follows its agent process. If the end of a process
+ * can't be proved, its directory stays closed until a later close, deletion or shutdown proves it.
  */
 
 const START_HANDSHAKE_MS = 10_000;
 const IDLE_CHECK_MS = 5_000;
 const MAXIMUM_FAILURE_MESSAGE = 4_000;
-/** What a record takes as the code of a failure. */
+/** The codes that a record accepts for a failure. */
 const FAILURE_CODE = /^[\w.:-]{1,200}$/;
 
 export interface ConversationRuntimeOptions {
   store: WorkspaceStore;
   sessions: LiveSessionManager;
   gate: WorkspaceRuntimeGate;
-  /** Fails unless the workspace may be used now. */
+  /** Throws unless the workspace may be used now. */
   assertReady(workspaceId: string): void;
-  /** Gives the plan to launch with once everything that it names is proved to be unchanged. */
+  /** Returns the plan for the launch after checking that everything in it is unchanged. */
   verifyPlan(plan: ResolvedSessionPlan, directory: string, modelSpec: string | null): Promise<ResolvedSessionPlan>;
   createSession(options: PiRpcSessionOptions): PiRpcSession;
   histories: SessionHistories;
-  /** Learns that nobody is left who could answer the session's commands. */
+  /** Called when nobody is left who could answer the session's commands. */
   forgetSession(sessionId: string): void;
 }
 
 interface ConversationInstance {
   session: PiRpcSession;
   lease: WorkspaceRuntimeLease;
-  /** The agent has answered for the first time. */
+  /** Whether the agent has answered for the first time. */
   started: boolean;
-  /** The last of the record's writes, which happen one after another. */
+  /** The latest write of the record. Writes happen one after another. */
   syncing: Promise<void>;
   failure: StartFailure | null;
 }
@@ -59,7 +59,7 @@ interface PendingActivation {
   cancel(): void;
 }
 
-/** An activation that ended before there was a session, and whose record or lease could not be settled yet. */
+/** An activation that ended before there was a session, and whose record or lease couldn't be settled yet. */
 interface FailedStart {
   lease: WorkspaceRuntimeLease;
   failure: StartFailure;
@@ -76,7 +76,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     this.options = options;
   }
 
-  /** The conversation, when it may be used now. */
+  /** Returns the conversation if it may be used now. */
   resolve(conversationId: string): ConversationTarget {
     const target = this.options.store.findConversation(conversationId);
     this.options.assertReady(target.manifest.id);
@@ -87,7 +87,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     return target;
   }
 
-  /** Gives the conversation's running session, or starts one; callers who come meanwhile share it. */
+  /** Returns the conversation's running session, or starts one. Callers that come meanwhile get the same session. */
   async activate(conversationId: string, stopCurrent = false): Promise<PiRpcSession> {
     const pending = this.activations.get(conversationId);
     if (pending) return pending.promise;
@@ -145,7 +145,10 @@ export class ConversationRuntime implements DirectoryRuntime {
     );
   }
 
-  /** Stops what runs in the directory, unless that would interrupt somebody, and ends what earlier stops left behind. */
+  /**
+   * Stops what is running in the directory, unless that would interrupt somebody, and completes earlier stops that
+   * failed.
+   */
   private async makeWay(directory: string, stopCurrent: boolean, signal: AbortSignal): Promise<void> {
     const running = this.sessionIn(directory);
     if (running && !running.terminating && !stopCurrent) await this.requireIdle(running);
@@ -169,7 +172,7 @@ export class ConversationRuntime implements DirectoryRuntime {
       const { id: conversationId } = conversation;
       logHostEvent('info', 'legacy_session_name_tail_recovered', { conversationId, workspaceId: manifest.id });
     }
-    // The agent makes the file itself, but not its folder.
+    // The agent creates the file itself, but not its folder.
     for (const folder of [store.sessionsDirectory, dirname(file)]) mkdirSync(folder, { recursive: true, mode: 0o700 });
     const session = createSession({
       cwd: directory,
@@ -201,13 +204,13 @@ export class ConversationRuntime implements DirectoryRuntime {
       isCurrent: (session) => this.current(session),
       isReady: (session) => this.instanceOf(session)?.started === true,
       sync: (session) => {
-        this.sync(session).catch(() => {}); // Logged there; the next write brings the record up to date.
+        this.sync(session).catch(() => {}); // The failure is already logged, and the next write updates the record.
       },
       closed: (session) => this.closed(session),
     };
   }
 
-  /** Returns once the agent has answered and the record says so. */
+  /** Returns when the agent has answered and this is recorded. */
   private async establish(session: PiRpcSession, signal: AbortSignal): Promise<void> {
     const { sessions } = this.options;
     await sessions.startInstance(session);
@@ -224,7 +227,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     sessions.broadcast({ type: 'live_session_created', session: session.metadata() });
   }
 
-  /** Records the failure and gives the directory back; fails when either can't be confirmed. */
+  /** Records the failure and releases the directory. Throws if either can't be confirmed. */
   private async abandonStart(
     { conversation }: ConversationTarget,
     lease: WorkspaceRuntimeLease,
@@ -273,7 +276,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     this.failedStarts.delete(conversationId);
   }
 
-  /** Whether the session is still its conversation's: what an older one has to say no longer counts. */
+  /** Whether the session is still its conversation's current one. What an older one reports no longer counts. */
   current(session: PiRpcSession): boolean {
     return this.instanceOf(session) !== undefined;
   }
@@ -284,7 +287,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     return isCurrent ? instance : undefined;
   }
 
-  /** Brings the conversation's record up to date with its session, behind the writes that are under way. */
+  /** Updates the conversation's record from its session, after all writes in progress. */
   sync(session: PiRpcSession): Promise<void> {
     const instance = this.instances.get(session.conversationId);
     if (instance?.session !== session) return Promise.resolve();
@@ -308,7 +311,7 @@ export class ConversationRuntime implements DirectoryRuntime {
         modelSpec: session.modelSpec || conversation.modelSpec,
         lastStartFailure: failure ?? (started ? null : conversation.lastStartFailure),
       };
-      // The agent's every answer leads here, and most change nothing.
+      // This runs after every answer of the agent, and most change nothing.
       if (!isRecorded(update, conversation)) {
         await store.updateRuntime(manifest.id, conversation.id, update, isCurrent);
       }
@@ -323,7 +326,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     }
   }
 
-  /** The end of every stop, whoever began it. When it fails, the same stop can be tried again. */
+  /** Completes every stop, whoever began it. If this fails, the same stop can be tried again. */
   private async closed(session: PiRpcSession): Promise<void> {
     const instance = this.instanceOf(session);
     if (!instance) return;
@@ -333,7 +336,8 @@ export class ConversationRuntime implements DirectoryRuntime {
     try {
       await this.sync(session);
     } catch (error) {
-      // Trying again helps neither with a workspace that is away nor with a lost history, and the next start tells of both.
+      // Trying again wouldn't help if the workspace isn't available or the history is lost. The next start reports
+      // either of them.
       const isHistoryLost = failureCode(error)?.startsWith('history_');
       if (!isHistoryLost && existsSync(session.cwd)) throw error;
     }
@@ -342,7 +346,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     this.options.forgetSession(session.id);
   }
 
-  /** Whether stopping the session now would interrupt or lose something that the host knows of. */
+  /** Whether stopping the session now would interrupt or lose something, as far as the host knows. */
   busy(session: PiRpcSession): boolean {
     return (
       session.isStreaming ||
@@ -356,7 +360,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     );
   }
 
-  /** Also asks the agent, which may be at work on something that the host has not heard of yet. */
+  /** This also asks the agent, which may be working on something that the host doesn't know about yet. */
   async requireIdle(session: PiRpcSession): Promise<void> {
     if (this.busy(session)) throw conversationBusy(session);
     const answer = await session.send({ type: 'get_state' }, { timeoutMs: IDLE_CHECK_MS }).catch(() => undefined);
@@ -387,11 +391,14 @@ export class ConversationRuntime implements DirectoryRuntime {
     }
   }
 
-  /** Ends the conversation's agent, also one that is just starting. Repeating it retries a stop that was not confirmed. */
+  /**
+   * Ends the conversation's agent, even if it is just starting. If a stop wasn't confirmed, calling this again retries
+   * it.
+   */
   async close(conversationId: string, stopRunning = false): Promise<{ closed: true }> {
     this.activations.get(conversationId)?.cancel();
     const instance = this.instances.get(conversationId);
-    // What runs must be stoppable also when its workspace was renamed or is on a disk that is away.
+    // A running agent must be stoppable even if its workspace was renamed or is on a disk that isn't available.
     const directory = instance?.session.cwd ?? this.resolve(conversationId).directory;
     this.cancelStart(instance);
     return this.options.gate.serialize(directory, async () => {
@@ -411,7 +418,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     await this.stop(session, reason);
   }
 
-  /** Runs `execute` with no conversation alive in the directory, and none can start there until it has settled. */
+  /** Runs `execute` while no conversation is running in the directory. None can start there until it has finished. */
   async withWorkspaceStopped<Result>(
     directory: string,
     stopRunning: boolean,
@@ -429,12 +436,13 @@ export class ConversationRuntime implements DirectoryRuntime {
     });
   }
 
-  /** What the conversation shows now, running or not. Never starts or asks an agent. */
+  /** Returns what the conversation shows now, whether it is running or not. This never starts or asks an agent. */
   async snapshot(conversationId: string): Promise<ConversationSnapshot> {
     const { sessions, histories } = this.options;
     const { sessionFile } = this.inspect(conversationId);
     const rows = sessionFile && !this.liveSession(conversationId) ? await histories.read(sessionFile) : [];
-    // It may have been started, renamed or deleted meanwhile; from here on nothing changes before the answer.
+    // The conversation may have been started, renamed or deleted meanwhile. From here on, nothing changes before the
+    // answer.
     const { directory, manifest, conversation } = this.inspect(conversationId);
     const live = this.liveSession(conversationId);
     const { id, name, revision, defaultsRevision } = manifest;
@@ -447,7 +455,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     };
   }
 
-  /** The conversation with its history, once that is proved to be its own. */
+  /** Returns the conversation with its history, after checking that the history is its own. */
   private inspect(conversationId: string): ConversationTarget & { sessionFile: string | null } {
     const target = this.resolve(conversationId);
     const { sessionFile } = this.options.store.inspectHistory(target.directory, target.conversation);
@@ -460,7 +468,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     return isLive ? instance.session : undefined;
   }
 
-  /** Closes every conversation, and refuses new ones from here on. */
+  /** Closes every conversation and refuses new ones from now on. */
   async shutdown(): Promise<void> {
     this.isStopping = true;
     const activations = [...this.activations.values()];
@@ -479,7 +487,7 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 }
 
-/** Whether the agent says that it is at work; nothing when it says less than that. */
+/** Returns whether the agent reports that it is working, or nothing if its report is incomplete. */
 export function agentState(data: unknown): { isBusy: boolean } | undefined {
   const { isStreaming, isCompacting, pendingMessageCount } = asRecord(data) ?? {};
   if (typeof isStreaming !== 'boolean' || typeof isCompacting !== 'boolean') return undefined;
@@ -500,12 +508,12 @@ function startFailure(error: unknown): StartFailure {
   };
 }
 
-/** The failure that led here says more than one of this mark. */
+/** The failure that led here matters more than a failure to mark the lease. */
 function markUnconfirmed(lease: SessionLease): void {
   try {
     lease.unconfirmed();
   } catch {
-    // The lease is no longer the directory's.
+    // The directory no longer belongs to this lease.
   }
 }
 

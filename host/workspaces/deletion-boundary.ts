@@ -11,11 +11,11 @@ import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 export interface DeletionSurroundings {
   entries: readonly WorkspaceEntry[];
   historyDirectories: readonly string[];
-  /** The histories that may still name the directory, because they go with it. */
+  /** These histories may still name the directory, because they are deleted with it. */
   ownHistories: { sessionsDirectory: string; keys: readonly string[] };
 }
 
-/** Fails when another workspace or another conversation needs the directory that is to go. */
+/** Throws if another workspace or another conversation needs the directory that is to be deleted. */
 export async function assertDeletionBoundary(
   { workspaceId, path: root }: WorkspaceEntry,
   { entries, historyDirectories, ownHistories }: DeletionSurroundings,
@@ -30,7 +30,7 @@ export async function assertDeletionBoundary(
   for (const directory of new Set(historyDirectories)) {
     const isOwn = isSamePath(realPath(directory), realPath(ownHistories.sessionsDirectory));
     for (const { key } of historySources(directory, () => {})) {
-      // There may be thousands of histories, and other requests wait meanwhile.
+      // There may be thousands of histories, so let other requests run in between.
       await nextTurn();
       const cwd = namedDirectory(directory, key, overlaps);
       if (cwd !== undefined && overlaps(cwd) && !(isOwn && ownHistories.keys.includes(key))) {
@@ -41,7 +41,10 @@ export async function assertDeletionBoundary(
   if (existsSync(root)) await assertNoNestedWorkspace(root);
 }
 
-/** The directory that a history names. One that can't be read only counts when it may name the root. */
+/**
+ * Returns the directory that a history names. An unreadable history counts only if it may name the directory that is to
+ * be deleted.
+ */
 function namedDirectory(directory: string, key: string, overlaps: (path: string) => boolean): string | undefined {
   try {
     return historyHeader(directory, key).cwd;
@@ -51,7 +54,7 @@ function namedDirectory(directory: string, key: string, overlaps: (path: string)
   }
 }
 
-/** Fails when a folder below the directory is a workspace, by one of the files that mark it. Links are not followed. */
+/** Throws if any folder below the directory is a workspace, which one of these files shows. Links are not followed. */
 export async function assertNoNestedWorkspace(
   directory: string,
   marks: readonly string[] = [WORKSPACE_MANIFEST],

@@ -14,18 +14,21 @@ export interface WorkspaceDeletionOptions {
   pythonCommand: string;
   assertReady(workspaceId: string): void;
   assertSystemReady(): void;
-  /** Every sessions directory whose histories may name a directory that is to go. */
+  /** Returns every sessions directory with histories that may name the directory to be deleted. */
   historyDirectories(): string[];
-  /** Removes what the capabilities recorded of a conversation's executions. */
+  /** Removes what the capabilities recorded about a conversation's executions. */
   cleanupInvocations(context: ExecutionContext): Promise<void>;
-  /** Removes what the conversion of an earlier version's workspace has kept of a conversation. */
+  /** Removes what was kept of a conversation when a workspace from an earlier version was converted. */
   forgetConverted(directory: string, conversationId: string): Promise<void>;
-  /** The directory once its ownership is proved, nothing when it doesn't exist; fails when it isn't the application's. */
+  /**
+   * Returns the directory after checking that the application owns it, or nothing if it doesn't exist. Throws if the
+   * application doesn't own it.
+   */
   verifyWorkspace(directory: string): string | null | undefined;
   removeWorkspace(directory: string): Promise<void>;
 }
 
-/** The part of the conversation runtime that closes a directory's conversations for some work. */
+/** The part of the conversation runtime that closes a directory's conversations while some work is done. */
 export interface DirectoryRuntime {
   withWorkspaceStopped<Result>(
     directory: string,
@@ -36,7 +39,7 @@ export interface DirectoryRuntime {
 
 export interface DeletionInput {
   requestId: string;
-  /** Only the beginning of a deletion compares it. */
+  /** Only compared when the deletion begins. */
   expectedRevision: number;
   stopCurrent: boolean;
 }
@@ -52,7 +55,7 @@ export function deletionInput(value: unknown): DeletionInput {
   throw conflict('invalid_deletion_confirmation', 'Deletion requires explicit confirmation, requestId and revision.');
 }
 
-/** As a record can hold it: one line. */
+/** Returns the error in the form that a record can store, which is a single line. */
 export function deletionError(error: unknown): DeletionError {
   const message = messageOf(error)
     .replace(/[\0-\x20]+/g, ' ')
@@ -66,11 +69,15 @@ export interface InvocationOwner {
   context: ExecutionContext | null;
 }
 
-/** Under whose name the capabilities recorded a conversation's executions; nobody's before its first turn. */
+/**
+ * Returns the owner under which the capabilities recorded a conversation's executions. Before the first turn there is
+ * none.
+ */
 export function invocationOwner(store: WorkspaceStore, cwd: string, record: ConversationRecord): InvocationOwner {
   const { sessionFile } = store.inspectHistory(cwd, record);
   if (!sessionFile) return { key: null, context: null };
-  // Its plan may be damaged, or have never come along from an earlier version; the history proves enough.
+  // The plan may be damaged, or missing because the conversation comes from an earlier version. The history is proof
+  // enough.
   const context = { cwd, sessionFile, resolvedSessionPlan: { workspace: cwd } };
   return { key: executionOwnerKey(executionOwner(context, store.sessionsDirectory)), context };
 }

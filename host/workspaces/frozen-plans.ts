@@ -8,8 +8,9 @@ import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
- * The plan that a conversation runs with is frozen when the conversation is made. It is written once: saving the same plan
- * again changes nothing, and no other plan takes its place. Only a move writes a copy that names the new workspace.
+ * The stored plan with which a conversation runs. It is created with the conversation and written only once: saving the
+ * same plan again changes nothing, and a different plan is refused. Only a move writes a copy that names the new
+ * workspace.
  */
 
 type PlannedConversation = Pick<ConversationRecord, 'id' | 'plan'>;
@@ -43,8 +44,8 @@ export function readPlan(directory: string, { id, plan }: PlannedConversation): 
 }
 
 /**
- * Writes the plan for the workspace that a conversation moves to, into `file` where it isn't to be in its place yet; the
- * source's own plan stays.
+ * Writes the plan for the workspace to which a conversation moves. If the plan must not be in its final place yet,
+ * `file` says where it is written. The source's own plan stays.
  */
 export async function relocatePlan(
   sourceDirectory: string,
@@ -78,7 +79,10 @@ export async function relocatePlan(
   return relocated;
 }
 
-/** Both sides in their stored form: a plan that was read back has forward slashes, a new one those of the system. */
+/**
+ * Both plans are compared in their stored form, because a plan that was read back has forward slashes, and a new one
+ * those of the system.
+ */
 function digestWithoutWorkspace(plan: ResolvedSessionPlan): string {
   return workspaceCreationDigest({ ...workspaceDiskPlan(plan), workspace: '' });
 }

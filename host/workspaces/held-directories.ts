@@ -1,14 +1,17 @@
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 
-/** Runs the work while nothing else happens in any of the directories, in this host (by `enqueue`) or in another. */
+/**
+ * Runs the work while nothing else happens in any of the directories, neither in this host (which `enqueue` ensures)
+ * nor in another.
+ */
 export async function whileHeld(
   gate: WorkspaceRuntimeGate,
   directories: readonly { directory: string; workspaceId: string }[],
   enqueue: (directory: string, work: () => Promise<void>) => Promise<void>,
   execute: (leases: WorkspaceRuntimeLease[]) => Promise<void>,
 ): Promise<void> {
-  // The same order for everybody, so that no two wait for each other.
+  // Everybody uses the same order, so that no two callers wait for each other.
   const ordered = [...directories].sort((first, second) => (first.directory < second.directory ? -1 : 1));
   const holdLeases = async () => {
     const leases: WorkspaceRuntimeLease[] = [];
@@ -27,7 +30,7 @@ export async function whileHeld(
   )();
 }
 
-/** Runs the work while no runtime of any host can start in the directory, which may be gone when it ends. */
+/** Runs the work while no host can start a runtime in the directory. The directory may be gone afterwards. */
 export async function whileHeldForDeletion<Result>(
   gate: WorkspaceRuntimeGate,
   { directory, workspaceId }: { directory: string; workspaceId: string },

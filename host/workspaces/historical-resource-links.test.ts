@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { historicalResourceLinks } from './historical-resource-links.ts';
 
-test('an old link leads to the same file, and only where the conversation has it', () => {
+test('an old link leads to the same file, and only if the conversation still has it', () => {
   const directory = temporaryFolder();
   mkdirSync(join(directory, 'out'));
   writeFileSync(join(directory, 'out/a b.pdf'), '');

@@ -4,14 +4,14 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { relativePosixPath } from '../../node/path.ts';
 
 const LINK = /https?:\/\/[^\s<>"')\]]+|\/api\/file\/(?:raw|preview)\?[^\s<>"')\]]+/g;
-/** In every old link. Most texts have none, and looking for links takes ten times as long. */
+/** Part of every old link. Most texts have none, and a full search for links takes ten times as long. */
 const OLD_ROUTES = '/api/file/';
 const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 /**
- * Where the files are now that old links in a history point to. Earlier hosts linked files by their absolute path and the
- * port of that day. The link itself proves nothing: `resolveFile` decides what belongs to the conversation, and a link
- * that it refuses stays as it is.
+ * Finds the present places of the files to which old links in a history point. Earlier hosts linked files by their
+ * absolute path and the port of that day. The link itself proves nothing: `resolveFile` decides what belongs to the
+ * conversation, and if it refuses a link, that stays as it is.
  */
 export function historicalResourceLinks(
   entries: readonly JsonRecord[],
@@ -27,7 +27,7 @@ export function historicalResourceLinks(
       const target = currentAddress(link, conversationId, directory, resolveFile);
       if (target) links.set(link, target);
     } catch {
-      // No address, or a file that is gone or somebody else's.
+      // This isn't a valid address, or the file is gone or belongs to somebody else.
     }
   }
   return Object.fromEntries(links);

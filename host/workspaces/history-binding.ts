@@ -11,14 +11,15 @@ import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
- * A conversation is bound to the agent's history file by its place and by the identity in its first line. The host never
- * makes a history and never changes one, but for the directory in its first line when the conversation moves.
+ * A conversation is bound to the agent's history file by the file's path and by the id in its first line. The host
+ * never creates a history and never changes one, except for the directory in its first line when the conversation
+ * moves.
  */
 
 export interface HistoryInspection {
-  /** Where the history is or will be. */
+  /** The path at which the history is or will be. */
   file: string;
-  /** The same path once the file exists and is proved to belong to the conversation. */
+  /** The same path, but only if the file exists and belongs to the conversation. */
   sessionFile: string | null;
   headerId: string | null;
 }
@@ -27,7 +28,7 @@ type BoundConversation = Pick<ConversationRecord, 'history'>;
 
 const COPY_CHUNK_BYTES = 1024 * 1024;
 
-/** The place of a history, whether or not it exists. */
+/** Returns the path of a history, whether or not it exists. */
 export function historyFile(sessionsDirectory: string, key: string): string {
   const root = existsSync(sessionsDirectory) ? realpathSync(sessionsDirectory) : resolve(sessionsDirectory);
   return workspaceMetadataPath(root, key);
@@ -53,7 +54,7 @@ export function inspectHistory(
   return { file, sessionFile: file, headerId };
 }
 
-/** The identity in a header that names the directory, else nothing. */
+/** Returns the id in the file's header if that names the directory, and nothing otherwise. */
 function verifiedHeaderId(file: string, directory: string): string | undefined {
   const header = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8'));
   if (header?.type !== 'session' || typeof header.id !== 'string' || !header.id.trim()) return undefined;
@@ -62,8 +63,8 @@ function verifiedHeaderId(file: string, directory: string): string | undefined {
 }
 
 /**
- * Makes the history name the target directory, in one atomic step by which a move is committed. Gives the history's
- * identity, or null when there is no history yet.
+ * Makes the history name the target directory. This single atomic step commits a move. Returns the id of the history,
+ * or null if there is no history yet.
  */
 export async function relocateHistory(
   sessionsDirectory: string,
@@ -99,7 +100,7 @@ export async function relocateHistory(
   return id;
 }
 
-/** The directory that the history names now, once it is proved to be the conversation's. */
+/** Returns the directory that the history names now, after checking that the history belongs to the conversation. */
 export function historyHeaderCwd(file: string, { history }: BoundConversation): string {
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
   if (!line) throw mismatch('Pi history has no complete header.');
@@ -108,23 +109,26 @@ export function historyHeaderCwd(file: string, { history }: BoundConversation): 
   throw mismatch('Pi history header is invalid or has changed identity.');
 }
 
-/** Removes a history and what a host that was killed over its move has left of it. */
+/** Removes a history, together with any copy left by a host that was killed while moving it. */
 export async function removeHistory(file: string): Promise<void> {
   await discardMovedHistory(file);
   await rm(file, { force: true });
 }
 
-/** Removes the copy that was to take the history's place and never did. */
+/** Removes the copy that was meant to replace the history and never did. */
 export async function discardMovedHistory(file: string): Promise<void> {
   await rm(movedHistory(file), { force: true });
 }
 
-/** One name for all moves of a history: a copy of what somebody said is never left where nobody looks for it. */
+/**
+ * All moves of a history use the same name, so that a copy of somebody's conversation is never left where nobody looks
+ * for it.
+ */
 function movedHistory(file: string): string {
   return `${file}.moved.tmp`;
 }
 
-/** Replaces the file's first `length` bytes and streams the rest, however much that is. */
+/** Replaces the first `length` bytes of the file and streams the rest, however large it is. */
 async function replaceFirstLine(file: string, length: number, line: string): Promise<void> {
   const temporary = movedHistory(file);
   await discardMovedHistory(file);

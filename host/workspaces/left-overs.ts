@@ -4,17 +4,19 @@ import { join } from 'node:path';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
-/** Where unfinished work lies in a workspace, and under which names. Whoever ends in order removes it. */
+/**
+ * The folders of a workspace that contain unfinished work, with its names. Work that ends regularly removes its files.
+ */
 const STAGING: readonly [folder: string, names: RegExp][] = [
   ['.brelk', /^moving-/],
   ['.brelk/attachment-tmp', /^/],
   ['.brelk/geo-resources', /^\.publishing-/],
   ['.brelk/video-output', /^/],
 ];
-/** Nothing takes so long that is still under way, in this host or in another. */
+/** Nothing in progress takes this long, neither in this host nor in another. */
 const ABANDONED_MS = 24 * 60 * 60 * 1000;
 
-/** Removes from a workspace what hosts and agents that were killed have left of their work. */
+/** Removes from a workspace what killed hosts and agents have left of their work. */
 export async function removeLeftOvers(directory: string): Promise<void> {
   for (const [relative, names] of STAGING) {
     const folder = workspaceMetadataPath(directory, relative);

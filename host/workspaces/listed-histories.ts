@@ -14,13 +14,14 @@ export interface ListedHistory {
 }
 
 /**
- * The histories of thousands of conversations, looked at in one go. What a file says is remembered for as long as it stays
- * the same; whether it is the conversation's own is compared each time. Whoever opens a conversation has its history proved.
+ * Finds the histories of thousands of conversations at once. The content of a file is remembered as long as the file
+ * doesn't change, but whether it belongs to the conversation is compared each time. When a conversation is opened, its
+ * history is checked more thoroughly.
  */
 export class ListedHistories {
   private readonly sessionsDirectory: string;
   private readonly histories: Pick<SessionHistories, 'summary'>;
-  /** The few places that all of them share, each resolved once. */
+  /** Real paths of the few folders that all of them share, each resolved only once. */
   private readonly folders = new Map<string, string>();
   private readonly directories = new Map<string, string | undefined>();
 
@@ -29,7 +30,10 @@ export class ListedHistories {
     this.histories = histories;
   }
 
-  /** Nothing before the agent has begun it; fails for a history that is lost or another conversation's. */
+  /**
+   * Returns null if the agent hasn't created the history yet. Throws if the history is lost or belongs to another
+   * conversation.
+   */
   async find(directory: string, { history }: Pick<ConversationRecord, 'history'>): Promise<ListedHistory | null> {
     const { key, headerId } = history;
     if (!isWorkspaceHistoryKey(key)) throw unusable();

@@ -3,8 +3,8 @@ import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { comparablePath } from '../../node/path.ts';
 
 /**
- * The real directories of all workspaces that aren't deleted, as they were at one moment. Resolving them is what makes a
- * check for overlaps expensive: whoever reads many workspaces in one go resolves them once and hands this on.
+ * The real directories of all workspaces that aren't deleted, as they were at one moment. Resolving them makes a check
+ * for overlaps expensive, so code that reads many workspaces at once resolves them once and passes this on.
  */
 export class LiveDirectories {
   private readonly overlapping = new Set<string>();
@@ -13,7 +13,7 @@ export class LiveDirectories {
     const places = entries
       .filter(({ state }) => state !== 'deleted')
       .map(({ workspaceId, path }) => ({ workspaceId, directory: comparablePath(realPath(path)) }))
-      // What lies in a directory follows it then.
+      // In this order, the contents of a directory directly follow it.
       .sort((first, second) => (first.directory < second.directory ? -1 : 1));
     const around: typeof places = [];
     for (const place of places) {
@@ -24,13 +24,16 @@ export class LiveDirectories {
     }
   }
 
-  /** Whether another workspace than this one lies in its directory or around it. */
+  /** Whether another workspace is inside this one's directory or around it. */
   overlapsAnother(workspaceId: string): boolean {
     return this.overlapping.has(workspaceId);
   }
 }
 
-/** A directory that is gone counts where it was. Natively this is one call instead of one for each folder above it. */
+/**
+ * If a directory is gone, its former path counts. The native function needs one call, instead of one for each folder
+ * above the directory.
+ */
 function realPath(path: string): string {
   try {
     return realpathSync.native(path);

@@ -3,7 +3,7 @@ import { CONVERSATION_ID } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
-/** The intents of moves that have not been completed; while there is one, no business data may be used. */
+/** Returns the journals of moves that haven't been completed. While there is one, the user's data can't be used. */
 export function pendingWorkspaceTransfers(userDataDirectory: string): string[] {
   const folder = workspaceMetadataPath(userDataDirectory, 'transfers');
   if (!existsSync(folder)) return [];
@@ -11,7 +11,7 @@ export function pendingWorkspaceTransfers(userDataDirectory: string): string[] {
     const [id = ''] = name.split('.json', 1);
     const rest = CONVERSATION_ID.test(id) ? name.slice(id.length) : undefined;
     if (rest === '.json') return [workspaceMetadataPath(folder, name)];
-    // The atomic writer's copy of the version before, and what it leaves when it is interrupted.
+    // The atomic writer keeps a backup of the previous version, and leaves temporary files if it is interrupted.
     if (rest !== undefined && /^\.json(?:\.bak|(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/.test(rest)) return [];
     throw conflict('metadata_corrupt', 'Unknown conversation transfer metadata.');
   });

@@ -9,15 +9,18 @@ import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
-/** The folder of one conversation's own files, as a move copies, compares and removes it. */
+/** The folder with one conversation's own files, and how a move copies, compares and removes it. */
 
-/** Every file's SHA-256 by its path in the folder. */
+/** The SHA-256 digest of every file, by its path in the folder. */
 export type PrivateFiles = Record<string, string>;
 
-/** Written anew for the target; beside it lies what its writer keeps or was killed with. */
+/** The plan is written again for the target. The writer's own files beside it aren't copied either. */
 const PLAN_FILES = /^plan\.json(?:\.|$)/;
 
-/** What the folder holds; null without one. Whatever a copy would not carry over is refused. */
+/**
+ * Returns the files in the folder, or null if it doesn't exist. Throws if it contains anything that a copy wouldn't
+ * include.
+ */
 export async function privateFiles(directory: string, conversationId: string): Promise<PrivateFiles | null> {
   return filesIn(conversationStatePath({ cwd: directory, conversationId }));
 }
@@ -47,7 +50,10 @@ export async function assertPrivateFiles(
   throw conflict('workspace_revision_conflict', 'Conversation private state changed after the move intent.');
 }
 
-/** Removes the folder when it holds exactly what is expected or, where a removal was interrupted, a part of that. */
+/**
+ * Removes the folder if it contains exactly the expected files, or only some of them because an earlier removal was
+ * interrupted.
+ */
 export async function removePrivateState(
   directory: string,
   conversationId: string,
@@ -63,17 +69,22 @@ export async function removePrivateState(
   await removeWhenFree(conversationStatePath({ cwd: directory, conversationId }));
 }
 
-/** A conversation's files on their way to another workspace, where nobody takes them for its own until they are placed. */
+/**
+ * The files of a conversation on their way to another workspace. Until they are in their final place, nobody there uses
+ * them.
+ */
 export interface StagedState {
-  /** Where the plan for the new workspace belongs meanwhile. */
+  /** The temporary path for the plan that names the new workspace. */
   planFile: string;
-  /** What the conversation will have there. */
+  /** Returns the files that the conversation will have there. */
   files(): Promise<PrivateFiles | null>;
-  /** Puts everything in its place in one step. */
+  /** Moves everything to its final place in one step. */
   place(): Promise<void>;
 }
 
-/** Copies everything but the plan. An earlier copy that is there already is used as it is, other content is refused. */
+/**
+ * Copies everything except the plan. If there already is an identical copy, it is used; any other content is refused.
+ */
 export async function stagePrivateState(
   sourceDirectory: string,
   { id, plan }: ConversationRecord,
@@ -97,7 +108,7 @@ export async function stagePrivateState(
     return { planFile: join(target, 'plan.json'), files: () => filesIn(target), place: async () => {} };
   }
   const staging = stagingFolder(targetDirectory, id);
-  // Of a move that was killed.
+  // This removes what a killed move has left.
   await discardStagedState(targetDirectory, id);
   for (const path of Object.keys(copied ?? {})) await copyDurably(join(source, path), join(staging, path));
   return {
@@ -111,7 +122,7 @@ export async function stagePrivateState(
   };
 }
 
-/** Removes what was copied for a move and never got to its place. */
+/** Removes files that were copied for a move and never reached their final place. */
 export async function discardStagedState(targetDirectory: string, conversationId: string): Promise<void> {
   await removeWhenFree(stagingFolder(targetDirectory, conversationId));
 }
@@ -120,7 +131,7 @@ function stagingFolder(directory: string, conversationId: string): string {
   return workspaceMetadataPath(directory, `.brelk/moving-${conversationId}`);
 }
 
-/** The source is removed soon after, so the copy must be on the disk and not only on its way there. */
+/** The source is removed soon afterwards, so the copy must really be on the disk by then. */
 async function copyDurably(source: string, target: string): Promise<void> {
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   await copyFile(source, target, constants.COPYFILE_EXCL);

@@ -11,17 +11,17 @@ import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
-/** The directory of a workspace that is being created: made and marked, or taken back again. */
+/** The directory of a workspace that is being created: it is created and marked, or removed again. */
 
 const MARKER = '.brelk/workspace-owner.json';
-/** Of a write that didn't come to its end. */
+/** The file that is left if the mark couldn't be written completely. */
 const MARKER_LEFT_OVER = /^workspace-owner\.json\.[0-9a-f-]{36}\.tmp$/;
-/** What else lies in the metadata before a workspace is open. */
+/** Other files that the metadata folder may contain before a workspace is open. */
 const FIRST_RECORDS = /^(?:conversations|workspace\.json\.(?:orbanquel-lock|[0-9a-f-]{36}\.tmp))$/;
 
 /**
- * Makes the reserved directory and marks it. One that is there already must carry the mark of this very request, or hold
- * nothing at all: then the host ended, or the disk was full, before the mark was written.
+ * Creates the reserved directory and marks it. If the directory already exists, it must have the mark of this very
+ * request or be completely empty. In that case the host ended, or the disk was full, before the mark was written.
  */
 export function openDirectory(entry: WorkspaceEntry): string {
   const { path, directoryOwnership } = entry;
@@ -48,8 +48,8 @@ export function openDirectory(entry: WorkspaceEntry): string {
 }
 
 /**
- * Removes what the creation has made, known by its mark. What lies in the directory otherwise is the user's, and stays with
- * it.
+ * Removes what the creation has made, which is recognised by its mark. Everything else in the directory belongs to the
+ * user and stays.
  */
 export async function takeBackDirectory(entry: WorkspaceEntry): Promise<void> {
   const { path, directoryOwnership } = entry;
@@ -63,7 +63,7 @@ async function removeFirstRecords(metadata: string, entry: WorkspaceEntry): Prom
     const records = readdirSync(metadata).filter((name) => name !== basename(MARKER) && !MARKER_LEFT_OVER.test(name));
     const isOwn = isOwner(readJsonObject(workspaceMetadataPath(entry.path, MARKER)), ownerOf(entry));
     if (!isOwn || !records.every((name) => FIRST_RECORDS.test(name))) return;
-    // The mark goes last: without it the rest would be nobody's.
+    // The mark is removed last. Without it, nobody would know to whom the rest belongs.
     for (const name of records) await removeWhenFree(join(metadata, name));
   }
   for (const name of readdirSync(metadata)) await removeWhenFree(join(metadata, name));
@@ -78,7 +78,7 @@ function removeIfEmpty(directory: string): void {
   }
 }
 
-/** Without its parents: one that is missing now is on a disk that is away. */
+/** Parent folders aren't created, because a missing one means that the disk isn't available. */
 function makeDirectory(path: string): void {
   try {
     mkdirSync(path, { mode: 0o700 });
@@ -87,7 +87,7 @@ function makeDirectory(path: string): void {
   }
 }
 
-/** Made by a creation that didn't come to its mark. */
+/** Whether a creation stopped here before writing its mark. */
 function isUnmarked(metadata: string): boolean {
   return readdirSync(metadata).every((name) => MARKER_LEFT_OVER.test(name));
 }
@@ -104,7 +104,7 @@ function ownerOf({ path, workspaceId, creationRequestId, creationInputSha256, di
   };
 }
 
-/** The parent's path plays no part: it is where the directory is, and only told for its deletion. */
+/** The parent's path isn't compared. It only says where the directory is, for use when it is deleted. */
 function isOwner(
   found: Record<string, unknown>,
   { parent: _, ...owner }: { parent: string; [member: string]: unknown },
@@ -112,7 +112,7 @@ function isOwner(
   return Object.entries(owner).every(([name, value]) => found[name] === value);
 }
 
-/** Of a creation that stopped between its last two steps. */
+/** Returns the manifest if the creation stopped between its last two steps. */
 export function reservedManifest(directory: string, { workspaceId }: WorkspaceEntry): WorkspaceManifest | undefined {
   const file = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
   if (!existsSync(file)) return undefined;

@@ -13,29 +13,29 @@ import {
   readRuntime,
 } from './runtime-record.ts';
 
-/** The whole record is written with each process, and a conversation may stay open for thousands of them. */
+/** The whole record is written for each process, and a conversation may stay open for thousands of them. */
 const KEPT_ENDED = 50;
 
-/** Every lease that this process holds, by canonical directory, whichever gate gave it. */
+/** All leases that this process holds, by canonical directory, whichever gate created them. */
 export const activeLeases = new Map<string, WorkspaceRuntimeLease>();
 
 /**
- * Tries again to end the leases whose work is over and whose end the disk didn't take. They would keep their directories, and
- * all that overlap them, closed until this process ends.
+ * Tries again to end leases whose work is over and whose end couldn't be written to the disk. Otherwise their
+ * directories, and all that overlap them, would stay closed until this process ends.
  */
 export function finishOverdueLeases(): void {
   for (const lease of activeLeases.values()) if (lease.isOver) lease.finishWhenPossible();
 }
 
-/** One held runtime. Every change proves first that the directory is still this lease's. */
+/** The hold on one directory. Before every change, it checks that the directory still belongs to this lease. */
 export class WorkspaceRuntimeLease {
-  /** The canonical directory. */
+  /** The canonical path. */
   readonly directory: string;
   readonly file: string;
   readonly pythonCommand: string;
   record: RuntimeRecord;
   active = true;
-  /** Nobody needs the lease any more; only its end is still to be recorded. */
+  /** Whether nobody needs the lease any more, so that only its end must still be recorded. */
   isOver = false;
   private readonly release: WriteLease;
 
@@ -57,7 +57,7 @@ export class WorkspaceRuntimeLease {
     return this.record.generation;
   }
 
-  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded one. */
+  /** Must be called before the process is started, so that a crash in between can't leave an unrecorded process. */
   processIntent(kind: RuntimeProcess['kind']): RuntimeProcessIntent {
     const id = randomUUID();
     this.change((record) => {
@@ -76,7 +76,7 @@ export class WorkspaceRuntimeLease {
         if (pid === undefined) return;
         changeProcess({ pid });
         const observation = await observeProcess(pid, this.pythonCommand);
-        // Short work is over before the system has answered.
+        // A short job may have ended before the system answers.
         if (entryOf(this.record)?.state !== 'starting') return;
         if (observation.state === 'unknown') throw conflict('process_stop_unconfirmed', observation.reason);
         changeProcess(
@@ -97,25 +97,28 @@ export class WorkspaceRuntimeLease {
     this.setPhase('stopping');
   }
 
-  /** The lease stays held: nobody may start here until the stop is confirmed. */
+  /** The lease stays held, and nobody can start here until the stop has been confirmed. */
   unconfirmed(): void {
     this.setPhase('stop-unconfirmed');
   }
 
-  /** Records the stop and keeps the directory. */
+  /** Records the stop, but keeps the directory. */
   checkpointStopped(): void {
     this.setPhase('stopped');
   }
 
   finish(): void {
-    // A stop that is recorded already must not be refused by a disk that is full by now.
+    // If the stop is already recorded, a disk that is full by now must not prevent the end.
     if (this.record.phase !== 'stopped') this.checkpointStopped();
     this.active = false;
     activeLeases.delete(this.directory);
     this.release();
   }
 
-  /** For a holder who has nothing left to decide: never fails, and is made up for when the disk doesn't take it now. */
+  /**
+   * Used if the holder can't do anything about a failure. It never throws; if the disk refuses the end now, it is
+   * recorded later.
+   */
   finishWhenPossible(): void {
     this.isOver = true;
     try {
@@ -125,7 +128,7 @@ export class WorkspaceRuntimeLease {
     }
   }
 
-  /** Gives the directory back once `commit` has succeeded; after a failure the lease is still held. */
+  /** Releases the directory after `commit` has succeeded. If it fails, the lease is still held. */
   async finishWithCommit<Result>(commit: () => Promise<Result> | Result): Promise<Result> {
     this.change((record) => {
       assertStopped(record);
@@ -159,7 +162,9 @@ export class WorkspaceRuntimeLease {
   }
 }
 
-/** The entry for a new job in exactly this directory, when this host holds a runtime there. */
+/**
+ * Returns the record for a new job in exactly this directory if this host holds a runtime there, and nothing otherwise.
+ */
 export function managedRuntimeProcess(directory: string | undefined): RuntimeProcessIntent | undefined {
   if (!directory || !existsSync(directory)) return undefined;
   return activeLeases.get(realpathSync(directory))?.processIntent('managed');

@@ -17,12 +17,12 @@ import { sha256 } from '../../node/sha256.ts';
 import type { ProcessIdentity } from '../processes/process-inspection.ts';
 
 /**
- * What is known about the latest runtime of a directory. The record outlives its host: by it a later host decides whether
- * anything may still be at work there.
+ * What is known about the latest runtime of a directory. The record outlives its host, so that a later host can decide
+ * whether anything may still be running there.
  */
 export interface RuntimeRecord {
   schemaVersion: 1;
-  /** A new one with every runtime. */
+  /** Every runtime has a new one. */
   generation: string;
   workspaceId: string;
   /** Null for maintenance and deletion. */
@@ -33,11 +33,11 @@ export interface RuntimeRecord {
   processes: RuntimeProcess[];
   createdAt: string;
   updatedAt: string;
-  /** Where the log of the holding host lies. */
+  /** The folder with the log of the host that holds the directory. */
   logDirectory: string;
 }
 
-/** Every phase but "stopped" keeps the directory, and all that overlap it, from another runtime. */
+/** In every phase except "stopped", no other runtime can use the directory or any that overlaps it. */
 export type RuntimePhase = 'starting' | 'running' | 'stopping' | 'stop-unconfirmed' | 'stopped';
 
 export interface RuntimeProcess {
@@ -45,9 +45,9 @@ export interface RuntimeProcess {
   /** The agent itself, or a job that the host runs in the directory. */
   kind: 'pi' | 'managed';
   state: 'starting' | 'running' | 'stopped';
-  /** Null until the process was started. */
+  /** Null until the process has been started. */
   pid: number | null;
-  /** As the operating system confirmed it. */
+  /** As confirmed by the operating system. */
   identity: ProcessIdentity | null;
 }
 
@@ -80,7 +80,7 @@ const runtimeRecord = shape<RuntimeRecord>({
   logDirectory: anyText,
 });
 
-/** The record in the file, or nothing when no runtime ever worked in its directory. */
+/** Returns the record in the file, or nothing if there has never been a runtime in its directory. */
 export function readRuntime(file: string): RuntimeRecord | undefined {
   const info = lstatSync(file, { throwIfNoEntry: false });
   if (!info) return undefined;
@@ -101,7 +101,7 @@ export function areStopped({ processes }: RuntimeRecord): boolean {
   return processes.every(({ state }) => state === 'stopped');
 }
 
-/** Names the record of a directory, which is given with forward slashes. */
+/** Returns the name of a directory's record. The path must have forward slashes. */
 export function runtimeKey(directory: string): string {
   return sha256(directory);
 }

@@ -16,8 +16,9 @@ import type { WorkspaceStore } from './workspace-store.ts';
 export const STANDALONE_NAME = 'Standalone';
 
 /**
- * The storage of its own that a conversation gets when it leaves its workspace for none. It is made in steps that an
- * interrupted move leaves and the next one completes, and is used again when the conversation comes back to it.
+ * Provides the storage that a conversation gets if it leaves its workspace without entering another. It is created in
+ * steps, so that the next move can complete what an interrupted one began. If the conversation comes back, it uses the
+ * same storage again.
  */
 export async function ensureStandalone(
   store: WorkspaceStore,

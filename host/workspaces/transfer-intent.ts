@@ -18,13 +18,13 @@ import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
- * The journal of one move: written when all is copied and before anything is changed, removed when the move is complete.
- * Whoever finds it can finish the move or undo it, and can tell when the disk no longer fits either.
+ * The journal of one move. It is written when everything has been copied and before anything is changed, and removed
+ * when the move is complete. Whoever finds it can finish the move or undo it, and can tell if the disk matches neither.
  */
 export interface TransferIntent {
   schemaVersion: 1;
   conversationId: string;
-  /** Whether the conversation had a history: its first line then says whether the move was committed. */
+  /** Whether the conversation had a history. If so, its first line says whether the move was committed. */
   historyExists: boolean;
   source: TransferSide;
   target: TransferSide;
@@ -34,11 +34,11 @@ export interface TransferSide {
   workspaceId: string;
   directory: string;
   rootIdentity: string;
-  /** Of the runtime lease that the move holds on the directory. */
+  /** The generation of the runtime lease that the move holds on the directory. */
   generation: string;
-  /** The conversation as this side's manifest has it, or is to have it. */
+  /** The conversation's record as it is, or will be, in this side's manifest. */
   record: ConversationRecord;
-  /** Null where the conversation has no private state. */
+  /** Null if the conversation has no private files. */
   privateFiles: PrivateFiles | null;
 }
 
@@ -66,7 +66,7 @@ const intent = shape<Omit<TransferIntent, 'source' | 'target'> & { source: Store
   target: side,
 });
 
-/** The intent in the file, once both sides are proved to be the workspaces that it was written for. */
+/** Reads the journal after checking that both sides are still the workspaces for which it was written. */
 export function readTransferIntent(file: string, store: WorkspaceStore): TransferIntent {
   const stored = intent(readJsonObject(file));
   if (!stored || basename(file) !== `${stored.conversationId}.json`) throw unverifiable();
@@ -88,7 +88,9 @@ function verifiedSide(stored: StoredSide, conversationId: string, store: Workspa
   return { ...stored, record };
 }
 
-/** Compared only with itself: a deletion writes a directory's identity in another form. */
+/**
+ * Only compared with other results of this function, because deletions write a directory's identity in another form.
+ */
 export function moveRootIdentity(directory: string): string {
   const info = lstatSync(directory);
   if (!info.isDirectory()) {
@@ -101,7 +103,7 @@ export function unverifiable() {
   return conflict('metadata_corrupt', 'Conversation move intent cannot be verified.');
 }
 
-/** Removes the conversation from a side's manifest, where it must still be what the journal says. */
+/** Removes the conversation from one side's manifest, where it must still match the journal. */
 export async function dropRecord(
   store: WorkspaceStore,
   { workspaceId, record }: TransferSide,
@@ -120,7 +122,7 @@ export function isSameRecord(first: ConversationRecord, second: ConversationReco
   return workspaceCreationDigest(first) === workspaceCreationDigest(second);
 }
 
-/** The stop is recorded while the directories are still held: a crash after this leaves nothing to recover. */
+/** The stop is recorded while the directories are still held, so a crash after this point leaves nothing to recover. */
 export async function clearJournal(file: string, leases: readonly WorkspaceRuntimeLease[]): Promise<void> {
   for (const lease of leases) lease.checkpointStopped();
   await rm(`${file}.bak`, { force: true });

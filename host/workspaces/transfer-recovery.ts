@@ -18,8 +18,8 @@ import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
- * Settles moves by their journals: forwards once the history names the target, backwards before. Whatever doesn't fit the
- * journal stops it with everything still in place.
+ * Settles moves according to their journals. If the history already names the target, the move is finished, otherwise
+ * it is undone. If anything doesn't match the journal, this stops and leaves everything in place.
  */
 export class TransferRecovery {
   private readonly store: WorkspaceStore;
@@ -31,7 +31,7 @@ export class TransferRecovery {
     this.gate = gate;
   }
 
-  /** Finishes or undoes every move that stopped half-way; callers who come meanwhile share one run. */
+  /** Finishes or undoes every interrupted move. Callers that come meanwhile share one run. */
   recover(): Promise<void> {
     this.running ??= this.recoverAll().finally(() => {
       this.running = undefined;
@@ -44,7 +44,8 @@ export class TransferRecovery {
       try {
         if (existsSync(file)) await this.recoverMove(file);
       } catch (error) {
-        // A move that was only still running has completed meanwhile, and others work in its directories by now.
+        // If the journal is gone, the move was still in progress and has finished meanwhile. Others may already be
+        // working in its directories.
         if (existsSync(file)) throw error;
       }
     }
@@ -64,8 +65,8 @@ export class TransferRecovery {
   }
 
   /**
-   * Only a runtime of the move itself, or of an earlier recovery of it, may be closed here. Whoever else works in the
-   * directory must stop first.
+   * This may only close runtimes of the move itself or of an earlier recovery. Anybody else who works in the directory
+   * must stop first.
    */
   private async confirmStopped({ directory, generation, workspaceId }: TransferSide): Promise<void> {
     const runtime = this.gate.diagnostics(directory);
@@ -106,7 +107,7 @@ export class TransferRecovery {
   }
 }
 
-/** Whether the history's first line names the target already. */
+/** Whether the history's first line already names the target. */
 function namesTarget(history: string, source: TransferSide, target: TransferSide): boolean {
   const cwd = toPosixPath(realpathSync(historyHeaderCwd(history, target.record)));
   if (cwd !== source.directory && cwd !== target.directory) throw unverifiable();

@@ -10,17 +10,20 @@ import { creationLock, overlaps } from './workspace-places.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
- * Creations that never came to their end, because their host was killed or the disk was full. Their reservations would keep
- * everybody from the folder for good: what is written in full is opened, all else is taken back.
+ * Creations that were never finished, because their host was killed or the disk was full. Their reservations would
+ * block the folder for good, so workspaces that were written completely are opened, and all others are removed.
  */
 
-/** For the start of a host, before anybody creates. One that can't be settled stays for another start. */
+/**
+ * Called at the start of a host, before anything is created. A creation that can't be settled is left for a later
+ * start.
+ */
 export async function settleCreations(store: WorkspaceStore): Promise<void> {
   let entries: readonly WorkspaceEntry[];
   try {
     ({ entries } = store.catalog());
   } catch {
-    // There is none before the first start. What else may be wrong with it is told when the data is opened.
+    // Before the first start there is no catalog. Any other problem is reported when the data is opened.
     return;
   }
   const locked: WorkspaceEntry[] = [];
@@ -32,36 +35,36 @@ export async function settleCreations(store: WorkspaceStore): Promise<void> {
     });
   }
   if (locked.length === 0) return;
-  // Mostly a lock that its host was killed over before it was signed: by then it is given up.
+  // Usually a host was killed before it signed this lock. By now, the lock has been released.
   const again = async () => {
     for (const entry of locked) await settleCreation(store, entry).catch((error) => report(entry, error));
   };
   setTimeout(again, UNFINISHED_LOCK_MS + 1_000).unref();
 }
 
-/** For a new request that wants a folder: one creation that failed in it doesn't keep it from the next. */
+/** Called when a new request needs a folder. A creation that failed there must not block the next one. */
 export async function settleCreationsAround(store: WorkspaceStore, directory: string): Promise<void> {
   for (const entry of store.catalog().entries) {
     if (isUnfinished(entry) && overlaps(entry, directory)) await settleCreation(store, entry);
   }
 }
 
-/** Without a request it belongs to a move or to a conversion, which completes it. */
+/** Entries without a request belong to a move or a conversion, which completes them. */
 function isUnfinished({ state, creationRequestId }: WorkspaceEntry): boolean {
   return state === 'creating' && creationRequestId !== null;
 }
 
-/** A host that was killed after all was done has left its lock, often in a folder of the user's. */
+/** A host that was killed after finishing its work has left its lock, often in one of the user's folders. */
 function isStillLocked({ userDataDirectory }: WorkspaceStore, entry: WorkspaceEntry): boolean {
   return entry.creationRequestId !== null && existsSync(`${creationLock(entry, userDataDirectory)}.orbanquel-lock`);
 }
 
 async function settleCreation(store: WorkspaceStore, reserved: WorkspaceEntry): Promise<void> {
   const { workspaceId, path, directoryOwnership } = reserved;
-  // On a drive that is away there may be more of it than can be seen now.
+  // If the drive isn't available, parts of the creation may be invisible at the moment.
   if (!existsSync(directoryOwnership === 'external' ? path : dirname(path))) return;
   await mutateJson(creationLock(reserved, store.userDataDirectory), async () => {
-    // Whoever held the lock may have completed it.
+    // The process that held the lock may have finished the creation.
     const entry = store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
     if (!entry || !isUnfinished(entry)) return;
     if (existsSync(path)) {

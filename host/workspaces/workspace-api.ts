@@ -6,7 +6,10 @@ import type { RouteContext, RouteHandler, ServerRouter } from '../http/router.ts
 import { withRequestSignal } from '../processes/request-signal.ts';
 import type { WorkspaceHost } from './workspace-host.ts';
 
-/** The routes of workspaces, conversations and what the inventory found. Each answers its handler's result as JSON. */
+/**
+ * The routes for workspaces, conversations and the results of the inventory. The result of each handler is returned as
+ * JSON.
+ */
 
 export interface WorkspaceRouteServices {
   workspaces: WorkspaceHost;
@@ -14,14 +17,14 @@ export interface WorkspaceRouteServices {
 
 interface Call extends RouteContext<WorkspaceRouteServices> {
   host: WorkspaceHost;
-  /** The identity in the path; empty where the path has none. */
+  /** The id in the path, or an empty text if the path has none. */
   id: string;
 }
 
-/** Gives the answer, unless it has answered itself. */
+/** Returns the answer, unless it has already answered the request itself. */
 type Endpoint = (call: Call) => unknown;
 
-/** Members that no input has: a client names workspaces and conversations by identity, never by place. */
+/** Members that are never accepted, because clients name workspaces and conversations by id and never by path. */
 const REFUSED_MEMBERS = ['cwd', 'filePath', 'outputPath', 'useCurrentConfiguration', 'deleteWorkspace'];
 
 export function registerWorkspaceApi(router: ServerRouter<WorkspaceRouteServices>): void {
@@ -145,7 +148,7 @@ async function deleteSource(call: Call): Promise<unknown> {
 async function resumeMigration({ host }: Call): Promise<unknown> {
   const { migration } = host.collaborators;
   await migration.initialize();
-  host.startConversions().catch(() => {}); // Every source's report tells what became of it.
+  host.startConversions().catch(() => {}); // The report of each source says what became of it.
   return { accepted: true, migration: migration.status() };
 }
 
@@ -182,7 +185,7 @@ async function recoverRuntime(call: Call): Promise<unknown> {
   return gate.recover(directory, generation, action);
 }
 
-/** Also of a workspace that can't be opened: its runtime may be the reason. */
+/** This also works for a workspace that can't be opened, because its runtime may be the reason. */
 function registeredDirectory(host: WorkspaceHost, workspaceId: string): string | undefined {
   const { store, migration } = host.collaborators;
   const entry = store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
@@ -230,7 +233,7 @@ function statusOf(error: unknown): number {
   return error instanceof SyntaxError || error instanceof URIError ? 400 : 409;
 }
 
-/** Everything that the failure says to help with it. */
+/** Returns everything in the failure that helps to deal with it. */
 function failureBody(error: unknown, message: string): JsonRecord {
   const { details, diagnostics, migration, volumes, report, itemId, conversationId, liveSessionId } =
     asRecord(error) ?? {};

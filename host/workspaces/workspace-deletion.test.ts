@@ -39,7 +39,7 @@ afterEach(() => data.remove());
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
 
-/** A workspace whose conversations have run: each with a history, private state and a record of executions. */
+/** Adds a workspace whose conversations have run. Each has a history, private files and a record of executions. */
 async function livedIn(name: string, conversations: Parameters<UserData['addWorkspace']>[1]) {
   const workspace = await data.addWorkspace(name, conversations);
   const traces = workspace.manifest.conversations.map((record) => {
@@ -48,7 +48,7 @@ async function livedIn(name: string, conversations: Parameters<UserData['addWork
     const context = { cwd: directory, sessionFile: history, resolvedSessionPlan: { workspace: directory } };
     const executions = join(data.root, 'cad', executionOwnerKey(executionOwner(context, data.store.sessionsDirectory)));
     mkdirSync(executions, { recursive: true });
-    // Whoever wants to be rid of a conversation may well have one whose plan is damaged.
+    // Users may well want to delete a conversation because its plan is damaged.
     writeFileSync(join(directory, '.brelk', String(record.plan?.path)), '{');
     return {
       id: record.id,
@@ -60,7 +60,7 @@ async function livedIn(name: string, conversations: Parameters<UserData['addWork
 
 const left = (paths: string[]) => paths.filter((path) => existsSync(path)).length;
 
-test('a conversation goes stage by stage, a repeated request goes on, and its sibling keeps everything', async () => {
+test('a conversation is deleted in stages, a repeated request continues, and others keep everything', async () => {
   const { directory, traces, manifest } = await livedIn('w', [{ name: 'Divorce' }, {}]);
   const [gone, sibling] = traces;
   const [record] = manifest.conversations;
@@ -82,7 +82,7 @@ test('a conversation goes stage by stage, a repeated request goes on, and its si
   expect([left(gone.paths), existsSync(history)]).toEqual([3, true]);
 
   await expect(remove({ requestId: 'other' })).rejects.toEqual(refusal('workspace_revision_conflict'));
-  // What a host that was killed over a move of the conversation has left.
+  // The files that a host leaves if it is killed while moving the conversation.
   gone.paths.push(`${history}.moved.tmp`);
   writeFileSync(`${history}.moved.tmp`, '');
   writeFileSync(join(directory, `.brelk/workspace.json.${randomUUID()}.tmp`), '{"name":"Divorce"');
@@ -100,7 +100,7 @@ test('a conversation goes stage by stage, a repeated request goes on, and its si
   });
 });
 
-test('a workspace goes with all its conversations, and nothing else does', async () => {
+test('a workspace is deleted with all its conversations, and nothing else is', async () => {
   const { workspaceId, directory, traces } = await livedIn('w', 2);
   const other = await livedIn('w2', 1);
   const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
@@ -135,7 +135,7 @@ test('a workspace goes with all its conversations, and nothing else does', async
   expect(left(other.traces.flatMap(({ paths }) => paths))).toBe(3);
 });
 
-test('a directory that took the place of the one to be deleted stays', async () => {
+test('a directory that replaced the one to be deleted stays', async () => {
   const { workspaceId, directory } = await livedIn('w', 1);
   const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
   isBusy = true;

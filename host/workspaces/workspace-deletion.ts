@@ -25,9 +25,10 @@ import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
 
 /**
- * Removes one conversation, or one workspace that the application made, with everything that the host keeps for it. What is
- * to go is frozen first; each later stage proves that it is still the same before it removes it, and records that it has.
- * The same request again goes on where the last one ended. That a file is missing never counts as proof.
+ * Deletes one conversation, or one workspace that the application created, with everything that the host stores about
+ * it. The first stage records what is to be deleted. Each later stage checks that this hasn't changed before it removes
+ * anything, and records its completion. If the same request is repeated, it continues where the last one ended. A
+ * missing file never counts as proof.
  */
 
 export class WorkspaceDeletion {
@@ -39,7 +40,7 @@ export class WorkspaceDeletion {
     this.conversations = new ConversationDeletion(options);
   }
 
-  /** Gives the conversation's record as the deletion left it. */
+  /** Returns the conversation's record after the deletion. */
   conversation(conversationId: string, value: unknown): Promise<ConversationRecord> {
     return this.conversations.delete(conversationId, value);
   }
@@ -129,7 +130,7 @@ export class WorkspaceDeletion {
     return entryOf(catalog.entries, entry.workspaceId);
   }
 
-  /** Whose executions are to be forgotten, proved to be the frozen ones. */
+  /** Returns the owners whose executions are to be removed, after checking that they are the recorded ones. */
   private frozenInvocations(entry: WorkspaceEntry): ExecutionContext[] {
     const { conversations } = this.manifest(entry);
     const { conversationIds, historyKeys, invocationOwnerKeys } = entry.deletion ?? {};
@@ -198,7 +199,7 @@ export class WorkspaceDeletion {
       if (this.entry(workspaceId).state !== 'deleting') return;
       await this.editEntry(workspaceId, { error: deletionError(error) });
     } catch {
-      // The caller hears of the stage's own failure, which says more.
+      // The failure of the stage itself says more, so that is the one thrown.
     }
   }
 
@@ -222,7 +223,7 @@ export class WorkspaceDeletion {
     return entryOf(entries, workspaceId);
   }
 
-  /** Read past the store, which no longer opens a workspace that is being deleted. */
+  /** Reads the file directly, because the store no longer opens a workspace that is being deleted. */
   private manifest({ workspaceId, path, deletion }: WorkspaceEntry): WorkspaceManifest {
     const file = workspaceMetadataPath(path, WORKSPACE_MANIFEST);
     const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
@@ -242,7 +243,7 @@ function entryOf(entries: readonly WorkspaceEntry[], workspaceId: string): Works
   throw conflict('workspace_missing', 'Workspace is not registered.');
 }
 
-/** A directory's identity, which neither a copy nor another directory at its place has. */
+/** Returns the identity of a directory. Neither a copy nor another directory with the same path has the same one. */
 function rootIdentity(directory: string): string {
   const info = lstatSync(directory, { bigint: true });
   if (!info.isDirectory() || realpathSync(directory) !== resolve(directory)) {

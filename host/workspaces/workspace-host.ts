@@ -36,8 +36,8 @@ import type { WorkspaceStore } from './workspace-store.ts';
 import type { WorkspaceTransfer } from './workspace-transfer.ts';
 
 /**
- * What the rest of the host asks about workspaces and conversations, and where their users' edits arrive. It answers from
- * the disk; only what acts on a running agent needs one.
+ * Answers the host's questions about workspaces and conversations, and makes the changes that users request. It reads
+ * from the disk, and only actions that concern a running agent need one.
  */
 
 export interface WorkspaceHostOptions {
@@ -53,26 +53,26 @@ export interface WorkspaceHostOptions {
   histories: SessionHistories;
   assemble: AssemblePlan;
   validateModel(modelSpec: string): Promise<void>;
-  /** Counts work that an update must not interrupt; gives the action that ends it. */
+  /** Counts work that an update must not interrupt. Returns the function that ends it. */
   beginOperation(): () => void;
 }
 
-/** Whether the data may be used yet, and the inventory of earlier layouts that decides it. */
+/** Whether the data can be used yet, and the inventory of earlier layouts that decides this. */
 export interface DataReadiness extends MigratedWorkspaces {
-  /** Runs the inventory; callers who come while one runs share it. */
+  /** Runs the inventory. Callers that come during a run share it. */
   initialize(): Promise<unknown>;
-  /** Never fails: every problem on the way is a reason not to be ready. */
+  /** Never throws: any problem becomes a reason for not being ready. */
   status(): MigrationStatus;
   assertSystemReady(): void;
-  /** Fails unless the workspace may be used now. `live` serves a caller that asks for many workspaces in one go. */
+  /** Throws unless the workspace may be used now. Callers that check many workspaces at once can pass `live`. */
   assertWorkspaceReady(workspaceId: string, live?: LiveDirectories): void;
 }
 
 /** Converts what the inventory found of earlier layouts, one source at a time. */
 export interface MigrationRunner {
-  /** One source's failure doesn't hold up the others. */
+  /** If one source fails, the others are still converted. */
   convertPending(): Promise<unknown>;
-  /** Whether some of them go on as soon as there is room on the disk. */
+  /** Whether some conversions are waiting for room on the disk and will then continue. */
   readonly waitsForRoom: boolean;
   report(itemId: string): SourceReport | Promise<SourceReport>;
   resolveSource(itemId: string, decision: JsonRecord): Promise<unknown>;
@@ -85,14 +85,14 @@ export interface SourceReport {
 }
 
 const MAXIMUM_NAME = 120;
-/** Each attempt reads the histories anew. */
+/** Every attempt reads the histories again, so there must be a pause between them. */
 const ROOM_PAUSE_MS = 10_000;
-/** More than a window shows. */
+/** More than fits into a window. */
 const END_ENTRIES = 100;
 const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
 
 export class WorkspaceHost {
-  /** For the routes that reach them directly. */
+  /** Public for the routes that use them directly. */
   readonly collaborators: Readonly<WorkspaceHostOptions>;
   private readonly indexReader: WorkspaceIndexReader;
   private background: Promise<unknown> | null = null;
@@ -109,7 +109,7 @@ export class WorkspaceHost {
   async index(): Promise<WorkspaceIndex> {
     const { migration, transfer } = this.collaborators;
     migration.assertSystemReady();
-    // Half way through a move, a conversation is in two manifests.
+    // In the middle of a move, a conversation is in two manifests.
     await transfer.settled();
     await transfer.recover();
     return {
@@ -133,7 +133,7 @@ export class WorkspaceHost {
 
   target(conversationId: string): ConversationTarget {
     const { store, migration } = this.collaborators;
-    // Every request of a conversation comes by here.
+    // This runs for every request that concerns a conversation, so it must be fast.
     const live = store.liveDirectories();
     const target = store.findConversation(conversationId, live);
     migration.assertWorkspaceReady(target.manifest.id, live);
@@ -143,7 +143,10 @@ export class WorkspaceHost {
     return target;
   }
 
-  /** The conversation's running session; without one it fails, unless the caller can do without. */
+  /**
+   * Returns the conversation's running session. If there is none, it throws, or returns null if the session isn't
+   * required.
+   */
   live(conversationId: string): PiRpcSession;
   live(conversationId: string, required: boolean): PiRpcSession | null;
   live(conversationId: string, required = true): PiRpcSession | null {
@@ -164,13 +167,16 @@ export class WorkspaceHost {
     );
   }
 
-  /** The real path of something in the conversation's workspace that its user may see; the workspace itself without a path. */
+  /**
+   * Returns the real path of something in the conversation's workspace that the user may see, or of the workspace
+   * itself if no path is given.
+   */
   file(conversationId: string, requested = '.'): string {
     const { directory } = this.target(conversationId);
     return visibleFile(directory, requested);
   }
 
-  /** All of a conversation, or only its end: that is there long before the rest, and enough to begin to read. */
+  /** Returns the whole conversation, or only its end, which is available much sooner and is enough to start reading. */
   async snapshot(conversationId: string, isEndEnough = false): Promise<LinkedConversationSnapshot> {
     const { directory } = this.target(conversationId);
     const whole = await this.collaborators.runtime.snapshot(conversationId);
@@ -206,7 +212,7 @@ export class WorkspaceHost {
     });
   }
 
-  /** Changes the name or the defaults, each under its own revision. */
+  /** Changes the name or the defaults. Each has a revision of its own. */
   async editWorkspace(workspaceId: string, input: JsonRecord): Promise<WorkspaceManifest> {
     const { store, migration, gate } = this.collaborators;
     migration.assertWorkspaceReady(workspaceId);
@@ -232,10 +238,10 @@ export class WorkspaceHost {
     }
     const { domainId, modelSpec, profile } = defaults;
     if (typeof modelSpec === 'string' && modelSpec) await validateModel(modelSpec);
-    // Defaults that no conversation could start with would only fail later, and for somebody who didn't choose them.
+    // Unusable defaults would cause failures later, possibly for somebody who didn't choose them.
     if (domainId && modelSpec && profile) await assemble(configurationOf(defaults), directory);
     const expectedRevision = revisionOf(input.expectedDefaultsRevision);
-    // The store refuses whatever isn't one.
+    // The store checks this and refuses invalid defaults.
     return store.updateDefaults(workspaceId, expectedRevision, defaults as unknown as WorkspaceDefaults);
   }
 
@@ -248,7 +254,7 @@ export class WorkspaceHost {
     return { runtime: session.metadata() };
   }
 
-  /** Gives a conversation of an earlier layout, which has no plan, the one that its user agreed to. */
+  /** Gives a conversation from an earlier layout, which has no plan, the one to which the user agreed. */
   private async confirmPlan(conversationId: string, confirmation: JsonRecord): Promise<void> {
     const { store, gate, assemble, validateModel } = this.collaborators;
     await gate.serialize(this.target(conversationId).directory, async () => {
@@ -262,7 +268,7 @@ export class WorkspaceHost {
       const pointer: PlanPointer = { path: conversationPlanPath(conversationId), source: 'confirmed-current' };
       let plan = assembled;
       if (existsSync(workspaceMetadataPath(directory, `.brelk/${pointer.path}`))) {
-        // An earlier confirmation stopped between the plan and the record.
+        // An earlier confirmation was interrupted after writing the plan and before updating the record.
         plan = store.readPlan(directory, { id: conversationId, plan: pointer });
         const isSame =
           plan.domain.id === assembled.domain.id &&
@@ -307,7 +313,9 @@ export class WorkspaceHost {
     return this.collaborators.creation.create(input);
   }
 
-  /** Converts the sources of earlier layouts beside everything else; a call while that runs joins it. */
+  /**
+   * Converts the sources of earlier layouts in the background. A call during that time waits for the same conversions.
+   */
   startConversions(): Promise<unknown> {
     if (this.background) return this.background;
     const { runner, beginOperation } = this.collaborators;
@@ -324,7 +332,7 @@ export class WorkspaceHost {
   private convertLater(): void {
     clearTimeout(this.nextConversions);
     const convert = async () => this.startConversions();
-    // An update may be in preparation, or the data closed.
+    // An update may be in preparation, or the data may be closed.
     this.nextConversions = setTimeout(() => convert().catch(() => this.convertLater()), ROOM_PAUSE_MS).unref();
   }
 
@@ -333,7 +341,7 @@ export class WorkspaceHost {
     return { ...migration.status(), inventory: committedInventory(migration) };
   }
 
-  /** The source of an earlier layout that a workspace was made of. */
+  /** Returns the source of an earlier layout from which a workspace was made. */
   migrationItem(workspaceId: string): MigrationItem {
     const item = this.collaborators.migration.read().items.find((candidate) => candidate.workspaceId === workspaceId);
     if (item) return item;
@@ -341,7 +349,7 @@ export class WorkspaceHost {
   }
 }
 
-/** The latest entries, beginning with what a user said. */
+/** Returns the latest entries, beginning with a message of the user. */
 function endOf<Snapshot extends SessionSnapshot>(snapshot: Snapshot): Snapshot {
   const { entries } = snapshot;
   const isSaidByUser = ({ message }: JsonRecord) => asRecord(message)?.role === 'user';
@@ -353,13 +361,14 @@ function committedInventory(migration: DataReadiness): MigrationInventory | null
   try {
     return migration.read();
   } catch {
-    return null; // The status says why.
+    return null; // The status gives the reason.
   }
 }
 
 function visibleFile(directory: string, requested: string): string {
   const path = resolve(directory, requested);
-  // A text can name a file on a stranger's machine, and Windows signs its user in there to look whether it exists.
+  // The text may name a file on a stranger's machine. Just to check whether it exists, Windows would log the user in
+  // there.
   const { root } = parse(path);
   if (root.startsWith('\\\\') && !isSamePath(root, parse(directory).root)) throw outOfScope();
   let file: string;
@@ -401,7 +410,9 @@ function revisionOf(value: unknown): number {
   throw conflict('workspace_revision_conflict', 'A current revision is required.');
 }
 
-/** What a user sent as a complete configuration; a part that is none fails as the service that reads it says. */
+/**
+ * Reads a complete configuration sent by a user. If a part is invalid, the service that reads it explains the failure.
+ */
 function configurationOf({ domainId, modelSpec, profile }: JsonRecord): WorkspaceConfiguration {
   const { value, diagnostics } = parseSessionProfileStructured(profile);
   if (!value) throw new Failure(diagnostics.map(({ message }) => message).join('; '));

@@ -32,7 +32,7 @@ afterEach(() => {
 
 const said = (text: string) => `${JSON.stringify({ type: 'message', message: { role: 'user', content: text } })}\n`;
 
-test('the list remembers no history that was replaced, and none for a conversation that it no longer belongs to', async () => {
+test('the list forgets a history that was replaced or no longer belongs to the conversation', async () => {
   const { workspaceId, directory, manifest } = await data.addWorkspace('a', 2);
   const [first, second] = manifest.conversations;
   if (!first || !second) throw new Error('Two conversations are needed.');
@@ -53,7 +53,7 @@ test('the list remembers no history that was replaced, and none for a conversati
   expect(await spokenIn()).toEqual([null, null]);
 });
 
-test('a search gives the conversations in their order, up to one whose history belongs elsewhere', async () => {
+test('a search returns the conversations in their order, up to one whose history belongs elsewhere', async () => {
   for (const [name, foreign] of [
     ['a', 1],
     ['b', undefined],

@@ -17,17 +17,17 @@ import type { LiveDirectories } from './live-directories.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
- * Every workspace and conversation as a person looks for them. What can't be read is shown with its reason instead of being
- * left out, so that nobody takes their work for lost.
+ * Every workspace and conversation, as people look for them. If something can't be read, it is listed with the reason
+ * instead of being left out, so that nobody thinks that their work is lost.
  */
 
-/** What became of the workspaces of earlier layouts, as far as the index shows it. */
+/** The workspaces of earlier layouts, as far as the index needs them. */
 export interface MigratedWorkspaces {
-  /** The committed inventory, as a copy of the caller's own. */
+  /** Returns a separate copy of the committed inventory. */
   read(): MigrationInventory;
-  /** Whether the directory lies where workspaces of earlier layouts are looked for. */
+  /** Whether the directory is in a place that is searched for workspaces of earlier layouts. */
   includesWorkspace(directory: string, scopes: MigrationInventory['scopes']): boolean;
-  /** The workspace, when it may be used now; shared between callers, who only read it. */
+  /** Returns the workspace if it may be used now. Callers share the object and must not change it. */
   readyWorkspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView>;
 }
 
@@ -38,9 +38,9 @@ export interface WorkspaceIndexOptions {
   boundRuntime(conversationId: string, workspaceId: string): PiRpcSession | undefined;
 }
 
-/** Others are served after so many. */
+/** How many entries are processed before others are served. */
 const PROJECTED_AT_ONCE = 100;
-/** The disk finds the next files while the words of the last ones are compared. */
+/** The disk looks for the next files while the content of the previous ones is searched. */
 const SEARCHED_AT_ONCE = 8;
 
 interface SearchTarget {
@@ -64,7 +64,7 @@ export class WorkspaceIndexReader {
     const histories = this.listedHistories();
     const workspaces: WorkspaceIndexEntry[] = [];
     for (const id of this.visibleWorkspaces(inventory, catalog)) {
-      // Others are served between two workspaces.
+      // Other requests are served between two workspaces.
       await nextTurn();
       const workspace = await this.projectWorkspace(id, inventory, catalog, live, histories);
       if (workspace.kind === 'workspace' || workspace.conversations.length > 0) workspaces.push(workspace);
@@ -72,7 +72,10 @@ export class WorkspaceIndexReader {
     return workspaces;
   }
 
-  /** Those that the application made or that lie where it looks for workspaces, then what else the inventory names. */
+  /**
+   * Returns the workspaces that the application created or that are where it looks for workspaces, and then everything
+   * else in the inventory.
+   */
   private visibleWorkspaces({ scopes, items }: MigrationInventory, { entries }: WorkspaceCatalog): Set<string> {
     const { migration } = this.options;
     const isOwn = ({ kind, creationRequestId, path }: WorkspaceEntry) =>
@@ -151,7 +154,7 @@ export class WorkspaceIndexReader {
         if (written && written > (lastConversationAt ?? '')) lastConversationAt = written;
       }
     } catch {
-      // Opening the conversation tells what is wrong with its history; the list only can't say more about it.
+      // The list can't say more about this history. Opening the conversation shows what is wrong with it.
       hasMessages ||= null;
     }
     return { record, runtime, lastConversationAt, hasMessages };
@@ -162,15 +165,16 @@ export class WorkspaceIndexReader {
   }
 
   /**
-   * Every conversation whose name or history holds the text. A workspace that can't be searched has no further results. Reading
-   * all histories takes long, so it ends soon after `signal` fires: whoever types asks anew with every few letters.
+   * Returns every conversation with the text in its name or history. If a workspace can't be searched, it has no
+   * further results. Reading all histories takes a long time, so the search ends soon after `signal` is aborted:
+   * somebody who is typing starts a new one every few letters.
    */
   async search(query: string, signal: AbortSignal): Promise<ConversationSearchResult[]> {
     if (query.trim() === '') return [];
     const histories = this.listedHistories();
     const targets = this.searchTargets();
     const results: (ConversationSearchResult | null)[] = [];
-    /** By workspace, the place of the first conversation that could not be searched. */
+    /** For each workspace, the position of the first conversation that couldn't be searched. */
     const failures = new Map<string, number>();
     let begun = 0;
     const searchOn = async () => {
@@ -181,7 +185,7 @@ export class WorkspaceIndexReader {
         try {
           results[place] = await this.searchConversation(target, query, histories);
         } catch {
-          // The index tells why.
+          // The index gives the reason.
           failures.set(target.workspaceId, Math.min(place, failures.get(target.workspaceId) ?? place));
         }
       }
@@ -203,7 +207,7 @@ export class WorkspaceIndexReader {
           if (record.state !== 'deleting' && record.state !== 'deleted') yield { workspaceId, directory, record };
         }
       } catch {
-        // The index tells why.
+        // The index gives the reason.
       }
     }
   }

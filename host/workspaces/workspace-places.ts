@@ -6,10 +6,10 @@ import { isWithin } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
-/** Where new workspaces may go: never into private data, never into or around another workspace. */
+/** The places for new workspaces: never in private data, and never inside or around another workspace. */
 
 export interface WorkspacePlace {
-  /** An existing directory, for which the conversation's plan is tried. */
+  /** An existing directory with which the conversation's plan is tested. */
   base: string;
   ownership?: 'external';
   /** Chooses the directory while nobody else can register one. */
@@ -26,7 +26,7 @@ export interface PlaceOptions {
 
 const MAXIMUM_CANDIDATES = 999;
 
-/** The user's own folder, as it is. */
+/** Uses a folder of the user's own, as it is. */
 export function projectFolder(requested: string, options: PlaceOptions): WorkspacePlace {
   const path = options.expandHome(requested);
   if (!isAbsolute(path) || !isDirectory(path)) {
@@ -57,7 +57,7 @@ export function projectFolder(requested: string, options: PlaceOptions): Workspa
   };
 }
 
-/** A directory of its own, which the application will make: named after the time and the workspace. */
+/** Uses a separate directory that the application will create, named after the time and the workspace. */
 export function taskDirectory(
   name: string,
   requestedParent: string | undefined,
@@ -93,8 +93,8 @@ export function taskDirectory(
 }
 
 /**
- * What only one completion of a reserved workspace at a time may hold. It lies beside the directory, for all hosts to
- * meet there; a user who may not write there is alone with their own data anyway.
+ * Returns the path of the lock for completing a reserved workspace, which only one process at a time may do. The lock
+ * is beside the directory, where all hosts find it. If that place isn't writable, it is in the user's own data.
  */
 export function creationLock({ path, workspaceId, directoryOwnership }: WorkspaceEntry, userData: string): string {
   const parent = dirname(path);
@@ -104,8 +104,9 @@ export function creationLock({ path, workspaceId, directoryOwnership }: Workspac
 }
 
 /**
- * The real path as the disk writes it: macOS finds a folder under any mixture of cases, and comparisons only under one. Windows,
- * where comparisons know that, would name a network drive by its server.
+ * Returns the real path as it is written on the disk. macOS finds a folder in any mixture of upper and lower case, but
+ * comparisons need one form. On Windows, comparisons ignore case, and the native function would replace a network drive
+ * by the name of its server.
  */
 function ownName(path: string): string {
   return process.platform === 'win32' ? realpathSync(path) : realpathSync.native(path);
@@ -124,7 +125,10 @@ export function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
   return isWithin(path, directory) || isWithin(directory, path);
 }
 
-/** Found out before the catalog names the directory: nothing could remove an entry whose directory can't be made. */
+/**
+ * This is checked before the catalog names the directory, because an entry whose directory can't be created could never
+ * be removed.
+ */
 function assertWritable(directory: string): void {
   accessSync(directory, constants.W_OK | constants.X_OK);
 }

@@ -34,7 +34,7 @@ const take = (folder: string) => gate.take(at(folder), workspaceId, conversation
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
 
-/** A host that was killed while its agent, a `sleep`, still runs. */
+/** A host that was killed while its agent, a `sleep`, is still running. */
 async function crashedHost(folder: string) {
   const host = startSourceProgram(
     `const { WorkspaceRuntimeGate } = await load('host/workspaces/workspace-runtime.ts');
@@ -53,7 +53,7 @@ async function crashedHost(folder: string) {
   return { ...said, host };
 }
 
-test('a directory stays closed after its host was killed, until everything recorded there is proved gone', async () => {
+test('after a host was killed, a directory stays closed until everything recorded there is proved to be gone', async () => {
   const { host, generation, agent } = await crashedHost('w/a');
   for (const folder of ['w', 'w/a/inside'])
     expect(() => take(folder)).toThrow(refusal('workspace_busy', 'overlapping'));
@@ -85,7 +85,7 @@ test('a directory stays closed after its host was killed, until everything recor
   expect(() => gate.takeMaintenance(at('w/a'), `ws_${randomUUID()}`)).toThrow(refusal('workspace_identity_conflict'));
 });
 
-/** What a host leaves that dies while `process` is recorded: the record alone, without a lease. */
+/** What a host leaves if it dies while `process` is being recorded: only the record, without a lease. */
 async function abandonedRecord(folder: string, process: ChildProcess) {
   const lease = take(folder);
   const intent = lease.processIntent('pi');
@@ -131,7 +131,7 @@ test.each<[string, (record: AbandonedRecord) => object, string?]>([
   expect(processExited(stranger.pid ?? 0)).toBe(false);
 });
 
-test('a directory whose host died in the middle of a start opens once nobody works there', async () => {
+test('if a host died in the middle of a start, the directory opens once nobody is working there', async () => {
   const worker = spawn('sleep', ['600'], { cwd: at('w/b') });
   children.push(worker);
   const { processes, ...record } = await abandonedRecord('w/b', worker);

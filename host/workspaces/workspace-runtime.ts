@@ -26,12 +26,12 @@ import { activeLeases, finishOverdueLeases, managedRuntimeProcess, WorkspaceRunt
 import { type RuntimeProcess, type RuntimeRecord, readRuntime, runtimeKey } from './runtime-record.ts';
 
 /**
- * One runtime at a time in a directory and in all that overlap it, among every host of this account. A runtime is held as
- * a lease with a record on disk. The record outlives a crash: the directory stays closed until everything that it names
- * is proved to be gone.
+ * Ensures that there is only one runtime at a time in a directory and all that overlap it, among all hosts of this
+ * account. A runtime is held as a lease, with a record on the disk that outlives a crash. The directory then stays
+ * closed until everything in the record is proved to be gone.
  */
 
-/** What a user sees of a directory's runtime: the record, and what the system says about every process in it. */
+/** What users see of a directory's runtime: the record, and what the system reports about every process in it. */
 export type RuntimeDiagnostics =
   | { generation: null; phase: 'available'; directory: string; logDirectory: string; processes: [] }
   | (Omit<RuntimeRecord, 'processes'> & {
@@ -39,10 +39,10 @@ export type RuntimeDiagnostics =
       processes: (RuntimeProcess & { observation: ProcessObservation })[];
     });
 
-/** "recheck" only looks; "stop-owned" also ends recorded processes whose identity is confirmed. */
+/** "recheck" only checks the processes. "stop-owned" also ends recorded ones whose identity is confirmed. */
 export type RuntimeRecovery = 'recheck' | 'stop-owned';
 
-/** What the coordination directory may hold beside the records themselves. */
+/** What the coordination directory may contain besides the records themselves. */
 const KNOWN_NAMES =
   /^(?:[0-9a-f]{64}\.json\.bak|(?:[0-9a-f]{64}|coordinator)\.orbanquel-lock|[0-9a-f]{64}\.json(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
 const RECORD_NAME = /^[0-9a-f]{64}\.json$/;
@@ -57,15 +57,15 @@ export class WorkspaceRuntimeGate {
   constructor(pythonCommand: string, logDirectory: string, coordinationDirectory?: string) {
     this.pythonCommand = pythonCommand;
     this.logDirectory = logDirectory;
-    // All hosts of the account meet in one place, whatever their own environment and user data say.
+    // All hosts of the account use the same place, whatever their environment and their user data are.
     this.coordinationDirectory =
       coordinationDirectory ?? join(platformDataRoot(process.platform, {}, userInfo().homedir), 'runtime-guards');
     registerManagedRuntimeProcess(managedRuntimeProcess);
   }
 
   /**
-   * Asks the system ahead of the first runtime what each needs to know of this host: asked then, it would hold up everybody.
-   * Gives whether Python runs at all.
+   * Asks the system for what every runtime must know about this host. This is done before the first one needs it,
+   * because asking then would block everybody. Returns whether Python works at all.
    */
   prepare(): Promise<boolean> {
     this.preparation ??= this.learnIdentity();
@@ -75,12 +75,12 @@ export class WorkspaceRuntimeGate {
   private async learnIdentity(): Promise<boolean> {
     if (!(await preparePythonInterpreter(this.pythonCommand))) return false;
     const observation = await observeProcess(process.pid, this.pythonCommand);
-    // Whoever needs it asks again otherwise, and reports what comes of it.
+    // If this fails, whoever needs the identity asks again and reports the result.
     if (observation.state === 'running') hostIdentity = observation.identity;
     return true;
   }
 
-  /** Runs the operations on one directory one after another, in this host; a failed one doesn't hold up the next. */
+  /** Runs the operations on one directory one after another in this host. A failure doesn't hold up the next one. */
   serialize<Result>(directory: string, operation: () => Promise<Result> | Result): Promise<Result> {
     return this.queue.run(canonicalDirectory(directory), async () => {
       await this.prepare();
@@ -88,7 +88,7 @@ export class WorkspaceRuntimeGate {
     });
   }
 
-  /** For the agent of a conversation and the jobs beside it. */
+  /** For a conversation's agent and the jobs that run beside it. */
   take(directory: string, workspaceId: string, conversationId: string): WorkspaceRuntimeLease {
     if (!CONVERSATION_ID.test(conversationId)) {
       throw conflict('workspace_identity_conflict', 'Invalid conversation identity.');
@@ -100,7 +100,7 @@ export class WorkspaceRuntimeGate {
     return this.acquire(directory, workspaceId, null);
   }
 
-  /** The directory may be gone already. */
+  /** The directory may already be gone. */
   takeDeletion(directory: string, workspaceId: string): WorkspaceRuntimeLease {
     if (isWithin(directory, this.coordinationDirectory)) {
       throw conflict('workspace_identity_conflict', 'Deletion cannot contain its runtime coordination directory.');
@@ -116,7 +116,7 @@ export class WorkspaceRuntimeGate {
   ): WorkspaceRuntimeLease {
     if (!WORKSPACE_ID.test(workspaceId)) throw conflict('workspace_identity_conflict', 'Invalid workspace identity.');
     const info = statSync(requested, { throwIfNoEntry: false });
-    // Without its parent it isn't gone but on a disk that is away.
+    // If the parent folder is missing too, the directory isn't gone but on a disk that isn't available.
     const mayBeMissing = allowMissing && existsSync(dirname(resolve(requested)));
     if (info ? !info.isDirectory() : !mayBeMissing) {
       throw conflict('workspace_missing', 'Workspace directory is missing.');
@@ -130,7 +130,7 @@ export class WorkspaceRuntimeGate {
     if (lstatSync(this.coordinationDirectory).isSymbolicLink()) {
       throw conflict('metadata_corrupt', 'Runtime coordination root is not canonical.');
     }
-    // Only one acquisition at a time sees the records of all directories and adds its own.
+    // Only one acquisition at a time may read the records of all directories and add its own.
     const releaseCoordinator = acquireWriteLease(join(this.coordinationDirectory, 'coordinator'));
     try {
       this.assertNoOverlap(toPosixPath(directory));
@@ -148,7 +148,7 @@ export class WorkspaceRuntimeGate {
     }
   }
 
-  /** Fails for a directory that lies in another one with a runtime, or around it. */
+  /** Throws if the directory is inside another one with a runtime, or around it. */
   private assertNoOverlap(directory: string): void {
     const names = new Set(readdirSync(this.coordinationDirectory));
     for (const name of names) {
@@ -177,7 +177,7 @@ export class WorkspaceRuntimeGate {
     try {
       return acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(directory))));
     } catch (error) {
-      // Of a full disk the user must hear: there is nobody at work whom they could stop.
+      // The user must be told if the disk is full, because then there is nobody whose work they could stop.
       if (failureCode(error) !== 'writer_busy') throw error;
       throw conflict('workspace_busy', messageOf(error), { cause: error });
     }
@@ -250,8 +250,9 @@ export class WorkspaceRuntimeGate {
   }
 
   /**
-   * Opens a directory again whose host has gone: proves that every recorded process has ended and records the stop. Nothing
-   * is written unless all are proved, and no process is signalled but a recorded one that is still the same.
+   * Opens a directory again after its host has gone: checks that every recorded process has ended, and records the
+   * stop. Nothing is written unless all of them have ended. Only recorded processes whose identity is confirmed are
+   * ever signalled.
    */
   async recover(directory: string, generation: string, action: RuntimeRecovery): Promise<RuntimeDiagnostics> {
     if (action !== 'recheck' && action !== 'stop-owned') {
@@ -307,7 +308,8 @@ export class WorkspaceRuntimeGate {
   ): Promise<void> {
     if (!identity) {
       if (pid !== null && processExited(pid)) return;
-      // The host died between a start and its record. What it may have started works in the directory, or not at all.
+      // The host died between starting a process and recording it. If that process exists, it is working in this
+      // directory.
       if (pid === null && (await this.isDeserted(directory))) return;
       throw conflict(
         'process_stop_unconfirmed',
@@ -338,7 +340,10 @@ export class WorkspaceRuntimeGate {
 
 let hostIdentity: ProcessIdentity | undefined;
 
-/** Asks the system once: the answer can't change while this process lives, and asking takes it a child process. */
+/**
+ * Asks the system only once, because that takes a child process, and the answer never changes while this process is
+ * alive.
+ */
 function ownIdentity(pythonCommand: string): ProcessIdentity {
   if (hostIdentity) return hostIdentity;
   const observation = inspectProcess(process.pid, pythonCommand);
@@ -354,7 +359,9 @@ function ownIdentity(pythonCommand: string): ProcessIdentity {
   return hostIdentity;
 }
 
-/** The real path; of a directory that doesn't exist, its name in its parent's, where there is one. */
+/**
+ * Returns the real path. If the directory doesn't exist, its name is added to its parent's real path, if there is one.
+ */
 function canonicalDirectory(directory: string): string {
   if (existsSync(directory)) return realpathSync(directory);
   const path = resolve(directory);

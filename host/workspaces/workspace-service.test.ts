@@ -36,7 +36,7 @@ async function createService(assemble: AssemblePlan = (_, directory) => frozenPl
   return { service, parent };
 }
 
-/** Each step fails as if the host had ended there. */
+/** Each of these makes the creation fail as if the host had ended there. */
 const STOPS: [string, (store: WorkspaceStore) => void][] = [
   [
     'the directory was marked',
@@ -90,7 +90,7 @@ test.each(STOPS)('a creation that stopped before %s is finished by the same requ
   expect(readdirSync(parent)).toEqual(['Roads']);
 });
 
-test.each(STOPS)('a creation that stopped before %s keeps nobody from its folder', async (stopped, interrupt) => {
+test.each(STOPS)("a creation that stopped before %s doesn't block its folder", async (stopped, interrupt) => {
   const { service, parent } = await createService();
   const folder = join(data.root, 'project');
   mkdirSync(folder);
@@ -114,7 +114,7 @@ test.each(STOPS)('a creation that stopped before %s keeps nobody from its folder
   expect([readdirSync(parent), readdirSync(folder)]).toEqual([isWritten ? ['Roads'] : [], ['.brelk', 'mine.txt']]);
 });
 
-test('a directory that somebody else uses by now is not taken for the reserved one', async () => {
+test("a directory that somebody else is using by now isn't taken for the reserved one", async () => {
   const { service, parent } = await createService();
   const folder = join(parent, 'Roads');
   data.store.savePlan = async () => stop();
@@ -126,7 +126,7 @@ test('a directory that somebody else uses by now is not taken for the reserved o
   expect(data.store.catalog().entries).toMatchObject([{ state: 'creating' }]);
 });
 
-test('modules that cannot run together leave neither an entry nor a directory', async () => {
+test("modules that can't run together leave neither an entry nor a directory", async () => {
   const { service, parent } = await createService(stop);
   const folder = join(data.root, 'project');
   mkdirSync(folder);

@@ -23,21 +23,21 @@ import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from '.
 import { assertSameInput, type WorkspaceStore } from './workspace-store.ts';
 
 /**
- * The one creator of conversations. A request has an identity: repeated with the same input it goes on where it stopped, or
- * gets its first answer again; with another input it is refused. When `create` returns, everything by which the conversation
- * is found and started is on the disk.
+ * The only creator of conversations. Each request has an id. If it is repeated with the same input, it continues where
+ * it stopped or gets its first answer again; with different input, it is refused. When `create` returns, everything
+ * needed to find and start the conversation is on the disk.
  */
 
 export interface WorkspaceServiceOptions extends PlaceOptions {
   store: WorkspaceStore;
   assemble: AssemblePlan;
-  /** Fails unless the model is configured. */
+  /** Throws unless the model is configured. */
   validateModel(modelSpec: string): Promise<void>;
-  /** Fails unless the workspace, or without one the whole system, may be used now. */
+  /** Throws unless the workspace may be used now, or the whole system if no workspace is given. */
   assertReady(workspaceId?: string): void;
 }
 
-/** Everything that a conversation is made with. */
+/** Everything needed to create a conversation. */
 export interface WorkspaceConfiguration {
   domainId: string;
   modelSpec: string;
@@ -49,7 +49,7 @@ export type AssemblePlan = (
   directory: string,
 ) => ResolvedSessionPlan | Promise<ResolvedSessionPlan>;
 
-/** A request that has been read, and the digest by which its repetitions are known. */
+/** A parsed request, and the digest by which its repetitions are recognised. */
 interface CreationRequest {
   input: CreateConversationInput;
   inputSha256: string;
@@ -124,13 +124,14 @@ export class WorkspaceService {
         ? projectFolder(target.directory, this.options)
         : taskDirectory(target.name, target.parentDirectory, this.options);
     if (place.ownership === 'external') await settleCreationsAround(store, place.base);
-    // Before anything is reserved: modules that can't run together leave neither an entry nor a directory behind.
+    // This comes before anything is reserved, so that modules that can't run together leave neither an entry nor a
+    // directory behind.
     const plan = await assemble(configuration, place.base);
     const entry = await store.reserveWorkspace(input.requestId, inputSha256, place.allocate, place.ownership);
     return this.completeNew(entry, request, plan);
   }
 
-  /** What the request says, and the workspace's defaults where it says nothing. */
+  /** Returns the values in the request, completed by the workspace's defaults. */
   configuration(input: CreateConversationInput, defaults: WorkspaceDefaults): WorkspaceConfiguration {
     const domainId = input.domainId ?? defaults.domainId;
     const modelSpec = input.model ?? defaults.modelSpec;
@@ -142,7 +143,7 @@ export class WorkspaceService {
     );
   }
 
-  /** Freezes the plan and makes the record; the conversation exists once a manifest holds the record. */
+  /** Stores the plan and creates the record. The conversation exists once a manifest contains the record. */
   private async prepare(
     { input, inputSha256 }: CreationRequest,
     directory: string,
@@ -177,7 +178,7 @@ export class WorkspaceService {
     };
   }
 
-  /** Finishes the creation of a reserved workspace, or answers again what has been finished. */
+  /** Finishes the creation of a reserved workspace, or returns the first answer again if it is already finished. */
   private async completeNew(
     entry: WorkspaceEntry,
     request: CreationRequest,
@@ -209,7 +210,7 @@ export class WorkspaceService {
       );
       return { directory, manifest: await store.publishWorkspace(entry.workspaceId, manifest), conversation };
     });
-    // Somebody has taken the reservation for abandoned before this request came back to it.
+    // Somebody took the reservation for abandoned before this request returned to it.
     return created ?? this.create(request.input);
   }
 

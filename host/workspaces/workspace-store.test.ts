@@ -18,7 +18,7 @@ const refusal = (code: string, message?: string) =>
   expect.objectContaining({ code, ...(message && { message: expect.stringContaining(message) }) });
 
 describe('a creation', () => {
-  test('that is repeated gets its first reservation, and with another input nothing', async () => {
+  test('that is repeated gets its first reservation, and with different input it is refused', async () => {
     const reserve = (digest: string) =>
       store.reserveWorkspace('request', digest.repeat(64), () => join(data.root, String(Math.random())));
     const entry = await reserve('a');
@@ -27,7 +27,7 @@ describe('a creation', () => {
     expect(store.readCatalog()).toMatchObject({ revision: 1, entries: [entry] });
   });
 
-  test('that stopped between manifest and catalog is completed by the same manifest alone', async () => {
+  test('that stopped between manifest and catalog can be completed only by the same manifest', async () => {
     const directory = join(data.root, 'w');
     mkdirSync(directory);
     const { workspaceId } = await store.reserveWorkspace('request', 'a'.repeat(64), () => directory);
@@ -44,7 +44,7 @@ describe('a creation', () => {
     expect(store.readCatalog().revision).toBe(2);
   });
 
-  test('in a workspace needs its frozen plan and the revisions that the user saw, and is repeated without them', async () => {
+  test('in a workspace needs its stored plan and the revisions that the user saw, and is repeated without them', async () => {
     const { workspaceId, directory } = await data.addWorkspace('w');
     const record = await data.addConversation(directory);
     const commit = (expectedRevision: number) =>
@@ -67,7 +67,7 @@ describe('a creation', () => {
   });
 });
 
-test('edits based on what is gone are refused, and neither defaults nor a runtime make an edit conflict', async () => {
+test('edits based on an outdated revision are refused, and neither defaults nor a runtime make an edit conflict', async () => {
   const { workspaceId, manifest } = await data.addWorkspace('w');
   const [conversation] = manifest.conversations;
   const rename = (expectedRevision: number, name: string) =>
@@ -150,7 +150,7 @@ test.each<[string, string, (root: string) => void]>([
     'metadata_corrupt',
     (root) => writeFileSync(join(root, 'w/.brelk/workspace.json'), '{'),
   ],
-])('a workspace whose directory is %s is not used, and others still are', async (_, code, damage) => {
+])("a workspace whose directory is %s isn't used, and others still are", async (_, code, damage) => {
   const { workspaceId, manifest } = await data.addWorkspace('w');
   await data.addWorkspace('x');
   const other = await data.addWorkspace('y');
@@ -169,7 +169,7 @@ describe('a conversation', () => {
     target = store.findConversation(manifest.conversations[0]?.id ?? '');
   });
 
-  test('is bound to the history that the agent wrote, and to no other ever after', async () => {
+  test('is bound to the history that the agent wrote, and never to another one', async () => {
     const { directory, manifest, conversation } = target;
     const bind = (headerId: string | null, isCurrent = true) =>
       store.updateRuntime(

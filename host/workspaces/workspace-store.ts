@@ -28,19 +28,19 @@ import * as histories from './history-binding.ts';
 import { LiveDirectories } from './live-directories.ts';
 
 /**
- * The only writer of the workspace catalog and of the manifests. Every change is decided on what the disk holds while the
- * file's lease is held, names the revision that it was based on, and is written whole or not at all. Every call looks at the
- * disk, so the changes of other hosts are seen at once.
+ * The only writer of the workspace catalog and of the manifests. Every change is based on what the disk contains while
+ * the file is locked. It names the revision on which it was based, and is written completely or not at all. Every call
+ * checks the disk, so changes made by other hosts are seen at once.
  */
 
 const CONVERSATION_IDS = /conv_[0-9a-f-]{36}/g;
 
-/** What a runtime learned about its conversation. */
+/** What a runtime has learned about its conversation. */
 export type RuntimeUpdate = Pick<ConversationRecord, 'state' | 'history' | 'modelSpec' | 'lastStartFailure'>;
 
 export class WorkspaceStore {
   readonly userDataDirectory: string;
-  /** History keys are relative to it. */
+  /** The keys of histories are relative to this folder. */
   readonly sessionsDirectory: string;
   readonly catalogFile: string;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
@@ -53,12 +53,15 @@ export class WorkspaceStore {
     this.catalogFile = join(userDataDirectory, 'workspaces.json');
   }
 
-  /** The catalog as a copy of the caller's own. */
+  /** Returns a separate copy of the catalog. */
   readCatalog(): WorkspaceCatalog {
     return structuredClone(this.catalog());
   }
 
-  /** The catalog as the disk holds it now, shared between callers, who only read it. Parsed again only when it has changed. */
+  /**
+   * Returns the present catalog. It is parsed again only if the file has changed. Callers share the object and must not
+   * change it.
+   */
   catalog(): Readonly<WorkspaceCatalog> {
     const info = lstatSync(this.catalogFile, { bigint: true, throwIfNoEntry: false });
     if (!info) {
@@ -75,12 +78,12 @@ export class WorkspaceStore {
     return this.lastCatalog.catalog;
   }
 
-  /** Every other workspace's place, for several reads in one go. */
+  /** Returns the places of all workspaces, for code that reads several of them at once. */
   liveDirectories(): LiveDirectories {
     return new LiveDirectories(this.catalog().entries);
   }
 
-  /** The entry of a workspace whose directory is still its own. */
+  /** Returns the entry of a workspace after checking that its directory is still its own. */
   entry(workspaceId: string, allowCreating = false, live?: LiveDirectories): WorkspaceEntry {
     const { entries } = this.catalog();
     const entry = entries.find((candidate) => candidate.workspaceId === workspaceId);
@@ -110,7 +113,7 @@ export class WorkspaceStore {
     const { path: directory } = this.entry(workspaceId, false, live);
     const file = manifestFile(directory);
     const written = readJsonObject(file, null);
-    // The drive may not be mounted there, or the folder was copied without what is hidden in it.
+    // The drive may not be mounted, or the folder was copied without its hidden files.
     if (!written) throw conflict('metadata_corrupt', `The workspace's records are missing: ${file}`);
     const manifest = accepted(parseWorkspaceManifestStructured(written), corruptMetadata);
     if (manifest.id !== workspaceId) {
@@ -119,7 +122,10 @@ export class WorkspaceStore {
     return { directory, manifest };
   }
 
-  /** The same, shared between callers, who only read it. Its manifest is parsed again only when it has changed. */
+  /**
+   * Like `readWorkspace`, but the manifest is parsed again only if it has changed. Callers share the object and must
+   * not change it.
+   */
   workspace(workspaceId: string, live?: LiveDirectories): Readonly<WorkspaceView> {
     const file = manifestFile(this.entry(workspaceId, false, live).path);
     const info = statSync(file, { bigint: true, throwIfNoEntry: false });
@@ -131,7 +137,7 @@ export class WorkspaceStore {
     return workspace;
   }
 
-  /** Also finds a deleted conversation. A workspace that can't be read holds none. */
+  /** This also finds deleted conversations. A workspace that can't be read counts as empty. */
   findConversation(conversationId: string, live?: LiveDirectories): ConversationTarget {
     if (!CONVERSATION_ID.test(conversationId)) {
       throw conflict('conversation_missing', 'Conversation is not registered.', { status: 404 });
@@ -150,7 +156,7 @@ export class WorkspaceStore {
     return found;
   }
 
-  /** Every place where the conversation is: more than one only after a move that was interrupted. */
+  /** Returns every place of the conversation. There is more than one only after an interrupted move. */
   conversationTargets(conversationId: string, live?: LiveDirectories): ConversationTarget[] {
     return this.catalog()
       .entries.filter(({ state, path }) => state === 'ready' && this.namedConversations(path).has(conversationId))
@@ -158,8 +164,9 @@ export class WorkspaceStore {
   }
 
   /**
-   * The conversations that a workspace's manifest names anywhere. Looking for one among hundreds of workspaces, only the
-   * manifest that names it is worth the full reading, and the others are read again only when they have changed.
+   * Returns the ids of all conversations that a workspace's manifest mentions. When one conversation is searched for
+   * among hundreds of workspaces, only the manifest that mentions it is parsed completely, and the others are read
+   * again only if they have changed.
    */
   private namedConversations(directory: string): ReadonlySet<string> {
     const file = join(directory, WORKSPACE_MANIFEST);
@@ -185,7 +192,7 @@ export class WorkspaceStore {
       const conversation = workspace.manifest.conversations.find(({ id }) => id === conversationId);
       return conversation && { ...workspace, conversation };
     } catch {
-      // The index tells what is wrong with that workspace; here it only can't be the one that is looked for.
+      // The index shows what is wrong with that workspace. Here it just can't be the right one.
       return undefined;
     }
   }
@@ -197,7 +204,7 @@ export class WorkspaceStore {
     return conversationHistoryKey(conversationId);
   }
 
-  /** For the very first start alone: a lost catalog must never be mistaken for one. */
+  /** Only for the very first start. A lost catalog must never be mistaken for that. */
   async initializeCatalog(catalog: WorkspaceCatalog): Promise<void> {
     await mutateJson(this.catalogFile, () => {
       if (existsSync(this.catalogFile)) {
@@ -232,8 +239,8 @@ export class WorkspaceStore {
   }
 
   /**
-   * Reserves a directory for a creation request; a repeated request gets its first reservation, in whatever state that is
-   * now. `allocate` chooses the directory while nobody else can register one, and may refuse by throwing.
+   * Reserves a directory for a creation request. If the request is repeated, it gets its first reservation, whatever
+   * its present state. `allocate` chooses the directory while nobody else can register one, and can refuse by throwing.
    */
   async reserveWorkspace(
     requestId: string,
@@ -260,7 +267,7 @@ export class WorkspaceStore {
     });
   }
 
-  /** Reserves the system's own storage for one conversation; `directory` is a real path. */
+  /** Reserves the system's own storage for one conversation. `directory` must be a real path. */
   async reserveStandaloneWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
     return this.reserveIdentity(workspaceId, toPosixPath(directory), {
       kind: 'standalone',
@@ -270,7 +277,7 @@ export class WorkspaceStore {
     });
   }
 
-  /** Reserves a directory of an earlier layout under the identity that the inventory gave it. */
+  /** Reserves a directory from an earlier layout under the id that the inventory assigned to it. */
   async reserveMigratedWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
     return this.reserveIdentity(workspaceId, toPosixPath(realpathSync(directory)), {
       isSame: ({ creationRequestId, state }) =>
@@ -280,7 +287,7 @@ export class WorkspaceStore {
     });
   }
 
-  /** For workspaces that no request creates; a repeated reservation gets the first one. */
+  /** For workspaces that aren't created by a request. If this is repeated, it returns the first reservation. */
   private reserveIdentity(
     workspaceId: string,
     path: string,
@@ -314,8 +321,8 @@ export class WorkspaceStore {
   }
 
   /**
-   * Writes the first manifest of a reserved workspace and opens it. An interrupted publication is completed by publishing
-   * the same manifest again.
+   * Writes the first manifest of a reserved workspace and opens the workspace. If this is interrupted, publishing the
+   * same manifest again completes it.
    */
   async publishWorkspace(workspaceId: string, manifest: WorkspaceManifest): Promise<WorkspaceManifest> {
     const file = manifestFile(this.entry(workspaceId, true).path);
@@ -381,7 +388,7 @@ export class WorkspaceStore {
     });
   }
 
-  /** Closes the workspace for its deletion while no edit of the manifest can slip in. */
+  /** Closes the workspace for its deletion. No edit of the manifest can happen in between. */
   async freezeWorkspaceDeletion(
     workspaceId: string,
     expectedRevision: number,
@@ -403,8 +410,8 @@ export class WorkspaceStore {
   }
 
   /**
-   * Adds the conversation that `prepare` makes; it must have frozen the conversation's plan by then. A repeated request
-   * gets its first conversation, however the workspace has changed since.
+   * Adds the conversation that `prepare` creates. By then, the conversation's plan must be stored. If the request is
+   * repeated, it gets its first conversation, however the workspace has changed since.
    */
   async commitConversation(
     workspaceId: string,
@@ -456,8 +463,8 @@ export class WorkspaceStore {
   }
 
   /**
-   * Records what a runtime learned, and raises no revision: a user's edit never conflicts with it. Gives nothing once
-   * `isCurrent` says that another runtime has taken over.
+   * Records what a runtime has learned, without raising any revision, so that it never conflicts with a user's edit.
+   * Returns nothing if `isCurrent` says that another runtime has taken over.
    */
   async updateRuntime(
     workspaceId: string,
@@ -530,7 +537,7 @@ export class WorkspaceStore {
     return entry;
   }
 
-  /** Hands the workspace as it stands under its lease to `change`, and a way to write it. */
+  /** Locks the workspace and passes its present state to `change`, together with a function that writes it. */
   private async mutateManifest<Result>(
     workspaceId: string,
     change: (
@@ -558,13 +565,13 @@ function corruptMetadata(diagnostics: readonly ContractDiagnostic[]): Failure {
   return conflict('metadata_corrupt', message, { diagnostics });
 }
 
-/** Fails for a known request that was sent again with another input. */
+/** Throws if a known request was repeated with different input. */
 export function assertSameInput({ creationInputSha256 }: CreationRequest, inputSha256: string): void {
   if (creationInputSha256 === inputSha256) return;
   throw conflict('workspace_revision_conflict', 'Creation request ID was already used for different input.');
 }
 
-/** What an edit must leave of a deleted conversation; nothing for another one. */
+/** Returns what an edit must preserve of a deleted conversation, and nothing for any other. */
 function tombstoneIdentity({ id, state, history, deletion }: ConversationRecord): string[] {
   return state === 'deleted' ? [JSON.stringify([id, history.key, deletion?.requestId])] : [];
 }

@@ -65,7 +65,7 @@ const transferOf = (store: WorkspaceStore = data.store) =>
 const refusal = (code: string, message = '') =>
   expect.objectContaining({ code, message: expect.stringContaining(message) });
 
-/** Exactly one workspace has the conversation, with its whole history and all of its own files. */
+/** Checks that exactly one workspace has the conversation, with its complete history and all of its own files. */
 function expectWholeIn(directory: string) {
   const [found, ...others] = data.store.conversationTargets(id);
   expect([found?.directory, others]).toEqual([directory, []]);
@@ -84,7 +84,7 @@ function expectWholeIn(directory: string) {
   ).toBe('{}');
 }
 
-test('a conversation moves on, to storage of its own and back, always whole', async () => {
+test('a conversation moves on, to storage of its own and back, and is always complete', async () => {
   const transfer = transferOf();
   const [first, second] = await Promise.all([
     transfer.move(id, { target: target.workspaceId }),
@@ -93,7 +93,7 @@ test('a conversation moves on, to storage of its own and back, always whole', as
   expect([first.directory, first.standalone, second.standalone]).toEqual([target.directory, false, true]);
   expectWholeIn(second.directory);
   expect((await transfer.move(id, { target: 'standalone' })).directory).toBe(second.directory);
-  // What its agent writes there is the conversation's own and would be lost to its user.
+  // Files that the agent writes there belong to the conversation, and its user would otherwise lose them.
   const put = (directory: string, name: string, content: string) => {
     mkdirSync(join(directory, 'reports'), { recursive: true });
     writeFileSync(join(directory, 'reports', name), content);
@@ -152,7 +152,7 @@ test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
   ['the target took the conversation', 'relocateHistory', 1, 'before', 'source'],
   ['the history named the target', 'editWorkspace', 2, 'before', 'target'],
   ['the source gave the conversation up', 'editWorkspace', 2, 'after', 'target'],
-])('a host that is killed when %s loses and doubles nothing', async (_, method, call, moment, side) => {
+])('a host that is killed when %s neither loses nor duplicates anything', async (_, method, call, moment, side) => {
   await killedHost(move(), method, call, moment);
   if (moment === 'after' && side === 'target') {
     rmSync(conversationStatePath({ cwd: source, conversationId: id }, 'timing-metrics.v1.json'));
@@ -166,14 +166,14 @@ test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
     side === 'source' ? source : target.directory,
   ]);
   if (side === 'source') {
-    // Its user goes on there before they try again.
+    // The user continues there before trying again.
     writeFileSync(conversationStatePath({ cwd: source, conversationId: id }, 'timing-metrics.v1.json'), '{"later":1}');
   }
   await transferOf().move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
 });
 
-test('what a killed host has copied for a move that nobody repeats is gone the day after', async () => {
+test('if nobody repeats a move, what the killed host copied for it is gone the day after', async () => {
   await killedHost(move(), 'relocatePlan', 1, 'after');
   const copies = () => readdirSync(join(target.directory, '.brelk')).filter((name) => name.startsWith('moving-'));
   await removeLeftOvers(target.directory);
@@ -183,7 +183,7 @@ test('what a killed host has copied for a move that nobody repeats is gone the d
   expect(copies()).toEqual([]);
 });
 
-test('storage that a killed host held opens again, though no list shows it', async () => {
+test('storage that a killed host held opens again, although no list shows it', async () => {
   await killedHost(`transfer.move('${id}', { target: 'standalone' })`, 'relocatePlan', 1, 'before');
   const { generation } = gate.diagnostics(source);
   await gate.recover(source, generation ?? '', 'recheck');
@@ -225,7 +225,7 @@ test('only a move that nobody completes keeps others from their data', async () 
   expect(transfer.interrupted()).toHaveLength(1);
 });
 
-test('what was cited comes along, but never through a link that leaves the target', async () => {
+test('cited files come along, but never through a link that leaves the target', async () => {
   const path = '.brelk/citation-snapshots/page.html';
   const bytes = 'a snapshot';
   const sha256 = createHash('sha256').update(bytes).digest('hex');
@@ -252,7 +252,7 @@ test('what was cited comes along, but never through a link that leaves the targe
   expectWholeIn(source);
 
   rmSync(folder);
-  // Cited there as well, at another time.
+  // The same source is also cited there, at another time.
   const known = { ...version, acquiredAt: 'earlier' };
   const { citationRegistryId: sessionId } = target.manifest;
   writeJsonAtomic(join(target.directory, '.brelk/citations.json'), {

@@ -37,10 +37,10 @@ import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 /**
- * Moves a conversation to another workspace, or to storage of its own. Everything is copied first; then a journal is
- * written and both manifests change, with one atomic step between them that decides: the history's first line names the new
- * directory. Whenever a move stops, recovery finishes it or undoes it by that line, so a conversation is never in two
- * places and never in none.
+ * Moves a conversation to another workspace, or to storage of its own. First everything is copied. Then a journal is
+ * written and both manifests change. Between these two changes, a single atomic step decides: the history's first line
+ * names the new directory. Whenever a move is interrupted, the recovery finishes or undoes it according to that line,
+ * so a conversation is never in two places and never in none.
  */
 
 export interface WorkspaceTransferOptions {
@@ -49,17 +49,20 @@ export interface WorkspaceTransferOptions {
   gate: WorkspaceRuntimeGate;
   assertSystemReady(): void;
   assertWorkspaceReady(workspaceId: string): void;
-  /** The attachments that a conversation refers to or that came with it. */
+  /** Returns the attachments that the conversation uses or has uploaded. */
   conversationAttachmentIds(directory: string, conversationId: string): string[];
-  /** Copies attachments between workspaces; the source keeps its own. */
+  /** Copies attachments between workspaces. The source keeps its own. */
   copySessionAttachments(sourceDirectory: string, targetDirectory: string, ids: string[]): void | Promise<void>;
-  /** Copies the citations of a workspace to another one; the source keeps its own. */
+  /** Copies the citations of a workspace to another one. The source keeps its own. */
   transferCitations(source: WorkspaceView, target: WorkspaceView): Promise<void>;
-  /** Brings the user's files from a conversation's own storage to a workspace; gives what removes the originals. */
+  /**
+   * Copies the user's files from a conversation's own storage to a workspace. Returns a function that removes the
+   * originals.
+   */
   bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<void>>;
-  /** Copies what tools have made for the conversation with this history; the source keeps its own. */
+  /** Copies what tools have made for the conversation with this history. The source keeps its own. */
   copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
-  /** Told of a move that can't be settled now, and sees to it that `recover` is tried again. */
+  /** Called if a move can't be settled now. It must make sure that `recover` is called again later. */
   recoverSoon(): void;
 }
 
@@ -73,9 +76,9 @@ const readInput = members({ target: text() }, { stopCurrent: boolean });
 
 export class WorkspaceTransfer {
   private readonly options: WorkspaceTransferOptions;
-  /** Settles when the last move that was asked for has. */
+  /** Resolves when the last requested move has ended. */
   private chain: Promise<unknown> = Promise.resolve();
-  /** The journal of the move that is under way. */
+  /** The journal of the move in progress. */
   private journal: string | undefined;
   private readonly recovery: TransferRecovery;
 
@@ -96,18 +99,21 @@ export class WorkspaceTransfer {
     return move;
   }
 
-  /** Waits for the moves asked for so far, whatever becomes of them. */
+  /** Waits for all moves requested so far, whether or not they succeed. */
   async settled(): Promise<void> {
     await this.chain;
   }
 
-  /** Finishes or undoes every move that stopped half-way; callers who come meanwhile share one run. */
+  /** Finishes or undoes every interrupted move. Callers that come meanwhile share one run. */
   async recover(): Promise<void> {
     await this.settled();
     await this.recovery.recover();
   }
 
-  /** The journals of moves that nobody completes. One that is under way holds its two directories and disturbs no other. */
+  /**
+   * Returns the journals of moves that nobody is completing. A move in progress holds its two directories and disturbs
+   * nobody else.
+   */
   interrupted(): string[] {
     return pendingWorkspaceTransfers(this.options.store.userDataDirectory).filter((file) => file !== this.journal);
   }
@@ -136,7 +142,8 @@ export class WorkspaceTransfer {
           }),
       );
     } catch (error) {
-      // A journal left behind would keep the whole host from its data. Both directories are free again only by now.
+      // A remaining journal would keep the whole host from its data. Both directories have been released only now, so
+      // the recovery can't come earlier.
       await this.recovery.recover().catch(() => this.options.recoverSoon());
       throw error;
     }
@@ -163,7 +170,8 @@ export class WorkspaceTransfer {
     if (wanted === 'standalone') {
       if (source.kind === 'standalone') return source;
       const storage = await ensureStandalone(store, source);
-      // Only here can the end of a host that was killed in it be confirmed: no list shows storage that is empty.
+      // If a host was killed while using this storage, only this code can confirm its end, because no list shows empty
+      // storage.
       const { phase, generation } = gate.diagnostics(storage.directory);
       if (generation !== null && phase !== 'stopped') await gate.recover(storage.directory, generation, 'recheck');
       return { ...storage, conversation: source.conversation, kind: 'standalone' };
@@ -198,7 +206,8 @@ export class WorkspaceTransfer {
     assertWorkspaceReady(sourceId);
     assertWorkspaceReady(targetId);
 
-    // No list shows the storage any more, and what its agent has written there is nobody else's.
+    // From now on no list shows the storage, and the files that the agent has written there belong only to this
+    // conversation.
     const removeOriginals =
       kind === 'standalone' ? await this.options.bringOwnFiles(source.directory, target.directory) : undefined;
     const file = workspaceMetadataPath(store.userDataDirectory, `transfers/${id}.json`);
@@ -223,11 +232,11 @@ export class WorkspaceTransfer {
     await assertPrivateFiles(target.directory, id, intent.target.privateFiles);
     await removePrivateState(source.directory, id, intent.source.privateFiles, false);
     await clearJournal(file, leases);
-    // The move is complete, whatever is left of them.
+    // The move is complete, even if some of the originals are left.
     await removeOriginals?.().catch((error) => logHostError('move_cleanup_failed', error, { conversationId: id }));
   }
 
-  /** Brings everything to the target that the conversation needs there, and writes the journal by `save`. */
+  /** Copies everything that the conversation needs to the target, and writes the journal by calling `save`. */
   private async prepare(
     source: ConversationTarget,
     target: WorkspaceView,
@@ -270,7 +279,7 @@ export class WorkspaceTransfer {
         target: side(target, moved, await staged.files()),
       };
       save(intent);
-      // Only now: what lay there without a journal would be in the way of every later move.
+      // This comes last, because files that were there without a journal would block every later move.
       await staged.place();
       return intent;
     } catch (error) {
