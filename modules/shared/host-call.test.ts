@@ -8,7 +8,9 @@ const requests: { url: string | undefined; body: unknown }[] = [];
 let closed: Promise<void> | undefined;
 let host: Server;
 
-/** Answers by the route: with its body, with a refusal, by hanging up, or never. */
+/**
+ * Answers depending on the route: with the body that it received, with a refusal, by closing the connection, or never.
+ */
 beforeAll(async () => {
   host = createServer(async (request, response) => {
     const chunks: Buffer[] = [];
@@ -37,7 +39,7 @@ afterAll(() => {
 const call = (route: string, signal = new AbortController().signal) =>
   callHost(SERVICE, route, { token: 'guessed', sessionId: 'other', path: 'a' }, signal);
 
-test('nothing that the model writes takes the place of the credentials', async () => {
+test('nothing that the model writes can replace the credentials', async () => {
   expect(await call('tool')).toEqual({ ok: true, body: { result: 1 } });
   const body = { token: 'secret', sessionId: 'session', path: 'a' };
   expect(requests).toEqual([{ url: '/api/internal/tool', body }]);
@@ -55,7 +57,7 @@ test('a failure says whether anything may have changed', async () => {
   await expect.poll(() => requests.at(-1)?.url).toBe('/api/internal/held');
   stop.abort();
   expect(await held).toMatchObject({ failure: { code: 'test_cancelled', commit: 'unknown' } });
-  // The host learns of the stop by it.
+  // This is how the host learns that the call was stopped.
   await closed;
 
   process.env.BRELK_TEST_ENDPOINT = 'http://127.0.0.1:1';

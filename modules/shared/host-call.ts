@@ -1,7 +1,7 @@
 import { type ClientRequest, request } from 'node:http';
 import { type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 
-/** What went wrong with a call to the Agent Host, in the words that the workbench and the agent decide by. */
+/** The failure of a call to the Agent Host, with the codes by which the workbench and the agent decide. */
 export interface HostFailure {
   code: string;
   message: string;
@@ -15,22 +15,23 @@ export interface HostFailure {
 
 export type HostAnswer = { ok: true; body: JsonRecord } | { ok: false; failure: HostFailure };
 
-/** With these the host turns a call away before it reaches its service. */
+/** With these codes, the host refuses a call before it reaches its service. */
 const REFUSED_AT_THE_DOOR = ['update_preparing', 'system_not_ready'];
 
-/** How a service of the host is reached and how its unconfirmed ends are called. */
+/** How to reach a service of the host, and the codes for calls without a confirmed end. */
 export interface HostService {
-  /** Begins the names of the environment variables with the service's address and credentials. */
+  /** The beginning of the names of the environment variables with the service's address and credentials. */
   environmentPrefix: string;
-  /** When the connection was lost: the work may or may not have been done. */
+  /** The code if the connection was lost, so that the work may or may not have been done. */
   unknownCode: string;
-  /** When the user stopped the run. */
+  /** The code if the user stopped the run. */
   cancelledCode: string;
 }
 
 /**
- * Calls a tool route of the host and waits as long as the host does, be it half an hour for the user's answer: so without
- * `fetch`, which gives up after five minutes. Closing the connection is how the host learns of a stop.
+ * Calls a tool route of the host and waits as long as the host does, which may be half an hour for a user's answer.
+ * That rules out `fetch`, which gives up after five minutes. Closing the connection tells the host that the call was
+ * stopped.
  */
 export async function callHost(
   service: HostService,
@@ -42,7 +43,7 @@ export async function callHost(
   const variable = (name: string) => process.env[`${environmentPrefix}_${name}`] ?? '';
   const endpoint = variable('ENDPOINT');
   if (!endpoint) return unavailable('This tool works only in a conversation of the workbench.');
-  // The credentials come last, so that nothing the model writes can take their place.
+  // The credentials come last, so that nothing the model writes can replace them.
   const body = JSON.stringify({ ...input, sessionId: variable('SESSION_ID'), token: variable('TOKEN') });
   let hasConnected = false;
   try {
@@ -66,7 +67,7 @@ function post(
 ): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
     const headers = { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) };
-    // A connection of its own: a kept one may be closed by the host at the very moment of the call.
+    // Each call opens its own connection, because the host might close a reused one at the very moment of the call.
     const call = request(url, { method: 'POST', headers, agent: false, signal }, (response) => {
       const chunks: Buffer[] = [];
       response.on('data', (chunk: Buffer) => chunks.push(chunk));

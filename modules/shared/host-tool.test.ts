@@ -6,7 +6,9 @@ import type { ActivateExtension, ExtensionHost, ToolDefinition, ToolOutput } fro
 import analysis from '../capabilities/spatial-analysis/source/spatial-analysis.ts';
 import vitality from '../official/urban-rail-vitality/source/pi-urban-rail-vitality.ts';
 
-/** Calls a tool of the package while a host gives these answers by route; where there is none, it hangs up. */
+/**
+ * Calls a tool of the package while a host gives these answers by route. For any other route, it closes the connection.
+ */
 async function callTool(
   packagePath: string,
   activate: ActivateExtension,
@@ -30,7 +32,7 @@ async function callTool(
   return output;
 }
 
-test('an analysis whose connection breaks can be asked for by its operation', async () => {
+test('an analysis whose connection breaks can be looked up by its operation', async () => {
   const reserved = { '/api/internal/spatial/prepare': { operationId: 'spatial_1', state: 'prepared' } };
   const output = await callTool('capabilities/spatial-analysis', analysis, 'brelk_spatial_analyze', reserved);
   const error = { code: 'spatial_result_unknown', commit: 'unknown', operationId: 'spatial_1' };

@@ -4,31 +4,31 @@ import type { ToolInterfaceContract } from '../../contracts/tool-interface.ts';
 import { callHost, type HostAnswer, type HostFailure, type HostService } from './host-call.ts';
 import { readContract, registerTool } from './tool-contract.ts';
 
-/** A service of the host as the tools of one module see it. */
+/** A service of the host, as the tools of one module use it. */
 export interface ToolService extends HostService {
-  /** The kind of the details of a failed result. */
+  /** The kind of details in a failed result. */
   errorKind: string;
-  /** What to do about a failure, by its code, where its message doesn't say so. */
+  /** Advice on failures by their code, for those whose message gives none. */
   advice?: Readonly<Record<string, string>>;
 }
 
 export interface HostToolOptions {
   contractFile: string;
-  /** Below `/api/internal/`. */
+  /** Relative to `/api/internal/`. */
   route: string;
-  /** Runs before the call and gives members to add to its input, or the failure that ends it. */
+  /** Runs before the call. Returns members to add to its input, or the failure that ends it. */
   prepare?: (call: ToolCall, send: SendToHost) => Promise<HostAnswer>;
-  /** Members of the details beside those of the answer. */
+  /** Returns members of the details in addition to those of the answer. */
   details?: (answer: JsonRecord) => JsonRecord;
-  /** What the model reads of the answer; all of it without this. */
+  /** Returns the part of the answer that the model reads. By default, it reads everything. */
   text?: (answer: JsonRecord) => unknown;
-  /** Whether another tool tells what became of a call when it is given the call's id. */
+  /** Whether another tool can report what became of a call, by the id of the call. */
   isRecorded?: true;
 }
 
 export type SendToHost = (route: string, input: JsonRecord) => Promise<HostAnswer>;
 
-/** Offers tools whose work is done by the host. */
+/** Registers tools whose work is done by the host. */
 export function registerHostTool(host: ExtensionHost, service: ToolService, options: HostToolOptions): void {
   const contract = readContract(host, options.contractFile);
   registerTool(host, contract, async (call) => {
@@ -36,7 +36,7 @@ export function registerHostTool(host: ExtensionHost, service: ToolService, opti
     const prepared = (await options.prepare?.(call, send)) ?? { ok: true, body: {} };
     const answer = prepared.ok ? await send(options.route, { ...call.input, ...prepared.body }) : prepared;
     if (answer.ok) return success(contract, answer.body, options);
-    // What was reserved can still be asked for when the connection broke.
+    // A reserved operation can still be looked up after the connection has broken.
     const operation = prepared.ok ? operationOf(prepared.body) : {};
     return failed(service, options, call, { ...operation, ...answer.failure });
   });

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import type { ExtensionHost, ToolDefinition } from '../../contracts/extension.ts';
 import { parseToolInterfaceContract, type ToolInterfaceContract } from '../../contracts/tool-interface.ts';
 
-/** Reads a contract of the extension's own package; extensions lie in a folder of it. */
+/** Reads a contract of the extension's own package. Extensions are in a folder directly below the package's root. */
 export function readContract(host: ExtensionHost, file: string): ToolInterfaceContract {
   const path = join(dirname(host.path), '..', file);
   const contract = parseToolInterfaceContract(JSON.parse(readFileSync(path, 'utf8')));
@@ -11,7 +11,7 @@ export function readContract(host: ExtensionHost, file: string): ToolInterfaceCo
   return contract;
 }
 
-/** Offers the tool exactly as its contract describes it: the host compares the two. */
+/** Registers the tool exactly as its contract describes it, because the host compares the two. */
 export function registerTool(host: ExtensionHost, contract: ToolInterfaceContract, run: ToolDefinition['run']): void {
   const { piName, description, promptGuidelines, input } = contract;
   host.registerTool({

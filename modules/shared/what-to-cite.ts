@@ -1,6 +1,9 @@
 import { parseCitationEnvelope } from '../../contracts/citation.ts';
 
-/** What the model needs to cite each item and to find its file again; digests and times would be half of the answer. */
+/**
+ * Returns what the model needs to cite each item and to find its file again. Digests and times would take up half of
+ * the answer.
+ */
 export function whatToCite(citations: unknown): object | undefined {
   const envelope = parseCitationEnvelope(citations);
   if (!envelope) return undefined;

@@ -18,15 +18,16 @@ import time
 import traceback
 import warnings
 
-# Room for the largest drawing that is accepted, and none for one that unfolds itself without end.
+# Enough for the largest drawing that is accepted, but a limit for one that keeps expanding itself.
 MEMORY_LIMIT = 6 * 1024**3
 
 
 def main(arguments):
     answer = take_standard_output()
-    # The host starts this in the user's folder, where a library would read settings that came with somebody's files.
+    # The host starts this program in the user's folder, where a library might read settings that came with somebody's
+    # files.
     os.chdir(os.path.dirname(os.path.abspath(__file__)))
-    # The arrays here are small: a thread for every core would only cost time and address space.
+    # The arrays here are small, so a thread for every core would only cost time and address space.
     os.environ.setdefault("OPENBLAS_NUM_THREADS", "1")
     logging.disable(logging.CRITICAL)
     warnings.simplefilter("ignore")
@@ -35,7 +36,7 @@ def main(arguments):
     elif len(arguments) == 2 and arguments[0] == "--request":
         end_with_host()
         limit_memory()
-        # A run makes hundreds of thousands of objects and keeps them: looking for waste would take half its time.
+        # A run creates hundreds of thousands of objects and keeps them. Garbage collection would take half of its time.
         gc.disable()
         result = run(arguments[1])
     else:
@@ -45,7 +46,7 @@ def main(arguments):
 
 
 def end_with_host():
-    """Nobody would read the answer of a run whose host is gone, and its conversation can't be opened until it ends."""
+    """If the host is gone, nobody would read the answer, and the conversation can't be opened until this run ends."""
     host = os.getppid()
 
     def watch():
@@ -57,7 +58,7 @@ def end_with_host():
 
 
 def take_standard_output():
-    """Keeps standard output for the answer; whatever else is printed goes to standard error."""
+    """Reserves standard output for the answer. Whatever else is printed goes to standard error."""
     answer = os.fdopen(os.dup(1), "w", encoding="utf-8", errors="replace")
     os.dup2(2, 1)
     sys.stdout = sys.stderr

@@ -17,7 +17,7 @@ const activate: ActivateExtension = (host) => {
   registerHostTool(host, SERVICE, {
     contractFile: 'tool-contract.json',
     route: 'cad/draw',
-    // The canvas looks for its presentation at the top of the details.
+    // The canvas expects its presentation at the top level of the details.
     details: ({ result }) => ({ canvas: asRecord(result)?.canvas }),
     text: withoutPresentation,
     isRecorded: true,
@@ -31,7 +31,7 @@ const activate: ActivateExtension = (host) => {
   });
 };
 
-/** Of the view on the canvas the model needs only the name; the rest says again what stands in the result. */
+/** The model needs only the name of the view on the canvas, because the rest repeats the result. */
 function withoutPresentation(answer: JsonRecord): JsonRecord {
   const { canvas, ...result } = asRecord(answer.result) ?? {};
   if (!canvas) return answer;

@@ -2,8 +2,8 @@ import type { GeoFeature, GeoScene } from '../../../../contracts/geo.ts';
 import type { GeoLayer, GeoLayerType, VisualValue } from '../../../../contracts/geo-layers.ts';
 
 /**
- * What the data of a map offers to its layers. A layer that asks for anything else is drawn without colours or not at all,
- * which nobody but a reader of the map would notice: so the agent hears of it with the answer.
+ * What a map's data offers to its layers. If a layer asks for anything else, it is drawn without colours or not at all.
+ * Only somebody who reads the map would notice that, so the answer tells the agent about it.
  */
 
 export interface DataOutline {
@@ -29,7 +29,10 @@ export function outlineOf(features: readonly GeoFeature[]): DataOutline {
   return { fields: [...fields], geometryTypes: [...geometryTypes] };
 }
 
-/** One sentence for everything that the map asks of its data in vain. `outlines` holds what is known, by source. */
+/**
+ * Returns a sentence for everything that the map requests and its data lacks. `outlines` contains what is known about
+ * each source.
+ */
 export function gapsOf(
   { sources, layers }: GeoScene,
   outlines: ReadonlyMap<string, DataOutline | undefined>,
@@ -63,7 +66,7 @@ function fieldsOf({ encoding, chart, popup }: GeoLayer): string[] {
   ];
 }
 
-/** The text of a label is a field although it is the same for all features. */
+/** The text of a label names a field, although it is the same for all features. */
 function fieldOf(channel: string, value: VisualValue): string[] {
   if (value.mode !== 'constant') return [value.field];
   return channel === 'textField' ? [String(value.value)] : [];

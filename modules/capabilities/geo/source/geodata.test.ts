@@ -18,7 +18,7 @@ function write(path: string, ...coordinates: number[][]): void {
   writeFileSync(join(workspace, path), JSON.stringify({ type: 'FeatureCollection', features }));
 }
 
-test('published data has an id of its own content, and is mended when it was damaged since', async () => {
+test('published data has an id that follows from its content, and is repaired if it was damaged later', async () => {
   write('stations.geojson', [121, 30], [121.5, 29]);
   const resource = await publishGeodata(workspace, 'stations.geojson', 'Stations');
   expect(resource).toMatchObject({
@@ -36,7 +36,7 @@ test('published data has an id of its own content, and is mended when it was dam
   expect(readdirSync(folder)).toEqual([resource.resourceId]);
 });
 
-test('only a file of the workspace with longitudes and latitudes is published', async () => {
+test('only a file in the workspace with longitudes and latitudes is published', async () => {
   write('projected.geojson', [656_136, 3_306_688]);
   write('../private.geojson', [121, 30]);
   symlinkSync(join(root, 'private.geojson'), join(workspace, 'link.geojson'));

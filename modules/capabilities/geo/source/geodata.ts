@@ -8,7 +8,10 @@ import { type DataOutline, outlineOf } from './data-outline.ts';
 
 const MAXIMUM_BYTES = 100 * 1024 * 1024;
 
-/** What maps and the host know of published data. The id follows from the data, so publishing twice changes nothing. */
+/**
+ * What maps and the host know about published data. The id follows from the data, so publishing the same data twice
+ * changes nothing.
+ */
 export interface GeoResource extends DataOutline {
   resourceId: string;
   sha256: string;
@@ -20,7 +23,7 @@ export interface GeoResource extends DataOutline {
   hasUniqueIds: boolean;
 }
 
-/** Puts a copy of the file where the map reads it. It appears there whole or not at all. */
+/** Copies the file to the place from which the map reads it. The copy appears there completely or not at all. */
 export async function publishGeodata(workspace: string, path: string, title?: string): Promise<GeoResource> {
   const data = await readData(workspace, path);
   const collection = parsedCollection(data, path);
@@ -68,7 +71,7 @@ function parsedJson(data: Buffer, path: string): unknown {
   }
 }
 
-/** Nothing for data without any position. */
+/** Returns nothing if the data contains no positions. */
 function boundsOf({ features }: GeoFeatureCollection): GeoBounds | undefined {
   const bounds: GeoBounds = [Infinity, Infinity, -Infinity, -Infinity];
   const visit = (value: unknown): void => {
@@ -119,7 +122,7 @@ async function store(folder: string, resource: GeoResource, data: Buffer): Promi
   }
 }
 
-/** Data that was edited or half removed since is published anew. */
+/** If the data was edited or partly removed since, it is published again. */
 async function isStored(target: string, sha256: string): Promise<boolean> {
   const [data, manifest] = ['data.geojson', 'manifest.json'].map((name) => join(target, name));
   if (!data || !manifest || !existsSync(data) || !existsSync(manifest)) return false;

@@ -16,7 +16,7 @@ function present(resourceId: string, layer: object) {
   return presentVisualization({ visualizationId: 'v', operation: 'replace', scene }, history);
 }
 
-test('the agent hears of everything that its map would not show', () => {
+test('the agent is told everything that its map would not show', () => {
   const color = { mode: 'categorical', field: 'flows', categories: [], fallback: '#ffffff' };
   expect(present(resource.resourceId, { type: 'line', encoding: { color } }).gaps).toEqual([
     'Layer "main": source "roads" has no field "flows", only: name, flow',

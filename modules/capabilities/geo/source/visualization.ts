@@ -16,18 +16,18 @@ import { anyText, listOf, members } from '../../../../contracts/parser-kit.ts';
 import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../../../../contracts/version.ts';
 import { type DataOutline, gapsOf, outlineOf } from './data-outline.ts';
 
-/** Nothing for data that an earlier version has published. */
+/** Returns nothing for data that an earlier version published. */
 const readOutline = members<DataOutline>({ fields: listOf(anyText), geometryTypes: listOf(anyText) });
 
 export interface PresentedVisualization {
   visualization: VisualizationEnvelope;
-  /** Nothing for a map that is too large for one. */
+  /** Absent if the map is too large for the canvas. */
   canvas: CanvasPresentation | undefined;
-  /** What the map asks of its data in vain. */
+  /** What the map requests and its data lacks. */
   gaps: string[];
 }
 
-/** The next revision of a map. */
+/** Creates the next revision of a map. */
 export function presentVisualization(input: JsonRecord, branch: readonly HistoryEntry[]): PresentedVisualization {
   const visualizationId = String(input.visualizationId);
   const operation = input.operation as GeoOperation;
@@ -53,7 +53,7 @@ function soundScene(value: unknown) {
   return result.value;
 }
 
-/** A map with data that this conversation never published would stay empty: the host gives such data to nobody. */
+/** If this conversation never published the data, the map would stay empty, because the host wouldn't serve it. */
 function outlineOfSource(source: GeoSource, branch: readonly HistoryEntry[]): DataOutline | undefined {
   if (source.type === 'geojson-inline') return outlineOf(source.data.features);
   const resource = branch.flatMap(({ message }) => publishedIn(message, source.resourceId)).at(-1);

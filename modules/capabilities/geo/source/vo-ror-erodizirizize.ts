@@ -38,7 +38,7 @@ const activate: ActivateExtension = (host) => {
   });
 
   for (const name of ['inspect', 'request', 'screenshot']) {
-    // Readers of a history look for the user's answer at the top of the text.
+    // Code that reads the history looks for the user's answer at the top level of the text.
     const text = ({ result }: JsonRecord) => result;
     registerHostTool(host, SERVICE, { contractFile: `${name}-contract.json`, route: `geo/${name}`, text });
   }

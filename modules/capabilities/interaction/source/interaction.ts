@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ActivateExtension, ExtensionUi, ToolOutput } from '../../../../contracts/extension.ts';
 import { readContract, registerTool } from '../../../shared/tool-contract.ts';
 
-/** Between the label and the description of an option in a dialog. */
+/** Separates the label of an option from its description in a dialog. */
 const SEPARATOR = ' — ';
 
 interface Option {

@@ -34,28 +34,31 @@ ELLIPSOID = Geod(ellps="WGS84")
 EARTH_RADIUS = 6_371_000
 METRES_A_DEGREE = 111_195
 
-# How far off the lengths of a coordinate system may be. The usual national grids keep it up to the edges of their zones.
+# The tolerated error of lengths in a coordinate system. The usual national grids stay within it up to the edges of
+# their zones.
 LENGTH_TOLERANCE = 0.0015
-# A straight edge bends when its coordinate system changes; with points at this distance it stays within two centimetres.
+# A straight edge bends when its coordinate system changes. With points at this distance, it stays within two
+# centimetres.
 EDGE_DEGREES, EDGE_METRES = 0.01, 1_000
-# What lies within one degree fits a plane of its own to some parts in a hundred thousand.
+# Whatever lies within one degree fits a plane of its own with an error of some parts in a hundred thousand.
 WIDEST_PART = 1.0
 # In degrees.
 FARTHEST_BEYOND_AREA = 5
-# The corners of a circle; it then stays within 0.12 % of the distance.
+# The number of segments for a quarter of a circle, which then stays within 0.12 % of the distance.
 QUARTER_CIRCLE = 16
 # One centimetre, in degrees.
 OUTPUT_GRID = 1e-7
-# So many geometries ask for their matches at once that the answers of even the busiest ones fit in memory.
+# How many geometries look for their matches at once, so that even the largest results fit in memory.
 QUERY_SIZE = 64
 
 
 def main():
     started = time.monotonic()
     end_with_host()
-    # A file makes hundreds of thousands of objects, all of which are kept: looking for waste would only take time.
+    # A file becomes hundreds of thousands of objects, all of which are kept, so garbage collection would only take
+    # time.
     gc.disable()
-    # Standard error is for the one sentence of a failure.
+    # Standard error is reserved for the one sentence of a failure.
     simplefilter("ignore")
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("--request", required=True)
@@ -96,7 +99,7 @@ def main():
 
 
 def end_with_host():
-    """Nobody would read the answer of a run whose host is gone, and its conversation can't be opened until it ends."""
+    """If the host is gone, nobody would read the answer, and the conversation can't be opened until this run ends."""
     host = os.getppid()
 
     def watch():
@@ -146,8 +149,9 @@ class Layer:
             )
 
     def check_place(self):
-        """A wrongly named coordinate system is the commonest mistake, and what comes of it looks like a result."""
-        # For the result only: to the millimetre, or a projected file would grow by half.
+        """The most common mistake is to name the wrong coordinate system, and the outcome still looks like a result."""
+        # The result gets these coordinates. They are precise to the millimetre, because more digits would make a projected
+        # file half as large again.
         self.world = reproject(self.shapes, self.crs, WORLD, decimals=8)
         points = shapely.get_coordinates(self.world)
         if len(points) == 0:
@@ -157,7 +161,7 @@ class Layer:
             sys.exit(f"{self.path}: the coordinates are not those of {name}. Name the file's own coordinate system.")
         area = self.crs.area_of_use
         west, south, east, north = shapely.total_bounds(self.world)
-        # Many grids serve well beyond the area that they were made for.
+        # Many grids are accurate well beyond the area for which they were made.
         beyond = max(area.west - east, west - area.east, area.south - north, south - area.north) if area else 0
         if beyond > FARTHEST_BEYOND_AREA and area.west < area.east:
             self.warnings.append(
@@ -165,7 +169,7 @@ class Layer:
             )
 
     def in_system(self, crs):
-        """The geometries in another system, with so many points that their edges stay where they were."""
+        """Returns the geometries in another system, with enough points to keep their edges in place."""
         if self.crs.equals(crs):
             return self.shapes
         return reproject(with_points_along(self.shapes, self.crs), self.crs, crs)
@@ -196,13 +200,13 @@ def buffer(layer, parameters):
     grown = cut_at_date_line(grown)
     if not parameters["dissolve"]:
         return Result(layer.features, shapely.set_precision(grown, OUTPUT_GRID), warnings=warnings)
-    # Rounded afterwards: to join on the grid takes six times as long.
+    # Rounding comes last, because joining on the grid takes six times as long.
     merged = shapely.get_parts(shapely.set_precision(shapely.get_parts(shapely.union_all(grown)), OUTPUT_GRID))
     return Result([{"properties": {}} for _ in merged], merged, warnings=warnings)
 
 
 def assert_below_poles(world, distance):
-    """Around a pole, or around the globe, an area has no outline that a map could show."""
+    """An area around a pole, or around the globe, has no outline that a map could show."""
     latitudes = np.abs(shapely.bounds(world)[:, [1, 3]])
     room = (90 - np.nanmax(latitudes, initial=0)) * METRES_A_DEGREE
     if distance > room:
@@ -210,9 +214,9 @@ def assert_below_poles(world, distance):
 
 
 def grow(shapes, distance, unit=1.0):
-    """The buffers in a plane, ready to leave it: with points along their straight sides."""
+    """Returns the buffers in a plane, with additional points along straight sides, so that they can be reprojected."""
     grown = shapely.buffer(shapes, distance / unit, quad_segs=QUARTER_CIRCLE)
-    # Circles have enough of them.
+    # Circles already have enough points.
     return shapely.segmentize(grown, max(EDGE_METRES, distance / 10) / unit)
 
 
@@ -269,7 +273,7 @@ OPERATIONS = {"buffer": buffer, "nearest": nearest, "spatial_join": spatial_join
 
 
 class Added:
-    """What left features get beside their own properties. Nothing that they have already is overwritten."""
+    """The members that left features get in addition to their own properties, none of which is overwritten."""
 
     def __init__(self, left, right, parameters, measure):
         self.left = left
@@ -304,7 +308,7 @@ def numbered(name):
 
 
 def requested_fields(text, right):
-    """The names come joined by commas, and a name may have commas of its own."""
+    """The names are separated by commas, but a name may contain commas itself."""
     known = {name for feature in right.features for name in feature["properties"]}
     words = text.split(",") if text else []
     while words:
@@ -318,7 +322,8 @@ def requested_fields(text, right):
 
 
 def matches(left, right, predicate):
-    """Pairs of matching features, some at a time. The geometries that ask are prepared, so the larger ones do."""
+    """Yields pairs of matching features, some at a time. The larger geometries are prepared, which makes the search
+    fast."""
     asks_left = predicate == "contains" or (predicate == "intersects" and point_count(left) > point_count(right))
     asking, asked = (left, right) if asks_left else (right, left)
     tree = shapely.STRtree(asked)
@@ -338,7 +343,7 @@ def point_count(shapes):
 
 
 def length_warnings(metric, world, reach):
-    """Says so when the system would make lengths wrong where the features lie: then it is not used."""
+    """Returns a warning if lengths in this system would be wrong at the features. The system isn't used then."""
     corners = shapely.bounds(world[~shapely.is_missing(world)])
     corners = np.concatenate([corners[:, [0, 1]], corners[:, [0, 3]], corners[:, [2, 1]], corners[:, [2, 3]]])
     longitudes, latitudes = np.unique(np.round(corners, 2), axis=0).T
@@ -367,7 +372,7 @@ def buffer_on_ground(world, distance):
     grown = beside(shapely.set_coordinates(grown, np.column_stack(ends)), centres)
     result = np.full(len(world), None, dtype=object)
     result[owners] = grown
-    # Of a feature in parts the buffers overlap, and together are the buffer of the whole.
+    # If a feature has several parts, their buffers overlap and together form the buffer of the whole.
     order = np.argsort(owners, kind="stable")
     for group in np.split(order, np.flatnonzero(np.diff(owners[order])) + 1):
         if len(group) > 1:
@@ -388,7 +393,8 @@ def nearest_in_plane(left, right, limit):
 
 
 def nearest_on_ground(left, right, limit):
-    """Takes the left features that lie together into one plane, with those right features that can be nearest to any."""
+    """Projects neighbouring left features into one plane, with all right features that may be nearest to any of
+    them."""
     found = np.full(len(left), -1)
     distances = np.full(len(left), np.inf)
     lefts, left_owners = narrow_parts(left)
@@ -406,7 +412,7 @@ def nearest_on_ground(left, right, limit):
         farthest = np.min(gaps + radii) + reach
         if limit:
             farthest = min(farthest, limit / EARTH_RADIUS)
-        # The sphere is up to half a percent off the ellipsoid.
+        # The sphere differs from the ellipsoid by up to half a percent.
         near = np.flatnonzero(gaps - radii <= (farthest + reach) * 1.02 + 1e-6)
         matches, lengths = nearest_in_plane(to_plane(lefts[group], centre), to_plane(rights[near], centre), limit)
         for owner, match, length in zip(left_owners[group], matches, lengths):
@@ -416,7 +422,7 @@ def nearest_on_ground(left, right, limit):
 
 
 def narrow_parts(shapes):
-    """The geometries, the wide ones halved until a plane fits each part, and to which geometry each part belongs."""
+    """Halves wide geometries until each part fits a plane. Returns the parts and the geometry to which each belongs."""
     owners = np.flatnonzero(~shapely.is_missing(shapes))
     parts = shapes[owners]
     while True:
@@ -437,7 +443,8 @@ def narrow_parts(shapes):
 
 
 def to_plane(shapes, centres):
-    """In metres east and north of a centre, one for all or one for each; every distance from it is exact."""
+    """Returns metres east and north of one common centre, or one for each shape. Distances from the centre are
+    exact."""
     shapes = with_points_along(shapes, WORLD)
     points, indexes = shapely.get_coordinates(shapes, return_index=True)
     origins = np.broadcast_to(centres, (len(shapes), 2))[indexes]
@@ -464,7 +471,7 @@ def directions(places):
 
 
 def beside(shapes, centres):
-    """Longitudes that go on past the date line, where the geometry crosses it."""
+    """Continues longitudes beyond the date line if the geometry crosses it."""
     points, indexes = shapely.get_coordinates(shapes, return_index=True)
     turns = np.round((points[:, 0] - centres[indexes, 0]) / 360)
     if not turns.any():
@@ -506,7 +513,7 @@ def unit_metres(crs):
 
 
 def with_points_along(shapes, crs):
-    """So many that every edge stays where it is when the system changes."""
+    """Adds enough points to keep every edge in place when the system changes."""
     return shapely.segmentize(shapes, EDGE_DEGREES if crs.is_geographic else EDGE_METRES / unit_metres(crs))
 
 
@@ -530,7 +537,7 @@ def reproject(shapes, source, target, decimals=None):
 
 
 def read_features(path, name):
-    """Geometries are made while the file is read, so that the lists of their numbers never stand in memory together."""
+    """Creates geometries while reading the file, so that the lists of their numbers are never all in memory."""
     with open(path, encoding="utf-8-sig") as file:
         try:
             features = json.load(file, object_hook=with_geometry)["features"]
@@ -554,7 +561,7 @@ def with_geometry(value):
 
 
 def read_geometry(value):
-    """A text says why the geometry can't be read."""
+    """Returns a text if the geometry can't be read, which gives the reason."""
     try:
         return shape(value) if value else None
     except (shapely.errors.ShapelyError, ValueError, TypeError, LookupError, AttributeError) as error:
@@ -562,7 +569,7 @@ def read_geometry(value):
 
 
 def write_collection(path, result):
-    """Gives the SHA-256 of what was written."""
+    """Returns the SHA-256 digest of the file."""
     digest = hashlib.sha256()
     size = 0
     result.shapes = np.where(shapely.is_empty(result.shapes), None, result.shapes)
@@ -591,10 +598,10 @@ def write_collection(path, result):
 
 
 def distinct_ids(features):
-    """On a map only features with ids of their own can be chosen."""
+    """On a map, only features with unique ids can be chosen."""
     found = [feature.get("id") for feature in features]
     are_ids = all(isinstance(value, (str, int, float)) and not isinstance(value, bool) for value in found)
-    # Readers of the map compare them as texts.
+    # Code that reads the map compares ids as texts.
     return found if are_ids and len(set(map(str, found))) == len(found) else range(1, len(found) + 1)
 
 
@@ -610,5 +617,5 @@ if __name__ == "__main__":
     except MemoryError:
         sys.exit("There is not enough memory for this analysis. Analyse fewer features at once.")
     except Exception as error:
-        # Whoever asked can do nothing with the places in this program where it came up.
+        # A stack trace of this program wouldn't help whoever asked for the analysis.
         sys.exit(f"The analysis failed: {(str(error) or type(error).__name__).splitlines()[0][:500]}")

@@ -13,7 +13,7 @@ const activate: ActivateExtension = (host) => {
   registerHostTool(host, SERVICE, {
     contractFile: 'tool-contract.json',
     route: 'spatial/analyze',
-    /** Reserves the operation, so that its id is known should the connection break during the long call. */
+    /** Reserves the operation first, so that its id is known if the connection breaks during the long call. */
     async prepare({ input }, send) {
       const reserved = await send('spatial/prepare', input);
       return reserved.ok ? { ok: true, body: { operationId: reserved.body.operationId } } : reserved;

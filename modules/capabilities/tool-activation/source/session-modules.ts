@@ -1,12 +1,12 @@
 import { listOf, members, text } from '../../../../contracts/parser-kit.ts';
 
-/** A module of the conversation's plan, as the host describes it to the agent process. */
+/** A module in the conversation's plan, as the host describes it to the agent process. */
 export interface SessionModule {
   id: string;
   version: string;
   name: string;
   description: string;
-  /** What the module says of itself in every language, and the front matter of its skills. */
+  /** The module's own descriptions in every language, and the front matter of its skills. */
   searchText: string;
   extensions: string[];
   skills: string[];
@@ -31,7 +31,7 @@ export function readSessionModules(json: string | undefined): SessionModule[] {
   return sessionModules(JSON.parse(json || '[]')) ?? [];
 }
 
-/** The modules that have to do with the request, the best match first. */
+/** Returns the modules that match the request, the best match first. */
 export function findModules(modules: readonly SessionModule[], query: string): SessionModule[] {
   const terms = termsOf(query);
   return modules
@@ -44,7 +44,7 @@ export function findModules(modules: readonly SessionModule[], query: string): S
     .map(({ module }) => module);
 }
 
-/** Words, and pairs of characters where a language writes none apart. */
+/** Returns words. In languages without spaces, it returns pairs of characters. */
 function termsOf(query: string): string[] {
   const words = query.toLowerCase().match(/[\p{Script=Han}]+|[\p{L}\p{N}]+/gu) ?? [];
   return words.flatMap((word) => {

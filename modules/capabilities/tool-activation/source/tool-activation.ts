@@ -3,15 +3,18 @@ import type { ActivateExtension, HistoryEntry, ToolState } from '../../../../con
 import { readContract, registerTool } from '../../../shared/tool-contract.ts';
 import { findModules, readSessionModules, type SessionModule } from './session-modules.ts';
 
-/** Their tools are on from the start; each further tool costs the model attention, so the others wait until they are needed. */
+/**
+ * The tools of these modules are on from the start. Each additional tool costs some of the model's attention, so the
+ * others wait until they are needed.
+ */
 const ALWAYS_ON = ['web-bridge', 'tool-activation', 'interaction', 'citation', 'canvas'].map(
   (name) => `com.orbanquel.${name}`,
 );
-/** All of those would leave a model no room for its work whose window, in tokens, is smaller than this. */
+/** If a model's window has fewer tokens than this, all of those tools would leave it no room for its work. */
 const SMALL_WINDOW = 16_000;
 const ALWAYS_ON_IN_SMALL_WINDOW = ALWAYS_ON.slice(0, 2);
 
-/** Keeps the tools of the conversation's further modules off until the agent asks for them. */
+/** Keeps the tools of the conversation's other modules off until the agent asks for them. */
 const activate: ActivateExtension = (host) => {
   const contract = readContract(host, 'tool-contract.json');
   const modules = readSessionModules(process.env.ORBANQUEL_SESSION_MODULES_JSON);
@@ -43,7 +46,7 @@ const activate: ActivateExtension = (host) => {
     discover({ query = '' }) {
       const useful = modules.filter((module) => module.skills.length > 0 || toolsOf(module).length > 0);
       const found = findModules(useful, query);
-      // Nothing found may also mean another word for it.
+      // If nothing was found, the right module may use another word for it.
       return { modules: (found.length > 0 ? found : useful).map(summary) };
     },
     inspect({ moduleId }) {
@@ -76,7 +79,7 @@ const activate: ActivateExtension = (host) => {
     if (what === 'model') applyActivation();
   });
 
-  /** What an earlier process of this conversation had switched on. */
+  /** Returns the modules that an earlier process of this conversation had switched on. */
   function enabledIn({ message }: HistoryEntry): string[] {
     const { role, toolName, isError, details } = asRecord(message) ?? {};
     if (role !== 'toolResult' || toolName !== contract.piName || isError === true) return [];

@@ -5,11 +5,11 @@ import { MODEL_SYNC_STATUS, type ModelSyncReceipt, RELOAD_MODELS_COMMAND } from 
 import { BRIDGE_ENVELOPE_SCHEMA_VERSION } from '../../../../contracts/version.ts';
 
 /**
- * Tells the host and the workbench what the agent really has, through the history: which tools, which model, which thinking
- * level. And lets the host bring changed models to a running agent.
+ * Tells the host and the workbench through the history what the agent really has: its tools, its model and its thinking
+ * level. Also lets the host update the models of a running agent.
  */
 const activate: ActivateExtension = (host) => {
-  /** Goes on from what earlier processes of this conversation have written. */
+  /** Continues from what earlier processes of this conversation have written. */
   let revision: number | undefined;
   let published = '';
   let isWaiting = false;
@@ -23,10 +23,12 @@ const activate: ActivateExtension = (host) => {
     revision = (revision ?? host.branch().reduce((highest, entry) => Math.max(highest, revisionOf(entry)), 0)) + 1;
     host.appendCustom(PI_WEB_BRIDGE_ENTRY, { schemaVersion: BRIDGE_ENVELOPE_SCHEMA_VERSION, revision, ...state });
   };
-  // At once: the host reads the history with the first answer and must find the row of this start in it.
+  // This happens immediately, because the host reads the history with the first answer and must find the row of this
+  // start in it.
   host.onStart(publish);
   host.onChange(() => {
-    // Several changes at once, as when tools are switched on, become one row: each one carries every tool.
+    // Several simultaneous changes, for example when tools are switched on, become one row, because each row contains
+    // every tool.
     if (!isWaiting) setImmediate(publish);
     isWaiting = true;
   });

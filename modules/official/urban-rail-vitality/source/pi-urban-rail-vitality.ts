@@ -10,7 +10,7 @@ const SERVICE = {
   cancelledCode: 'urban_cancelled',
 };
 
-/** What the model finds in the other members, or in the files of the results if it ever needs it. */
+/** The model finds these in the other members, or in the result files if it ever needs them. */
 const ONLY_RECORDED = [
   'mapLayers',
   'qualitySummary',
@@ -31,7 +31,9 @@ const activate: ActivateExtension = (host) => {
   });
 };
 
-/** The map lies in the results folder as a file; in a tool result it would push everything else out of the model's sight. */
+/**
+ * The map is a file in the results folder. In a tool result, it would push everything else out of the model's context.
+ */
 function withoutMap(answer: JsonRecord): JsonRecord {
   const { mapLayers: _, ...run } = asRecord(answer.run) ?? {};
   return { ...answer, run };

@@ -1,4 +1,4 @@
-"""Finds what is wrong inside of a document. The library mends what it can, in memory, and deletes what it can't keep."""
+"""Finds faults in a document. The library repairs what it can, in memory, and deletes what it can't keep."""
 
 import re
 from collections import defaultdict
@@ -13,13 +13,13 @@ MOST_FAULTS_TOLD = 50
 MOST_CAUSES_TOLD = 10
 MOST_HANDLES_TOLD = 10
 MAX_HANDLES = 500
-# How the library names an entity in its messages.
+# The form in which the library names an entity in its messages.
 NAMED_ENTITY = re.compile(r"\(#([0-9A-Fa-f]+)\)")
 
 
 @dataclass(frozen=True)
 class LostEntity:
-    """What an audit deleted, with its content."""
+    """An entity that an audit deleted, with its content."""
 
     kind: str
     handle: str
@@ -30,7 +30,7 @@ class LostEntity:
     def cause(self):
         if self.missing_block is not None:
             return f'The block "{self.missing_block}" is missing'
-        # Scripts forget to draw what a dimension looks like.
+        # Scripts often forget to draw the lines of a dimension.
         return "Dimension without its lines, call render()" if self.kind == "DIMENSION" else f"Damaged {self.kind}"
 
 
@@ -38,7 +38,7 @@ class LostEntity:
 class Audit:
     faults: list = field(default_factory=list)
     lost: list = field(default_factory=list)
-    # Messages of the faults whose repair took nothing away.
+    # The messages about faults that were repaired without losing anything.
     mended: list = field(default_factory=list)
 
     def findings(self):
@@ -50,7 +50,7 @@ class Audit:
         return found
 
     def loss(self):
-        """One warning for everything, so that it can't be overlooked among the others."""
+        """Returns one warning for all losses, so that it can't be overlooked among the others."""
         if not self.lost:
             return []
         verb = "entity can't be drawn and is" if len(self.lost) == 1 else "entities can't be drawn and are"
@@ -75,8 +75,8 @@ def listed(handles):
 
 
 def audit(document, was_damaged=False):
-    """Save the document before for what it was, and after for what is left of it."""
-    # An entity that was deleted no longer knows what it was.
+    """Repairs the document. To keep its earlier state, save it before this call."""
+    # A deleted entity no longer knows what it was.
     known = [(entity, entity.dxf.handle, layer_of(entity), inserted_block(entity)) for entity in contents(document)]
     try:
         auditor = document.audit()
@@ -96,7 +96,7 @@ def audit(document, was_damaged=False):
     lost = {entity.handle for entity in result.lost}
     result.mended = [fix.message for fix in auditor.fixes if lost.isdisjoint(NAMED_ENTITY.findall(fix.message))]
     for block in document.blocks:
-        block.purge()  # Else the deleted ones would still be counted.
+        block.purge()  # Otherwise the deleted ones would still be counted.
     return result
 
 

@@ -1,4 +1,5 @@
-"""The rules that a drawing can be held to. Each check names the entities at fault, so that they can be found."""
+"""The rules that a drawing can be checked against. Each check names the entities at fault, so that they can be
+found."""
 
 import re
 from collections import Counter, defaultdict
@@ -9,19 +10,19 @@ from .entities import TEXT_TYPES, layer_of, text_of
 from .failure import counted, finding, shorten
 from .linework import gaps, overlaps
 
-# What stands alone this many times further away than the rest is wide makes everything else tiny on the screen.
+# If something lies apart from the rest by this many times the width of the rest, everything else is tiny on the screen.
 STRAY_DISTANCE = 50
-# Of fewer entities nobody can tell which of them belong together.
+# With fewer entities, it is unclear which of them belong together.
 FEWEST_FOR_STRAYS = 10
 SINGLE_FINDINGS = 25
-# Characters that stand where an encoding was lost.
+# Characters that appear where an encoding was lost.
 LOST_CHARACTERS = re.compile("[\ufffd\udc80-\udcff]|\\?{3,}")
 UNPLOTTED_LAYER = "defpoints"
 SIMPLE_TYPES = frozenset(["LINE", "LWPOLYLINE", "CIRCLE", "ARC"])
 
 
 class Report:
-    """Collects checks and what they found."""
+    """Collects checks and their findings."""
 
     def __init__(self, is_strict):
         self.is_strict = is_strict
@@ -29,7 +30,7 @@ class Report:
         self.diagnostics = []
 
     def check(self, name, passed, found, message=None, is_failure=False):
-        """`found` are diagnostics; `message` puts them into one sentence."""
+        """`found` contains diagnostics, which `message` summarises in one sentence."""
         if not found:
             self.checks.append({"id": name, "status": "pass", "message": passed, "count": 0})
             return
@@ -74,7 +75,7 @@ def check_units(report, document):
 
 
 def check_content(report, document, outlines):
-    """Nothing at all, nothing of any size, or something far away from everything else."""
+    """Reports an empty drawing, one without any extent, and entities far away from everything else."""
     entities = list(document.modelspace())
     if not entities:
         empty = [finding("cad.empty", "The drawing's model is empty.")]
@@ -102,7 +103,7 @@ def check_content(report, document, outlines):
 
 
 def strays(placed):
-    """What lies outside of the middle half by many times its width."""
+    """Returns what is outside the middle half by many times its width."""
     if len(placed) < FEWEST_FOR_STRAYS:
         return []
     centers = [((left + right) / 2, (bottom + top) / 2) for _, (left, bottom, right, top) in placed]
@@ -152,7 +153,7 @@ def check_layers(report, document):
 
 
 def misplaced_texts(document):
-    """A few texts among many lines, while the drawing has layers for texts."""
+    """Returns a few texts among many lines, if the drawing has layers for texts."""
     kinds = defaultdict(Counter)
     for entity in document.modelspace():
         kinds[layer_of(entity).lower()][entity.dxftype() in TEXT_TYPES] += 1
@@ -191,5 +192,5 @@ def check_gaps(report, document):
 
 
 def tolerance(document):
-    """A millimetre in the drawing's units."""
+    """Returns the length of a millimetre in the drawing's units."""
     return 1.0 if units_of(document) == "mm" else 0.001

@@ -1,4 +1,4 @@
-"""Draws geographic data: areas below, lines above them, then points, and labels over all."""
+"""Draws geographic data: areas at the bottom, then lines, points, and labels on top."""
 
 from collections import Counter
 
@@ -21,7 +21,7 @@ MOST_VALUES_TOLD = 20
 
 
 def convert(path, request):
-    """A new drawing and what is to be said about it."""
+    """Returns a new drawing and the warnings about it."""
     reader = GeoJsonReader(request.get("repairInvalid", False))
     features = reader.read(path, request["sourcePath"])
     if not features:
@@ -43,7 +43,7 @@ def place(features, coordinates):
 
 
 class LayerChooser:
-    """Finds the layer of a feature by its property, or by its kind of shape where no property is named."""
+    """Chooses the layer of a feature by its property, or by the kind of its shape if no property is named."""
 
     def __init__(self, request):
         self.key = request.get("layerKey")
@@ -83,7 +83,7 @@ class Drawing:
         areas = [
             (shape, layer) for shape, layer in shapes if shape.geom_type == "Polygon" and layer.lower() in filled_layers
         ]
-        # A small area within a large one stays visible.
+        # Large areas are filled first, so that a small one inside stays visible.
         for shape, layer in sorted(areas, key=lambda area: -area[0].area):
             self.fill(shape, layer)
         for kind, draw in (("Polygon", self.outline), ("LineString", self.line), ("Point", self.point)):
@@ -131,7 +131,7 @@ class Drawing:
             self.findings.append(finding("cad.labels", message, "info"))
 
     def finish(self):
-        """Whoever opens the drawing sees all of it."""
+        """Makes the whole drawing visible when it is opened."""
         left, bottom, right, top = map(float, self.extents)
         size = max(right - left, top - bottom, 1)
         self.document.header["$PDMODE"] = POINT_WITH_CIRCLE
@@ -148,7 +148,7 @@ def new_document():
 
 
 def corners(ring):
-    """Without the last one, which repeats the first."""
+    """Returns the corners without the last one, which repeats the first."""
     return list(ring.coords)[:-1]
 
 

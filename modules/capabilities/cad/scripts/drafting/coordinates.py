@@ -1,4 +1,5 @@
-"""Brings geographic data onto the flat sheet of a drawing, in metres, and says when that can't be done faithfully."""
+"""Projects geographic data onto the flat sheet of a drawing, in metres, and reports if that can't be done
+accurately."""
 
 import re
 
@@ -12,7 +13,7 @@ from .failure import CadFailure, finding
 NAMED_SYSTEMS = {"WGS84": "EPSG:4326", "CRS84": "OGC:CRS84", "CGCS2000": "EPSG:4490"}
 AUTHORITY_CODE = re.compile(r"(?:urn:ogc:def:crs:)?(EPSG|OGC|ESRI)::?(?:[\d.]+:)?(\w+)", re.IGNORECASE)
 SHIFTED_MAPS = re.compile(r"gcj|bd-?09|baidu|amap|gaode|mars", re.IGNORECASE)
-# The same to within decimetres; between others lie up to a hundred metres.
+# These agree to within decimetres. Others can differ by up to a hundred metres.
 MODERN_DATUMS = re.compile(r"WGS 84|World Geodetic System 1984|China 2000|CGCS2000|China Geodetic|ETRS89|ITRF", re.I)
 TOLERATED_DISTORTION = 0.001
 LARGEST_COORDINATE = 1e8
@@ -36,7 +37,8 @@ class SheetCoordinates:
         self.transformer = Transformer.from_crs(self.source, self.system, always_xy=True)
 
     def local_system(self, origin):
-        """Around a point in degrees a projection of its own, true to scale; else the metres that the data has."""
+        """Returns a true-to-scale projection around the origin for data in degrees, or else the system of the data
+        itself."""
         if not self.source.is_geographic:
             require_metres(self.source, self.source.name)
             return self.source, origin
@@ -48,7 +50,8 @@ class SheetCoordinates:
         return ProjectedCRS(conversion, "Local", geodetic_crs=self.source.geodetic_crs), (0, 0)
 
     def place(self, points):
-        """Takes and gives an array of [x, y]; east lies to the right, whatever order the system itself prefers."""
+        """Converts an array of [x, y]. East is always to the right, whatever order of axes the system itself
+        prefers."""
         self.check_source(points)
         x, y = self.transformer.transform(points[:, 0], points[:, 1])
         placed = (numpy.column_stack([x, y]) - self.origin) @ self.turn
@@ -92,7 +95,7 @@ class SheetCoordinates:
 
 
 def coordinate_system(text, member):
-    """Only by name or number: a full description could name files of this machine."""
+    """Accepts only a name or a number, because a full description could refer to files on this machine."""
     if SHIFTED_MAPS.search(text):
         message = f"{text} shifts every place by hundreds of metres. Convert the data to WGS 84 first."
         raise CadFailure(message, "cad.coordinates")
@@ -102,7 +105,7 @@ def coordinate_system(text, member):
         if match:
             return CRS.from_authority(match[1].upper(), match[2])
     except Exception:
-        pass  # Told like any other unknown name.
+        pass  # This is reported like any other unknown name.
     raise CadFailure(f'{member}: there is no coordinate system "{text}". Name it like EPSG:4326.', "cad.coordinates")
 
 
@@ -113,7 +116,7 @@ def require_metres(system, name):
 
 
 def best_system(longitude, latitude):
-    """The national three-degree zone within China, elsewhere the universal six-degree zone."""
+    """Returns the national three-degree zone within China, and the universal six-degree zone elsewhere."""
     if 73.5 <= longitude <= 135 and 18 <= latitude <= 54:
         meridian = min(135, max(75, round(longitude / 3) * 3))
         return f"EPSG:{4534 + (meridian - 75) // 3}"

@@ -1,4 +1,4 @@
-"""Draws entities as CAD programs show them where the library's own way differs."""
+"""Draws some entities as CAD programs show them, where the library does it differently."""
 
 import time
 
@@ -11,7 +11,7 @@ from ezdxf.render.linetypes import LineTypeRenderer
 
 from .failure import CadFailure
 
-# The host gives a whole run two minutes; a picture must not cost the drawing.
+# The host allows two minutes for a whole run, and the drawing must not be lost because of a picture.
 LONGEST_SECONDS = 45
 
 
@@ -26,7 +26,7 @@ class Draughtsman(Frontend):
         super().draw_entity(entity, properties)
 
     def draw_composite_entity(self, entity, properties):
-        """Dimensions hand their colour on to their parts, as blocks do."""
+        """Dimensions pass their colour on to their parts, as blocks do."""
         if isinstance(entity, Insert):
             return super().draw_composite_entity(entity, properties)
         self.ctx.push_state(properties)
@@ -34,7 +34,7 @@ class Draughtsman(Frontend):
         self.ctx.pop_state()
 
     def draw_polyline_entity(self, entity, properties):
-        """Road markings are wide and dashed at once."""
+        """Road markings are both wide and dashed."""
         width = dashed_width(entity) if len(properties.linetype_pattern) > 1 else 0
         if not width:
             return super().draw_polyline_entity(entity, properties)
@@ -52,7 +52,7 @@ class Draughtsman(Frontend):
 
 
 def dashed_width(entity):
-    """The one width of the whole line, or none."""
+    """Returns the width of the line if it is the same everywhere."""
     if entity.dxftype() == "LWPOLYLINE":
         widths = {entity.dxf.const_width} if entity.dxf.const_width else {*sum(entity.get_points("se"), ())}
     elif entity.is_2d_polyline:

@@ -1,4 +1,4 @@
-"""Makes the next revision of a drawing and leaves it for the host to commit."""
+"""Creates the next revision of a drawing and leaves it for the host to commit."""
 
 import shutil
 
@@ -36,7 +36,7 @@ def result(request, is_done, warnings=(), diagnostics=(), **members):
 
 
 class Revision:
-    """A drawing that is ready. With `original` the file itself is taken over, byte by byte."""
+    """A finished drawing. If `original` is set, the file itself is taken over unchanged."""
 
     def __init__(self, document, number, findings, plan=None, source=None, original=None):
         self.document = document
@@ -47,7 +47,7 @@ class Revision:
         self.original = original
 
     def publish(self, job, request):
-        """Writes the file first: what is done to the document afterwards serves the pictures only."""
+        """Writes the file first, because later changes to the document are only meant for the pictures."""
         path = job.output(f"r{self.number}.dxf")
         if self.original:
             shutil.copyfile(self.original, path)
@@ -110,7 +110,7 @@ def import_drawing(job, request):
 
 
 def commit_candidate(job, request):
-    """A file that the agent wrote. One that is based on the current revision has to show what became of it."""
+    """Takes a file that the agent wrote. If it is based on the current revision, the result lists what has changed."""
     from .editing import MAX_SAMPLES
 
     base, _ = open_drawing(base_revision(job, request), f"Revision {request['baseRevision']}")
@@ -152,7 +152,7 @@ def base_revision(job, request):
 
 
 def take_over(path, request, wanted_units, other_units=None):
-    """A file of somebody else. A sound one is taken as it is; only a faulty one is written anew."""
+    """Takes somebody else's file. A valid one is copied as it is, and only a faulty one is written again."""
     source = {"kind": "dxf", "path": request["sourcePath"], "sha256": sha256(path)}
     document, was_damaged = open_drawing(path, request["sourcePath"])
     before = units_of(document)
@@ -171,7 +171,7 @@ def take_over(path, request, wanted_units, other_units=None):
 
 
 def has_handles(document, path):
-    """Only ASCII files from R2000 on surely name their entities, which the viewer and later edits rely on."""
+    """Only ASCII files from R2000 on are certain to have handles, which the viewer and later edits need."""
     with open(path, "rb") as file:
         return document.dxfversion != "AC1009" and file.read(len(BINARY_HEAD)) != BINARY_HEAD
 
@@ -183,7 +183,7 @@ def plan_of_new(document):
 
 
 def contents(document):
-    """What each entity of the model is, in a form that tells whether it has changed."""
+    """Describes each entity of the model in a form that shows whether it has changed."""
     from ezdxf.lldxf.tagwriter import TagCollector
 
     return {

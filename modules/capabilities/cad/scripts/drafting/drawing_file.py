@@ -1,4 +1,4 @@
-"""Opens and saves DXF files: any that people have, however old or damaged, and never more than they can be trusted."""
+"""Opens and saves DXF files, including very old and damaged ones, without trusting their content."""
 
 import io
 import re
@@ -15,17 +15,17 @@ from .job import MAX_FILE_BYTES
 
 UNIT_CODES = {"mm": 4, "m": 6}
 UNIT_NAMES = {1: "inches", 2: "feet", 3: "miles", 5: "centimetres", 7: "kilometres", 14: "decimetres"}
-# The oldest version that knows units, hatches and light polylines, and that every CAD program opens.
+# The oldest version that has units, hatches and light polylines. Every CAD program can open it.
 MODERN_VERSION = "AC1024"
 FIRST_UNICODE_VERSION = "AC1021"
 BINARY_HEAD = b"AutoCAD Binary DXF"
 NUMBERED_CHARACTER = re.compile(r"\\U\+([0-9A-Fa-f]{4})")
-# Room for the header and the comments that some programs put before it.
+# Enough for the header and the comments that some programs put before it.
 HEAD_BYTES = 256 * 1024
 
 
 def open_drawing(path, name):
-    """The document and whether its structure had to be recovered first. `name` is how the user knows the file."""
+    """Returns the document and whether its structure had to be recovered. `name` is the file's name for the user."""
     with open(path, "rb") as file:
         head = file.read(HEAD_BYTES)
     if head[:4] == b"AC10" and head[4:6].isdigit():
@@ -39,12 +39,12 @@ def open_drawing(path, name):
     except Exception:
         document, was_damaged = recover_drawing(path, name), True
     if b"$INSUNITS" not in head:
-        document.header["$INSUNITS"] = 0  # The library would take metres for granted.
+        document.header["$INSUNITS"] = 0  # The library would otherwise assume metres.
     return document, was_damaged
 
 
 def recover_drawing(path, name):
-    """Not yet audited: the library's own way would delete entities before anybody could tell which."""
+    """Skips the audit, because the library's own way would delete entities before anybody could say which."""
     try:
         with open(path, "rb") as file:
             sections = Recover.run(file).section_dict
@@ -65,20 +65,22 @@ def read_drawing(path):
     encoding = written_encoding(content, dxf_file_info(path).encoding)
     if b"\\U+" not in content and b"\\M+" not in content:
         return ezdxf.readfile(path, encoding=encoding)
-    # Older versions write what their encoding lacks, often all Chinese, as numbers, which the library leaves so.
+    # Older versions write characters that their encoding lacks, often all Chinese ones, as numbers. The library doesn't
+    # decode them.
     text = decode_mif_to_unicode(content.decode(encoding, "surrogateescape"))
     text = NUMBERED_CHARACTER.sub(character, text)
     return ezdxf.read(io.StringIO(text, newline=None))
 
 
 def character(match):
-    """Only what is visible: a line end would begin another record."""
+    """Decodes visible characters only, because a line end would begin another record."""
     found = chr(int(match[1], 16))
     return found if found.isprintable() else match[0]
 
 
 def written_encoding(content, declared):
-    """Many programs write UTF-8 into old DXF versions, which declare another encoding: their Chinese would be lost."""
+    """Many programs write UTF-8 into old DXF versions that declare another encoding, and their Chinese would be
+    lost."""
     if not content.isascii():
         try:
             content.decode("utf-8")
@@ -89,7 +91,8 @@ def written_encoding(content, declared):
 
 
 def save_drawing(document, path):
-    """An old version whose encoding lacks a character of the drawing becomes a newer one, which has them all."""
+    """If an old version can't encode a character of the drawing, it is saved as a newer one that can encode them
+    all."""
     document.saveas(path)
     findings = []
     if document.dxfversion < FIRST_UNICODE_VERSION and b"\\U+" in path.read_bytes():
@@ -106,17 +109,17 @@ def check_size(path):
 
 
 def units_of(document):
-    """Metres, millimetres, or nothing for a drawing that declares neither."""
+    """Returns metres or millimetres, or nothing if the drawing declares neither."""
     return next((name for name, code in UNIT_CODES.items() if document.units == code), None)
 
 
 def declared_units(document):
-    """For messages about drawings in other units."""
+    """Names the units in messages about drawings that use others."""
     return UNIT_NAMES.get(document.units, "no units" if document.units == 0 else "unusual units")
 
 
 def declare_units(document, wanted):
-    """Says what one unit of the coordinates is. The coordinates stay: files often declare a template's units."""
+    """Declares the unit of the coordinates without converting them, because files often declare a template's units."""
     found = units_of(document)
     if wanted is None and found is None:
         message = (

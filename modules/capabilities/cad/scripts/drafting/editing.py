@@ -1,4 +1,4 @@
-"""Carries out the operations of an edit, all or none, and touches nothing that they don't name."""
+"""Carries out all operations of an edit or none, and changes nothing that they don't name."""
 
 from ezdxf.entities import DXFTagStorage
 from ezdxf.math import Vec2
@@ -10,15 +10,15 @@ from .layers import ensure_layer, label_style
 from .outlines import Outlines
 from .selection import select
 
-# Of one selector, and of all that one request may add.
+# The limits for the matches of one selector, and for all entities that one request may add.
 MAX_MATCHED = 5_000
 MAX_CREATED = 20_000
-# An agent reads them all, and can ask for the rest.
+# An agent reads all of these and can ask for the rest.
 MAX_SAMPLES = 100
 
 
 class Editor:
-    """The changes of one request and what they come to."""
+    """The changes of one request and their result."""
 
     def __init__(self, document):
         self.document = document
@@ -148,7 +148,7 @@ class Editor:
         insert = self.model.add_blockref(block.name, operation["position"], dxfattribs=attributes)
         insert.add_auto_attribs({})
         for definition in block.get_const_attdefs():
-            insert.delete_attrib(definition.dxf.tag, ignore=True)  # The block itself shows those.
+            insert.delete_attrib(definition.dxf.tag, ignore=True)  # These are shown by the block itself.
         self.add(insert)
 
     def on_layer(self, operation):
@@ -186,7 +186,7 @@ class Editor:
             self.modified.add(entity.dxf.handle)
 
     def free_hatches(self):
-        """A hatch follows its boundary only as long as nobody moves one without the other."""
+        """Detaches a hatch from its boundary if only one of the two was changed."""
         for hatch in self.model.query("HATCH"):
             boundaries = {handle for path in hatch.paths for handle in path.source_boundary_objects}
             together = boundaries | {hatch.dxf.handle}
@@ -230,7 +230,7 @@ def duplicate(entity, model):
     except Exception:
         raise fixed(entity, "copied") from None
     if twin.dxftype() == "HATCH":
-        # It would follow the boundary of its original.
+        # Otherwise the copy would follow the boundary of the original.
         twin.remove_association()
     model.add_entity(twin)
     return twin

@@ -1,4 +1,4 @@
-"""What every entity has, also those that the library only carries along without knowing them."""
+"""What all entities have in common, including those that the library keeps without understanding them."""
 
 import re
 
@@ -6,7 +6,7 @@ from ezdxf.entities import DXFTagStorage
 from ezdxf.lldxf.types import dxftag
 from ezdxf.render.arrows import ARROWS
 
-# The ones that the host's contracts can name.
+# The types that the host's contracts can name.
 LISTED_TYPES = frozenset(
     ["LINE", "LWPOLYLINE", "POLYLINE", "CIRCLE", "ARC", "TEXT", "MTEXT", "POINT", "INSERT", "HATCH"]
 )
@@ -29,7 +29,7 @@ def set_layer(entity, name):
 
 
 def text_of(entity):
-    """What one reads there: the text itself, or the attributes of an inserted block."""
+    """Returns what people read: the text itself, or the attributes of an inserted block."""
     kind = entity.dxftype()
     if kind == "TEXT":
         return entity.plain_text()
@@ -41,11 +41,11 @@ def text_of(entity):
 
 
 def written_text(text):
-    """The text as a drawing holds it: a caret begins a control character unless a blank follows."""
+    """Returns the text as a drawing stores it, where a caret begins a control character unless a space follows."""
     return CONTROL_CHARACTERS.sub("", text).replace("^", "^ ")
 
 
 def is_drafted_block(block):
-    """Whether a person made the block: not a sheet, nor a part of dimensions."""
+    """Whether a person created the block, which excludes sheets and the parts of dimensions."""
     is_arrow = block.name.startswith("_") and ARROWS.is_acad_arrow(ARROWS.arrow_name(block.name))
     return not block.is_any_layout and not block.name.startswith("*") and not is_arrow

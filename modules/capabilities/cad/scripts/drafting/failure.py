@@ -1,10 +1,10 @@
-"""What is said about a drawing, in the form that the host's parsers accept."""
+"""Messages about a drawing, in the form that the host's parsers accept."""
 
 MAX_LISTED = 200
 
 
 class CadFailure(Exception):
-    """Ends the work with a sentence that the user or the agent can act on; `findings` name the single causes."""
+    """Ends the work with a message on which the user or the agent can act. `findings` lists the individual causes."""
 
     def __init__(self, message, code="cad.failed", findings=()):
         super().__init__(message)
@@ -16,7 +16,7 @@ class CadFailure(Exception):
 
 
 def finding(code, message, severity="warning", entity=None, handle=None, layer=None, details=None):
-    """One diagnostic. An entity brings its handle and its layer."""
+    """Creates one diagnostic. If an entity is given, its handle and its layer are added."""
     record = {"code": code, "severity": severity, "message": shorten(message, 2_000)}
     if entity is not None:
         from .entities import layer_of
@@ -32,7 +32,7 @@ def finding(code, message, severity="warning", entity=None, handle=None, layer=N
 
 
 def shorten(text, limit):
-    """The text in at most this many UTF-16 units, which is how its readers count, and without damaged characters."""
+    """Shortens the text to this many UTF-16 units, which is how its readers count, and removes damaged characters."""
     text = str(text).encode("utf-8", "replace").decode("utf-8").strip()
     units = text.encode("utf-16-le")
     if len(units) <= 2 * limit:

@@ -1,9 +1,9 @@
-"""Lets pictures show Chinese on any machine that has a font for it, whatever font a drawing names."""
+"""Makes Chinese visible in pictures on any machine with a suitable font, whatever font a drawing names."""
 
 from ezdxf.fonts import fonts
 from fontTools.ttLib import TTCollection
 
-# Clear at small sizes first. Windows, macOS, Linux.
+# Fonts that are clear at small sizes come first. The groups are for Windows, macOS and Linux.
 CHINESE_FONTS = [
     "msyh.ttc",
     "simhei.ttf",
@@ -31,7 +31,7 @@ SAMPLE = "\u4e2d"
 
 
 class FontCabinet:
-    """Makes the library's fonts. Where one lacks a character, the whole text is set in a Chinese font instead."""
+    """Creates fonts for the library. If a font lacks a character, the whole text is set in a Chinese font instead."""
 
     def __init__(self):
         self.make_plain = fonts.make_font
@@ -40,14 +40,15 @@ class FontCabinet:
         self.lacks_characters = False
 
     def install(self):
-        """The library has no place to hand fonts over; all its painters ask this function."""
+        """Replaces the function that all of the library's painters call, because there is no other way to provide
+        fonts."""
         fonts.make_font = self.make
         return self
 
     def make(self, name, cap_height, width_factor=1.0):
         own = self.make_plain(name, cap_height, width_factor)
         if own.font_render_type != fonts.FontRenderType.OUTLINE:
-            # The line fonts of CAD programs come without Chinese, and letters of both kinds can't be mixed.
+            # The line fonts of CAD programs contain no Chinese, and letters of both kinds can't be mixed.
             own = self.make_plain(fonts.font_manager.fallback_font_name(), cap_height, width_factor)
         return CompleteFont(self, own, cap_height, width_factor)
 
@@ -104,14 +105,14 @@ def find_chinese_font(make_font):
     manager = fonts.font_manager
     for name in CHINESE_FONTS:
         if manager.has_font(name):
-            manager.get_ttf_font(name, simplified_face(name))  # Kept under its name from now on.
+            manager.get_ttf_font(name, simplified_face(name))  # From now on, the manager knows it by this name.
             if not lacks(make_font(name, 1.0), SAMPLE):
                 return name
     return None
 
 
 def simplified_face(name):
-    """Which font of a collection writes as mainland China does."""
+    """Finds the font in a collection that uses the characters of mainland China."""
     if not name.endswith(".ttc"):
         return 0
     path = fonts.font_manager._font_cache.get(name, name).file_path

@@ -1,4 +1,4 @@
-"""Reads the features of a GeoJSON file as shapes, and says where the file is not what it should be."""
+"""Reads the features of a GeoJSON file as shapes, and reports what is wrong with the file."""
 
 import json
 from dataclasses import dataclass
@@ -20,7 +20,7 @@ class Feature:
 
 
 class GeoJsonReader:
-    """With `repair`, invalid shapes are mended and hopeless ones left out; without it either ends the conversion."""
+    """With `repair`, invalid shapes are repaired or left out. Without it, they end the conversion."""
 
     def __init__(self, repair):
         self.repair = repair
@@ -124,7 +124,7 @@ def feature_records(content, name):
 
 
 def parts(geometry):
-    """Points, lines and areas, one by one."""
+    """Yields points, lines and areas one by one."""
     if hasattr(geometry, "geoms"):
         return [part for child in geometry.geoms for part in parts(child)]
     if geometry.geom_type == "LinearRing":

@@ -1,17 +1,17 @@
-"""The form of single entities, as an inspection tells it."""
+"""The geometry of single entities, as an inspection reports it."""
 
 import math
 
 from ezdxf.math import OCS
 
-# Enough to understand a shape; the file has the rest.
+# Enough to understand a shape. The rest is in the file.
 MOST_POINTS = 500
 LARGEST_COORDINATE = 1e8
 DECIMALS = 6
 
 
 def describe(entity):
-    """The geometry and whether only a part of it is told. Nothing for a form that has no plain description."""
+    """Returns the geometry and whether it is incomplete, or nothing if there is no simple description of it."""
     reader = READERS.get(entity.dxftype())
     frame = flat_frame(entity) if reader else None
     if frame is None:
@@ -22,7 +22,7 @@ def describe(entity):
 
 
 def is_sound(value):
-    """Whether every number can be told: damaged and hostile files hold infinite ones."""
+    """Whether all numbers are finite, which isn't so in damaged and hostile files."""
     if isinstance(value, dict):
         return all(is_sound(member) for member in value.values())
     if isinstance(value, list):
@@ -31,7 +31,7 @@ def is_sound(value):
 
 
 class Frame:
-    """Brings an entity's own plane into the drawing's; a mirrored one turns the other way round."""
+    """Converts an entity's own plane to that of the drawing. A mirrored one runs in the opposite direction."""
 
     def __init__(self, extrusion):
         self.is_mirrored = extrusion is not None and extrusion.z < 0
@@ -131,7 +131,7 @@ def read_insert(insert, frame):
 
 
 def read_hatch(hatch, frame):
-    """The first boundary, as a polyline."""
+    """Returns the first boundary as a polyline."""
     boundary = next(iter(hatch.paths), None)
     if boundary is None or not hasattr(boundary, "vertices"):
         return None, False

@@ -1,4 +1,4 @@
-"""Tells what a drawing holds, in answers that leave the agent room to think."""
+"""Describes the content of a drawing, in answers that leave the agent room to think."""
 
 import hashlib
 import json
@@ -16,7 +16,7 @@ from .selection import find, select
 
 MAX_RECORDS = 1_000
 MAX_TEXT = 500
-# A page ends here even when more entities were asked for; the next one is a cursor away.
+# A page ends at this size even if more entities were requested. The cursor leads to the next one.
 PAGE_BYTES = 240_000
 LAYER_NAME = re.compile(r'[^\x00-\x1f<>/\\":;?*|,=]{1,255}')
 
@@ -133,7 +133,7 @@ def chosen(document, outlines, request, warnings):
 
 
 class EntityPage:
-    """One page of entities. Its cursor is good only for the same question about the same file."""
+    """One page of entities. Its cursor is valid only for the same question about the same file."""
 
     def __init__(self, request, digest, has_geometry):
         question = json.dumps([digest, request.get("selector"), request.get("selectionHandles")])
@@ -186,7 +186,7 @@ class EntityPage:
 
 
 def tell_unlisted(entities, warnings):
-    """Dimensions, splines and the like can be edited but have no form of their own in the answer."""
+    """Reports dimensions, splines and the like, which can be edited but have no description in the answer."""
     for kind, count in Counter(entity.dxftype() for entity in entities).items():
         handles = [entity.dxf.handle for entity in entities if entity.dxftype() == kind][:50]
         message = (

@@ -20,7 +20,7 @@ class Job:
     folder: Path
 
     def workspace_file(self, relative_path):
-        """A file of the workspace. Nothing outside of it is ever opened, also not through a link."""
+        """Returns a file in the workspace. Nothing outside is ever opened, not even through a link."""
         path = (self.workspace / relative_path).resolve()
         if self.workspace not in path.parents or not path.is_file():
             raise CadFailure(f"{relative_path} is no file of the workspace.", "cad.not_found")
@@ -29,7 +29,7 @@ class Job:
         return path
 
     def output(self, name):
-        """Where a result is left for the host, which moves it into the workspace."""
+        """Returns the path at which a result is left for the host, which moves it into the workspace."""
         folder = self.folder / "out"
         folder.mkdir(mode=0o700, exist_ok=True)
         return folder / name

@@ -1,4 +1,4 @@
-"""Writes the names of things beside them, readable and not twice in one place."""
+"""Writes names beside the things they belong to, readably and without overlaps."""
 
 import math
 
@@ -9,10 +9,10 @@ from .entities import written_text
 from .layers import label_style
 from .outlines import text_width
 
-# Of the drawing's longer side.
+# As a share of the drawing's longer side.
 TEXT_SHARE = 0.008
 SMALLEST_PART = 0.45
-# The name of a road that comes in pieces stands again only after this many of its heights.
+# If a road consists of several pieces, its name is repeated only after this many times its height.
 REPEAT_DISTANCE = 25
 
 
@@ -27,7 +27,7 @@ class LabelWriter:
         self.repeated = 0
 
     def write(self, text, shapes, attributes):
-        """One label for all shapes of a feature, at the largest of them."""
+        """Writes one label for all shapes of a feature, at the largest of them."""
         shape = max(shapes, key=lambda shape: (shape.area, shape.length))
         position, rotation, room, alignment = PLACES[shape.geom_type](shape, self.height)
         if shape.geom_type == "LineString" and self.is_repeated(text, position):
@@ -51,7 +51,7 @@ class LabelWriter:
 
 
 def along_line(line, height):
-    """Over the middle of the line, to be read from below or from the right."""
+    """Places the label over the middle of the line, readable from below or from the right."""
     middle = line.interpolate(0.5, normalized=True)
     reach = min(0.5, 2 * height / line.length)
     before, after = (line.interpolate(0.5 + side * reach, normalized=True) for side in (-1, 1))
@@ -65,7 +65,7 @@ def along_line(line, height):
 def within_area(area, height):
     center = area.centroid
     if area.interiors or not area.contains(center):
-        # Where there is most room.
+        # The place with the most room.
         center = shapely.Point(shapely.maximum_inscribed_circle(area, height / 2).coords[0])
     left, _, right, _ = area.bounds
     return (center.x, center.y), 0, 0.9 * (right - left), TextEntityAlignment.MIDDLE_CENTER
@@ -79,6 +79,6 @@ PLACES = {"Point": beside_point, "LineString": along_line, "Polygon": within_are
 
 
 def round_height(height):
-    """1, 1.5, 2, 3, 5 or 7 and their tenfolds, as draughtspeople choose them."""
+    """Rounds to 1, 1.5, 2, 3, 5 or 7 times a power of ten, as draughtspeople do."""
     power = 10 ** math.floor(math.log10(height)) if height > 0 else 1
     return next((step * power for step in (1, 1.5, 2, 3, 5, 7) if height <= step * power), 10 * power)

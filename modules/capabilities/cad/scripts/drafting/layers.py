@@ -1,10 +1,10 @@
-"""New layers look as a road draughtsman would set them up, by the words in their names."""
+"""Sets up new layers as a road draughtsman would, judging by the words in their names."""
 
 import re
 from dataclasses import dataclass
 from typing import Optional
 
-# Dashes and gaps in the metric standard lengths, drawn at half size: millimetres on a sheet of 1:500.
+# Dashes and gaps in the metric standard lengths, drawn at half size for millimetres on a sheet of 1:500.
 LINE_TYPES = {
     "DASHED": ("Dashed __ __ __ __", [19.05, 12.7, -6.35]),
     "CENTER": ("Center ____ _ ____ _", [50.8, 31.75, -6.35, 6.35, -6.35]),
@@ -19,7 +19,7 @@ class LayerStyle:
     color: int
     weight: int = 25  # In hundredths of a millimetre.
     line_type: str = "Continuous"
-    fill: Optional[tuple] = None  # What areas are filled with; their layer's own colour without it.
+    fill: Optional[tuple] = None  # The colour with which areas are filled. By default, this is the layer's own.
 
 
 KNOWN_LAYERS = [
@@ -47,17 +47,17 @@ OTHER_LAYERS = [LayerStyle(color, 25) for color in (5, 30, 94, 200, 150, 34, 130
 
 
 def style_for(name, taken=0):
-    """`taken` is how many unknown layers there were before, so that each has a colour of its own."""
+    """`taken` is the number of unknown layers so far, so that each gets a different colour."""
     known = (style for words, style in KNOWN_LAYERS if re.search(words, name, re.IGNORECASE))
     return next(known, OTHER_LAYERS[taken % len(OTHER_LAYERS)])
 
 
 def ensure_layer(document, name):
-    """Whether the layer had to be made."""
+    """Returns whether the layer had to be created."""
     if name in document.layers:
         return False
     style = style_for(name, len(document.layers))
-    # A drawing without the line type has its own idea of how long dashes are.
+    # A drawing without this line type has dashes of another scale.
     line_type = style.line_type if style.line_type in document.linetypes else "Continuous"
     layer = document.layers.add(name, color=style.color, linetype=line_type)
     if document.dxfversion != "AC1009":
@@ -72,7 +72,7 @@ def add_line_types(document):
 
 
 def label_style(document):
-    """A text style whose font has Chinese characters on the machines where drawings are opened."""
+    """Returns a text style with a font that has Chinese characters on machines where drawings are usually opened."""
     if LABEL_STYLE not in document.styles:
         style = document.styles.add(LABEL_STYLE, font=LABEL_FONT)
         style.set_extended_font_data(family="SimHei")

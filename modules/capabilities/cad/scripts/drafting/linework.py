@@ -10,19 +10,19 @@ from .entities import layer_of, text_of
 from .geometry import describe
 
 LINE_TYPES = frozenset(["LINE", "ARC", "LWPOLYLINE", "POLYLINE", "SPLINE", "ELLIPSE"])
-# In tolerances, of a millimetre each: shorter overlaps are joints, wider gaps are meant.
+# In tolerances of one millimetre each. Shorter overlaps are joints, and wider gaps are intended.
 SHORTEST_OVERLAP = 50
 WIDEST_GAP = 300
-# And, of the drawing's longer side, so are these.
+# Gaps wider than this share of the drawing's longer side are intended too.
 WIDEST_SHARE = 0.02
-# A line is continued by what lies ahead of it, not by its parallel.
+# A line is continued by what lies ahead of it, not by a parallel one.
 AHEAD = 0.5
 MOST_FOUND = 500
 CHUNK = 1_000
 
 
 def overlaps(entities, tolerance):
-    """Pairs of an entity and the one of the same layer that it lies on, each entity once."""
+    """Returns pairs of an entity and another one of the same layer that covers it. Each entity occurs once."""
     originals, twins = {}, {}
     for entity in entities:
         original = originals.setdefault(signature(entity, tolerance), entity)
@@ -38,7 +38,7 @@ def signature(entity, tolerance):
         return entity.dxf.handle
     points = geometry.get("points") or [geometry[end] for end in ("start", "end") if end in geometry]
     if points and "bulges" not in geometry:
-        # Drawn the other way round it is the same line.
+        # A line drawn in the opposite direction is still the same line.
         points = [[round(part / tolerance) for part in point] for point in points]
         geometry = {"points": min(points, points[::-1]), "closed": geometry.get("closed", False)}
     return json.dumps([entity.dxftype(), layer_of(entity).lower(), text_of(entity), geometry], sort_keys=True)
@@ -65,7 +65,7 @@ def partial_overlaps(entities, tolerance):
     for begin in range(0, len(segments), CHUNK):
         first, second = tree.query(segments[begin : begin + CHUNK], predicate="dwithin", distance=tolerance)
         first = first + begin
-        # Every pair once, of two entities on one layer.
+        # Keeps each pair once, if it consists of two entities on the same layer.
         apart = (owners[first] > owners[second]) & (layers[owners[first]] == layers[owners[second]])
         first, second = first[apart], second[apart]
         along = [((point[second] - starts[first]) * directions[first]).sum(axis=1) for point in (starts, ends)]
@@ -82,7 +82,7 @@ def partial_overlaps(entities, tolerance):
 
 
 def straight_corners(entity):
-    """The corners of a line without arcs."""
+    """Returns the corners of a line that has no arcs."""
     kind = entity.dxftype()
     if kind == "LINE":
         corners = [entity.dxf.start.vec2, entity.dxf.end.vec2]
@@ -96,7 +96,7 @@ def straight_corners(entity):
 
 
 def gaps(entities, tolerance):
-    """Ends of lines with another line of their layer just ahead: both entities, the place and the distance."""
+    """Returns line ends just short of another line in their layer: both entities, the place and the distance."""
     lines = [(entity, line) for entity in entities if (line := flattened(entity, tolerance)) is not None]
     open_lines = [index for index, (_, line) in enumerate(lines) if not line.is_closed]
     if not open_lines:
@@ -120,8 +120,8 @@ def gaps(entities, tolerance):
 
 
 def nearest_lines(points, owners, shapes, tolerance):
-    """For each end that touches no other line the nearest one, some at a time. The search widens step by step: all lines
-    within the widest gap may be all of a small or a dense sheet."""
+    """Yields the nearest line for each end that touches no other one. The search widens step by step, because on a
+    small or dense sheet all lines may be within the widest gap."""
     tree = shapely.STRtree(shapes)
     left, bottom, right, top = shapely.total_bounds(shapes)
     widest = min(WIDEST_GAP * tolerance, WIDEST_SHARE * max(right - left, top - bottom))
@@ -153,7 +153,7 @@ def flattened(entity, tolerance):
     except MemoryError:
         raise
     except Exception:
-        return None  # Told by the audit or by the check of sizes.
+        return None  # This is reported by the audit or by the check of sizes.
     return line if line is not None and numpy.isfinite(line.bounds).all() else None
 
 

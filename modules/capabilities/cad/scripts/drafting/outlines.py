@@ -1,4 +1,4 @@
-"""Where entities lie: points whose convex hull encloses them."""
+"""The places of entities, as points whose convex hull encloses them."""
 
 import math
 import unicodedata
@@ -6,27 +6,27 @@ import unicodedata
 from ezdxf import path as paths
 from ezdxf.math import OCS, Matrix44, Vec3, bulge_to_arc, convex_hull_2d
 
-# Widths and heights in terms of the letters' height, as common fonts have them.
+# Widths and heights relative to the height of the letters, as in common fonts.
 WIDE_CHARACTER = 1.35
 NARROW_CHARACTER = 0.85
 LINE_HEIGHT = 5 / 3
 ARC_STEP = math.radians(11.25)
 DEEPEST_BLOCK = 32
 MOST_BLOCK_POINTS = 64
-# Ten thousand kilometres in millimetres: no drawing reaches beyond.
+# Ten thousand kilometres in millimetres. No drawing is larger.
 FARTHEST = 1e10
 INFINITE_TYPES = frozenset(["RAY", "XLINE"])
 
 
 class Outlines:
-    """Measures entities of one drawing. A block is measured once, however often and deep it is inserted."""
+    """Measures entities of one drawing. A block is measured once, however often and deeply it is inserted."""
 
     def __init__(self, document):
         self.document = document
         self.blocks = {}
 
     def bounds(self, entity):
-        """Left, bottom, right and top; nothing for what is endless or can't be measured."""
+        """Returns left, bottom, right and top, or nothing if the entity is endless or can't be measured."""
         return box(self.points(entity))
 
     def extents(self, entities):
@@ -37,7 +37,7 @@ class Outlines:
         return min(left), min(bottom), max(right), max(top)
 
     def points(self, entity, depth=0):
-        """Nothing for a damaged entity, which the audit or a verification names."""
+        """Returns nothing for a damaged entity, which is reported by the audit or a verification."""
         try:
             points = self.measure(entity, depth)
             return points if all(abs(point.x) < FARTHEST and abs(point.y) < FARTHEST for point in points) else []
@@ -103,14 +103,14 @@ class Outlines:
         return [*points, *(point for attribute in insert.attribs for point in self.points(attribute))]
 
     def block(self, name, depth):
-        """The hull of the block's content."""
+        """Returns the hull of the block's content."""
         key = name.lower()
         if key in self.blocks:
             return self.blocks[key]
         block = self.document.blocks.get(name)
         if block is None or depth > DEEPEST_BLOCK:
             return []
-        self.blocks[key] = []  # Whoever contains itself adds nothing to itself.
+        self.blocks[key] = []  # A block that contains itself adds nothing to its own size.
         points = [point for part in block if part.dxftype() != "ATTDEF" for point in self.points(part, depth + 1)]
         if len(points) > MOST_BLOCK_POINTS:
             points = Vec3.list(convex_hull_2d(points)) if has_area(points) else points[:: len(points) - 1]
@@ -138,7 +138,7 @@ def in_world(entity, points):
 
 
 def bulged(corners, is_closed, elevation=0.0):
-    """The corners of a polyline and, where an arc leads to the next one, points of it."""
+    """Returns the corners of a polyline, and additional points on its arcs."""
     points = [Vec3(x, y, elevation) for x, y, _ in corners]
     last = len(corners) if is_closed else len(corners) - 1
     for index, (x, y, bulge) in enumerate(corners[:last]):
@@ -151,7 +151,7 @@ def bulged(corners, is_closed, elevation=0.0):
 
 
 def arc(center, radius, start, end):
-    """Points all along the arc, among them its outermost ones."""
+    """Returns points along the arc, including its outermost ones."""
     sweep = (end - start) % math.tau or math.tau
     quarters = (math.ceil(start / (math.pi / 2)) * math.pi / 2 + step * math.pi / 2 for step in range(4))
     angles = [start, start + sweep, *(angle for angle in quarters if angle - start <= sweep)]
@@ -160,7 +160,7 @@ def arc(center, radius, start, end):
 
 
 def text_width(text, height):
-    """How wide one line of text is, about: independent of the fonts of this machine."""
+    """Estimates the width of one line of text, so that the result doesn't depend on this machine's fonts."""
     wide = sum(unicodedata.east_asian_width(character) in "WF" for character in text)
     return height * (wide * WIDE_CHARACTER + (len(text) - wide) * NARROW_CHARACTER)
 

@@ -1,4 +1,4 @@
-"""Collects what a drawing's entities leave on the paper, then paints it onto a figure."""
+"""Collects the marks that a drawing's entities leave on paper, and paints them onto a figure."""
 
 from itertools import groupby
 
@@ -22,7 +22,7 @@ BRIGHTNESS = (0.299, 0.587, 0.114)
 
 
 class Paper(Backend):
-    """Remembers marks: lines, dots, inked shapes such as letters, and areas, which lie behind what is drawn on them."""
+    """Stores marks: lines, dots, filled shapes such as letters, and areas, which are painted behind everything else."""
 
     def __init__(self):
         super().__init__()
@@ -59,7 +59,7 @@ class Paper(Backend):
     def draw_filled_paths(self, paths, properties):
         paths = [path for path in paths if len(path)]
         if paths:
-            # The contours of letters already turn the way that leaves their holes open.
+            # The outlines of letters already run in the direction that keeps their holes open.
             has_holes = self.type_of_entity() not in TEXT_TYPES
             self.add(self.kind_of_filling(), to_matplotlib_path(paths, detect_holes=has_holes), properties)
 
@@ -84,21 +84,21 @@ class Paper(Backend):
         return tuple(map(float, (*lowest.min(axis=0), *highest.max(axis=0))))
 
     def touches(self, view):
-        """Whether any mark lies within the view."""
+        """Whether any mark is within the view."""
         if not self.marks:
             return False
         lowest, highest = self.corners()
         return bool(((lowest <= view[2:]) & (highest >= view[:2])).all(axis=1).any())
 
     def corners(self):
-        """The lower left and the upper right corner of every mark."""
+        """Returns the lower left and the upper right corner of every mark."""
         return tuple(
             numpy.array([getattr(path.vertices, end)(axis=0) for *_, path in self.marks]) for end in ("min", "max")
         )
 
 
 class Picture(Artist):
-    """The marks within a view of the drawing, as large as a figure of this ratio allows."""
+    """The marks within a view of the drawing, as large as a figure with this ratio allows."""
 
     def __init__(self, paper, view, ratio):
         super().__init__()
@@ -128,7 +128,7 @@ class Picture(Artist):
 
 
 def merged(marks):
-    """Neighbouring lines of one look become one mark, so that large drawings are painted in few strokes."""
+    """Joins neighbouring lines with the same look, so that large drawings need few strokes."""
     for (kind, color, weight), group in groupby(marks, key=lambda mark: mark[:3]):
         paths = [path for *_, path in group]
         if kind in (LINE, DOT) and len(paths) > 1:
@@ -137,7 +137,7 @@ def merged(marks):
 
 
 def readable(ink):
-    """Yellow, cyan and white are made for dark screens: on paper they darken and keep their hue."""
+    """Yellow, cyan and white are meant for dark screens. On paper they become darker and keep their hue."""
     red, green, blue, alpha = ink
     brightness = sum(part * weight for part, weight in zip((red, green, blue), BRIGHTNESS))
     paleness = min(1, max(0, (brightness - 0.5) / 0.2))

@@ -1,4 +1,4 @@
-"""Pictures of a drawing on white paper: a PNG to look at and a PDF to print."""
+"""Pictures of a drawing on white paper: a PNG for the screen and a PDF for printing."""
 
 from ezdxf.addons.drawing import RenderContext
 from ezdxf.addons.drawing.config import Configuration, ImagePolicy
@@ -18,20 +18,20 @@ from .paper import Paper, Picture
 LONG_SIDE = 2_400
 SMALLEST_SIDE = 256
 LARGEST_SIDE = 4_096
-# Line weights belong to a sheet of this length, however many pixels show it.
+# Line weights refer to a sheet of this length, however many pixels show it.
 SHEET_INCHES = 12
 MARGIN = 0.03
-# What is painted, with every insertion of a block counted by its content.
+# The limit for painted entities. Every insertion of a block counts with its whole content.
 MOST_PARTS = 100_000
 WHITE = "#ffffff"
 
 
 def export_preview(document, job, name, options=None, is_audited=True):
-    """Leaves both files for the host. Gives the picture's size, or nothing, and what is to be said about it: a drawing
-    that can't be shown is still a drawing."""
+    """Writes both files for the host. Returns the picture's size, if there is one, and any warnings, because a
+    drawing that can't be shown is still a drawing."""
     try:
         if not is_audited:
-            audit(document)  # Leaves out what would stop the painter.
+            audit(document)  # This removes what would stop the painter.
         return draw_preview(document, job.output(f"{name}.png"), job.output(f"{name}.pdf"), options or {})
     except MemoryError:
         raise
@@ -68,7 +68,8 @@ def region_of(options):
 
 
 def surroundings(region, options):
-    """What a picture of this region can show: all that its own shape adds, and room for what is measured roughly."""
+    """Returns the region that a picture can show: the picture's shape may widen it, and some measurements are only
+    estimates."""
     left, bottom, right, top = region
     width, height = picture_size(region, options)
     reach_x = max(right - left, (top - bottom) * width / height) * 0.6
@@ -84,7 +85,7 @@ def wanted_entities(document, outlines, region, layers):
 
 
 def touches(bounds, region):
-    """What has no bounds may lie anywhere."""
+    """An entity without bounds may be anywhere."""
     if bounds is None:
         return True
     return bounds[0] <= region[2] and bounds[2] >= region[0] and bounds[1] <= region[3] and bounds[3] >= region[1]
@@ -97,7 +98,7 @@ def paint(document, pixel, entities, wanted_layers):
     shown = set(map(id, entities))
     for name in wanted_layers or ():
         if name in document.layers:
-            # Who asks for a layer wants to see it, also when it is switched off in the drawing.
+            # If a layer is requested, it should be visible even if it is switched off in the drawing.
             document.layers.get(name).on()
             document.layers.get(name).thaw()
         else:
@@ -105,9 +106,9 @@ def paint(document, pixel, entities, wanted_layers):
     context = RenderContext(document)
     point_size = document.header.get("$PDSIZE", 0)
     configuration = Configuration(
-        # Without a size of their own points take a share of the screen.
+        # Points without a size of their own take up a fixed share of the screen.
         pdsize=point_size if point_size > 0 else 20 * pixel,
-        # A picture would be read from wherever the drawing says.
+        # The drawing decides from which file a picture would be read, so only its frame is drawn.
         image_policy=ImagePolicy.RECT,
         max_flattening_distance=pixel / 4,
         min_dash_length=pixel,
@@ -152,7 +153,7 @@ def picture_size(view, options):
 
 
 def count_parts(document, entities):
-    """Blocks within blocks multiply: a small file can ask for more than any machine can paint."""
+    """Nested blocks multiply, so a small file can ask for more than any machine can paint."""
     counts = {}
 
     def parts(content):

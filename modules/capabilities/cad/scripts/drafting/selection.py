@@ -1,4 +1,4 @@
-"""Finds the entities of the model that a selector means."""
+"""Finds the entities of the model that match a selector."""
 
 from .entities import layer_of
 from .failure import CadFailure, finding
@@ -8,8 +8,8 @@ MOST_HANDLES_TOLD = 50
 
 
 def select(document, outlines, selector, findings):
-    """In the order of the drawing. Bounds take what lies wholly inside, so that nothing passing by is touched; what has no
-    place that could be told is named in the findings."""
+    """Returns the entities in the order of the drawing. Bounds match only what is completely inside, so that nothing
+    that merely passes by is changed. Entities that can't be located are named in the findings."""
     model = document.modelspace()
     if selector["kind"] == "handle":
         entity = find(document, selector["handle"])
@@ -35,7 +35,7 @@ def select(document, outlines, selector, findings):
 
 
 def tell_unmeasured(entities, findings):
-    """Endless lines lie inside of no bounds. Whatever else can't be measured may."""
+    """Endless lines are never inside any bounds. Anything else that can't be measured might be."""
     unknown = [entity for entity in entities if entity.dxftype() not in INFINITE_TYPES]
     if unknown:
         kinds = ", ".join(sorted({entity.dxftype() for entity in unknown}))

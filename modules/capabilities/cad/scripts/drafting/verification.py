@@ -1,4 +1,4 @@
-"""Checks a drawing against a set of rules, and shows it when asked to."""
+"""Checks a drawing against a set of rules, and creates a preview on request."""
 
 from .checks import check_drawing
 from .drawing_file import open_drawing

@@ -23,7 +23,7 @@ except ImportError as missing:
     sys.exit(f"The analysis needs Python libraries that are not installed: {missing}")
 
 CIRCLE_CORNERS = 48
-# Of the report's picture, in pixels; a higher one would be shown smaller.
+# The size of the report's picture in pixels. If it were higher, it would be scaled down.
 MAP_WIDTH, MAP_HEIGHT, MAP_MARGIN = 560, 324, 48
 LINE_COLORS = ["#c98a3d", "#6f8fb3", "#9a7fb0", "#8a9a5b"]
 
@@ -34,7 +34,7 @@ INDICATORS = {
     "poiDiversity": "设施多样性",
 }
 
-# Of the table for people; in the other files programs find the names of the results.
+# The columns of the table for people. In the other files, programs find the names of the results.
 COLUMNS = {
     "rank": "排名",
     "stationId": "站点编号",
@@ -82,7 +82,7 @@ class Progress:
         self.path = path
 
     def tell(self, stage, percent):
-        """Replaced whole: the host reads it at any moment."""
+        """The file is replaced in one step, because the host may read it at any moment."""
         temporary = f"{self.path}.tmp"
         with open(temporary, "w", encoding="utf-8") as file:
             json.dump({"stage": stage, "progress": percent}, file)
@@ -136,7 +136,7 @@ def measure(stations, assigned, poi, configuration):
 
 
 def diversity(amounts, kinds):
-    """0 for one kind alone, 1 when all kinds have the same share."""
+    """Returns 0 if there is only one kind, and 1 if all kinds have the same share."""
     total = sum(amounts.values())
     if total == 0 or len(kinds) < 2:
         return 0.0
@@ -169,7 +169,7 @@ def write_results(folder, configuration, stations, results, assigned, poi):
     near = sum(any(distance_between(facility, station) <= radius for station in stations) for facility in poi)
     summary = summarise(configuration, results, assigned, len(poi), near)
     write_json(folder / "station_results.json", {"schemaVersion": 1, "stations": results, "summary": summary})
-    # Points alone: a map would draw a station on every corner of a circle as well.
+    # This file contains only points. For a circle, a map would draw a station on every corner.
     write_json(folder / "map_layers.geojson", collection(points))
     write_json(folder / "demo_stations.geojson", collection(points))
     write_json(folder / "station_buffers.geojson", collection(circles))
@@ -310,10 +310,10 @@ def station_row(result):
 
 
 def station_map(stations, results):
-    """The stations on their lines, the livelier the larger and darker."""
+    """Draws the stations on their lines. The livelier a station, the larger and darker it is."""
     east, north = zip(*map(place, stations))
     scale = min(MAP_WIDTH / max(max(east) - min(east), 1), MAP_HEIGHT / max(max(north) - min(north), 1))
-    # Names stand to the right of their stations.
+    # There must be room for the names to the right of the stations.
     width = round((max(east) - min(east)) * scale) + 2 * MAP_MARGIN + 32
     height = round((max(north) - min(north)) * scale) + 2 * MAP_MARGIN
 
@@ -336,7 +336,7 @@ def station_map(stations, results):
         ink = "#fff" if share > 0.6 else "#25211a"
         drawn.append(f'<circle cx="{x}" cy="{y}" r="{radius}" fill="{shade(share)}" stroke="#fff" stroke-width="2"/>')
         drawn.append(f'<text x="{x}" y="{y + 4}" fill="{ink}" class="score">{result["vitalityScore"]:.0f}</text>')
-        # Below a line that runs across, and beside one that runs down.
+        # The name is below a line that runs across, and beside one that runs down.
         aside, name = 0.7 * radius + 2, escape(result["stationName"])
         drawn.append(f'<text x="{x + aside:.1f}" y="{y + aside + 9:.1f}" class="name">{name}</text>')
     kilometre = round(1_000 * scale, 1)
@@ -380,7 +380,7 @@ def read_table(path):
 
 
 def write_table(path, rows):
-    """The mark at the beginning tells spreadsheet programs that this is UTF-8."""
+    """The byte order mark tells spreadsheet programs that this is UTF-8."""
     with open(path, "w", encoding="utf-8-sig", newline="") as file:
         writer = csv.DictWriter(file, rows[0].keys() if rows else [])
         writer.writeheader()
