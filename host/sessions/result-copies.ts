@@ -16,7 +16,13 @@ import { createStagingFolder } from './attachment-staging.ts';
  * whatever it already has under the same name.
  */
 
-/** Where a capability stores its results. Each result has a folder of its own. */
+/**
+ * Where a capability stores its results. Each result has a folder of its own, here `.brelk/signal-plans/<name>`:
+ *
+ *     export const SIGNAL_RESULTS: ResultKind = { records: '.brelk/signal-plans' };
+ *
+ * Results are copied once their kind is listed in `server-main`.
+ */
 export interface ResultKind {
   /** Contains a folder with a `manifest.json` for each result. Without that file there is no result. */
   records: string;

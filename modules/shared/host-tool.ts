@@ -28,7 +28,12 @@ export interface HostToolOptions {
 
 export type SendToHost = (route: string, input: JsonRecord) => Promise<HostAnswer>;
 
-/** Registers tools whose work is done by the host. */
+/**
+ * Registers a tool whose work is done by the host:
+ *
+ *     const activate: ActivateExtension = (host) =>
+ *       registerHostTool(host, SERVICE, { contractFile: 'tool-contract.json', route: 'signals/show' });
+ */
 export function registerHostTool(host: ExtensionHost, service: ToolService, options: HostToolOptions): void {
   const contract = readContract(host, options.contractFile);
   registerTool(host, contract, async (call) => {
