@@ -29,12 +29,12 @@ export interface TestMessage {
 }
 
 export interface AgentOptions {
-  /** Of an earlier agent, to go on with its history. */
+  /** The folder of an earlier agent, to continue its history. */
   folder?: string;
-  /** The model server; without one there is no model. */
+  /** The address of the model server. Without one, there is no model. */
   baseUrl?: string;
   apiKey?: string;
-  /** Over the members of the model's definition. */
+  /** Members that replace or extend the model's definition. */
   model?: Record<string, unknown>;
   parameters?: string[];
   env?: Record<string, string>;
@@ -47,7 +47,7 @@ if (process.env.VITEST) {
   afterAll(endAgents);
 }
 
-/** Ends every agent that still runs and removes their folders. */
+/** Ends every agent that is still running and removes their folders. */
 export function endAgents(): void {
   for (const child of agents) child.kill('SIGKILL');
   for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -97,7 +97,7 @@ export function startAgent(options: AgentOptions = {}) {
     });
   });
 
-  /** The first line that matches, from `start` on. */
+  /** Waits for the first matching line, from `start` on. */
   const line = (what: string, matches: (candidate: Line) => boolean, start = 0): Promise<Line> =>
     new Promise((resolve, reject) => {
       const fail = (reason: string) => {
@@ -129,10 +129,10 @@ export function startAgent(options: AgentOptions = {}) {
     historyFile,
     child,
     exited,
-    /** Everything that came so far. */
+    /** All lines so far. */
     lines,
     errors: () => errors,
-    /** Sends a command and gives its answer. */
+    /** Sends a command and returns its answer. */
     request(command: Record<string, unknown>): Promise<Line> {
       const id = `test-${++lastId}`;
       child.stdin.write(`${JSON.stringify({ ...command, id })}\n`);
@@ -140,7 +140,7 @@ export function startAgent(options: AgentOptions = {}) {
     },
     event: (type: string, start = 0) => line(type, (candidate) => candidate.type === type, start),
     line,
-    /** Sends a message and waits until its run is over. Gives the lines of the run. */
+    /** Sends a message, waits until its run is over, and returns the lines of the run. */
     async run(message: string): Promise<Line[]> {
       const start = lines.length;
       await this.request({ type: 'prompt', message });
@@ -148,7 +148,7 @@ export function startAgent(options: AgentOptions = {}) {
       return lines.slice(start);
     },
     history: () => readHistory(historyFile),
-    /** Ends it as the host does, and gives its status. */
+    /** Ends the agent as the host does, and returns its exit status. */
     stop(): Promise<number | null> {
       child.kill('SIGTERM');
       return exited;
@@ -156,7 +156,7 @@ export function startAgent(options: AgentOptions = {}) {
   };
 }
 
-/** Every line must parse: a single bad one locks the conversation. */
+/** Every line must be valid JSON, because a single invalid one makes the conversation unusable. */
 export function readHistory(file: string): Row[] {
   const text = readFileSync(file, 'utf8');
   if (!text.endsWith('\n')) throw new Error('The history ends in the middle of a row');

@@ -49,7 +49,7 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
     parameters: ['--extension', broken, '--extension', extension, '--skill', skill, '--system-prompt', '--Be brief.'],
   });
 
-  // The first report comes before the first answer, though the file begins only with the first message.
+  // The first report comes before the first answer, although the file is only created with the first message.
   await agent.request({ type: 'get_state' });
   const [first] = agent.lines;
   expect(first).toMatchObject({ type: 'entry_appended', entry: { type: 'custom', customType: 'report' } });
@@ -66,7 +66,7 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
     },
   });
 
-  // Small models write numbers as texts; what is no number at all does not reach the tool.
+  // Small models write numbers as texts, which are converted. A text that isn't a number doesn't reach the tool.
   server.play([
     {
       toolCalls: [
@@ -88,7 +88,7 @@ it('lets extensions add tools, commands, rows and dialogs, and keeps a broken on
   ]);
   expect(server.requests[0]?.messages[0]?.content).toMatch(/^--Be brief\..*Count twice\..*counting: How to count/s);
 
-  // The status is there before the command is answered, and the new model can be chosen at once.
+  // The status arrives before the command is answered, and the new model can be chosen at once.
   const models = join(folder, 'agent', 'models.json');
   writeFileSync(models, readFileSync(models, 'utf8').replace('{"id":"scripted"}', '{"id":"scripted"},{"id":"new"}'));
   expect(await agent.request({ type: 'prompt', message: '/reload 77' })).toMatchObject({ success: true });

@@ -5,7 +5,7 @@ import { type ChatRequest, type ModelServer, startModelServer } from '../model-s
 import { pngOf } from '../support/png.ts';
 import { messagesOf, startAgent } from './agent-process.ts';
 
-/** Conversations with services that refuse what real ones refuse. */
+/** Conversations with services that refuse the same things as real ones. */
 
 let server: ModelServer;
 beforeAll(async () => {
@@ -19,7 +19,7 @@ afterAll(() => server.close());
 const bash = (command: string) => ({ name: 'bash', arguments: { command } });
 const lastText = (agent: ReturnType<typeof startAgent>) => messagesOf(agent.history()).at(-1)?.content;
 
-it('begins every request as the one before it', async () => {
+it('begins every request like the one before it', async () => {
   const first = startAgent({ baseUrl: server.baseUrl, model: { reasoning: true } });
   server.play([
     { reasoning: 'I look.', text: 'One moment.', toolCalls: [bash('until [ -e go ]; do sleep 0.05; done')] },
@@ -47,7 +47,7 @@ it('begins every request as the one before it', async () => {
   expect(JSON.stringify(server.requests.at(-1))).toMatch(/I look.*And there.*Once more/);
 });
 
-it('gives older thoughts back only until a server refuses them', async () => {
+it('returns older thinking only until a server refuses it', async () => {
   const agent = startAgent({ baseUrl: server.baseUrl });
   const answers = [
     { reasoning: 'First thought.', toolCalls: [bash('true')] },
@@ -67,7 +67,7 @@ it('gives older thoughts back only until a server refuses them', async () => {
   expect(JSON.stringify(server.requests.at(-1))).toContain('Second thought.');
 });
 
-it('goes on without the thoughts in the middle of a task that another account does not take', async () => {
+it("continues without thinking that another account doesn't accept, even in the middle of a task", async () => {
   const agent = startAgent({ baseUrl: server.baseUrl });
   server.play([
     { reasoning: 'Sealed.', toolCalls: [bash('true')] },
@@ -81,7 +81,7 @@ it('goes on without the thoughts in the middle of a task that another account do
   expect(lastText(agent)).toMatchObject([{ text: 'Done.' }]);
 });
 
-it('asks for a shorter answer when the window has no room for the longest one', async () => {
+it('asks for a shorter answer if the window has no room for the longest one', async () => {
   const agent = startAgent({ baseUrl: server.baseUrl, model: { maxTokens: 8_192 } });
   server.play(({ max_tokens }) =>
     Number(max_tokens) > 7_000
@@ -96,22 +96,29 @@ it.each([
   { status: 400, error: 'Bad image' },
   { events: [{ error: { code: 400, message: 'Bad image' } }] },
   { events: [{ error: { code: 'invalid_image_format', message: 'Not valid' } }] },
-])('goes on without the pictures that a service refuses with %j, also after a reopening', async (refusal) => {
-  const seesPictures = { input: ['text', 'image'] };
-  const pictures = ({ messages }: ChatRequest) => JSON.stringify(messages).match(/data:[^;]*/g) ?? [];
-  server.play((request) => (pictures(request).length > 0 ? refusal : { text: 'I see.' }));
-  const first = startAgent({ baseUrl: server.baseUrl, model: seesPictures });
-  const images = [pngOf(9, 9), Buffer.from('0\nSECTION\n2\nHEADER\n'), pngOf(9_000, 9)].map((picture) => ({
-    type: 'image',
-    mimeType: 'image/vnd.dxf',
-    data: picture.toString('base64'),
-  }));
-  await first.request({ type: 'prompt', message: 'What is this?', images });
-  await first.event('agent_settled');
-  await first.run('And now?');
-  await first.stop();
-  const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder, model: seesPictures });
-  await second.run('Still there?');
-  expect(messagesOf(second.history()).flatMap(({ stopReason }) => stopReason ?? [])).toEqual(['stop', 'stop', 'stop']);
-  expect(server.requests.map(pictures)).toEqual([['data:image/png'], [], [], []]);
-});
+])(
+  'continues without the pictures that a service refuses with %j, even after reopening the conversation',
+  async (refusal) => {
+    const seesPictures = { input: ['text', 'image'] };
+    const pictures = ({ messages }: ChatRequest) => JSON.stringify(messages).match(/data:[^;]*/g) ?? [];
+    server.play((request) => (pictures(request).length > 0 ? refusal : { text: 'I see.' }));
+    const first = startAgent({ baseUrl: server.baseUrl, model: seesPictures });
+    const images = [pngOf(9, 9), Buffer.from('0\nSECTION\n2\nHEADER\n'), pngOf(9_000, 9)].map((picture) => ({
+      type: 'image',
+      mimeType: 'image/vnd.dxf',
+      data: picture.toString('base64'),
+    }));
+    await first.request({ type: 'prompt', message: 'What is this?', images });
+    await first.event('agent_settled');
+    await first.run('And now?');
+    await first.stop();
+    const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder, model: seesPictures });
+    await second.run('Still there?');
+    expect(messagesOf(second.history()).flatMap(({ stopReason }) => stopReason ?? [])).toEqual([
+      'stop',
+      'stop',
+      'stop',
+    ]);
+    expect(server.requests.map(pictures)).toEqual([['data:image/png'], [], [], []]);
+  },
+);

@@ -26,7 +26,7 @@ beforeEach(() => {
 afterAll(() => server.close());
 
 const bash = (command: string, id?: string) => ({ ...(id ? { id } : {}), name: 'bash', arguments: { command } });
-/** The process whose id a command has printed; the first updates of a slow one are empty. */
+/** Returns the process id that a command has printed. The first updates of a slow command are empty. */
 async function printedProcess(agent: ReturnType<typeof startAgent>): Promise<number> {
   const idIn = ({ partialResult }: Line) => Number(/\d+/.exec(JSON.stringify(partialResult) ?? '')?.[0]);
   return idIn(await agent.line('the id of a process', (line) => idIn(line) > 0));
@@ -42,7 +42,7 @@ function expectOneChain([header, ...rows]: Row[]): void {
   expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
 }
 
-/** Every tool call has exactly one result. */
+/** Checks that every tool call has exactly one result. */
 function expectAllAnswered(messages: TestMessage[]): void {
   const calls = messages.flatMap(({ content }) =>
     typeof content === 'string' ? [] : content.filter(({ type }) => type === 'toolCall').map(({ id }) => id),
@@ -53,7 +53,7 @@ function expectAllAnswered(messages: TestMessage[]): void {
 }
 
 describe('start and end', () => {
-  it('prints its version alone, and refuses options it does not know', () => {
+  it('prints only its version, and refuses unknown options', () => {
     expect(execFileSync(process.execPath, [RUNTIME, '--version'], { encoding: 'utf8' })).toBe('0.80.10\n');
     const refused = spawnSync(process.execPath, [RUNTIME, '--wrong'], { encoding: 'utf8' });
     expect([refused.status, refused.stderr]).toEqual([1, 'Unknown option: --wrong\n']);
@@ -72,29 +72,26 @@ describe('start and end', () => {
     expect(existsSync(agent.historyFile)).toBe(false);
   });
 
-  it.each(['end of input', 'SIGTERM'])(
-    'takes everything that it started along at %s, and loses no message',
-    async (how) => {
-      const agent = startAgent({ baseUrl: server.baseUrl });
-      server.play([{ text: 'Working.', toolCalls: [bash('sleep 600 & echo $!; sleep 601')] }]);
-      await agent.request({ type: 'prompt', message: 'first' });
-      const pid = await printedProcess(agent);
-      await agent.request({ type: 'follow_up', message: 'second' });
-      expect(processExited(pid)).toBe(false);
+  it.each(['end of input', 'SIGTERM'])('at %s, ends everything that it started and loses no message', async (how) => {
+    const agent = startAgent({ baseUrl: server.baseUrl });
+    server.play([{ text: 'Working.', toolCalls: [bash('sleep 600 & echo $!; sleep 601')] }]);
+    await agent.request({ type: 'prompt', message: 'first' });
+    const pid = await printedProcess(agent);
+    await agent.request({ type: 'follow_up', message: 'second' });
+    expect(processExited(pid)).toBe(false);
 
-      const endedAt = performance.now();
-      if (how === 'SIGTERM') agent.child.kill('SIGTERM');
-      else agent.child.stdin.end();
-      expect(await agent.exited).toBe(0);
-      expect(performance.now() - endedAt).toBeLessThan(10_000);
-      await eventually('the background process ends', () => processExited(pid));
-      expectOneChain(agent.history());
-      expectAllAnswered(messagesOf(agent.history()));
-      expect(userTexts(messagesOf(agent.history()))).toEqual(['first', 'second']);
-    },
-  );
+    const endedAt = performance.now();
+    if (how === 'SIGTERM') agent.child.kill('SIGTERM');
+    else agent.child.stdin.end();
+    expect(await agent.exited).toBe(0);
+    expect(performance.now() - endedAt).toBeLessThan(10_000);
+    await eventually('the background process ends', () => processExited(pid));
+    expectOneChain(agent.history());
+    expectAllAnswered(messagesOf(agent.history()));
+    expect(userTexts(messagesOf(agent.history()))).toEqual(['first', 'second']);
+  });
 
-  it('leaves no command behind when it is killed, cuts off a row that was left half, and goes on behind it', async () => {
+  it('leaves no command running when it is killed, removes an incomplete row, and continues after it', async () => {
     const first = startAgent({ baseUrl: server.baseUrl });
     server.play([{ toolCalls: [bash('echo $$; sleep 600')] }]);
     await first.request({ type: 'prompt', message: 'one' });
@@ -116,7 +113,7 @@ describe('start and end', () => {
       'tool',
       'user',
     ]);
-    // Some tools tell by it what became of the call.
+    // With this id, some tools can say what became of the call.
     expect(server.requests.at(-1)?.messages[3]?.content).toMatch(/unknown\ntoolCallId: call_\w+$/);
   });
 });
@@ -145,8 +142,8 @@ it('continues the current branch of a history from an earlier version', async ()
 });
 
 describe('runs', () => {
-  it('stores every row before it announces it, in one chain, with ids of its own for repeated ones', async () => {
-    // Looks at the file in the very moment in which the runtime writes a line.
+  it('stores every row before announcing it, in one chain, and replaces repeated ids', async () => {
+    // Looks at the file at the very moment when the runtime writes a line.
     const guard = `
       import { existsSync, readFileSync } from 'node:fs';
       const write = process.stdout.write.bind(process.stdout);
@@ -195,7 +192,7 @@ describe('runs', () => {
     });
   });
 
-  it('settles soon after an abort, ends the tool and gives every accepted message back', async () => {
+  it('settles soon after an abort, ends the tool and returns every accepted message', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     server.play([{ toolCalls: [bash("bash -c 'trap : TERM; echo $$; sleep 600; sleep 600'"), bash('echo never')] }]);
     await agent.request({ type: 'prompt', message: 'a' });
@@ -238,7 +235,7 @@ describe('runs', () => {
     }
   });
 
-  it('takes a steering message before the next tool call, and a follow-up at the end', async () => {
+  it('reads a steering message before the next tool call, and a follow-up at the end', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     server.play([{ toolCalls: [bash('until [ -e go ]; do sleep 0.05; done'), bash('echo skipped')] }]);
     await agent.request({ type: 'prompt', message: 'a' });
@@ -257,7 +254,7 @@ describe('runs', () => {
     expect(JSON.stringify(messages[3])).toContain('Skipped');
   });
 
-  it('tries again after a passing failure, and keeps what broke off out of the next request', async () => {
+  it('tries again after a temporary failure, and leaves the interrupted answer out of the next request', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl });
     server.play([
       { text: 'Half an ans', toolCalls: [bash('echo never')], isCut: true },
@@ -282,8 +279,8 @@ describe('runs', () => {
     { status: 400, error: "This model's maximum context length is 2000 tokens" },
     { status: 400, error: 'The input token count (2100) exceeds the maximum number of tokens allowed (2000)' },
     { status: 413, error: 'Request Entity Too Large' },
-  ])('makes the context shorter when the server says $error', async (refusal) => {
-    // A server that wants no key is often given a letter, which also stands in what it says.
+  ])('shortens the context when the server says $error', async (refusal) => {
+    // For servers that need no key, people often enter a single letter, which also occurs in other words.
     const agent = startAgent({ baseUrl: server.baseUrl, apiKey: 'x', model: { contextWindow: 2_000 } });
     server.play([{ text: 'Noted.' }, refusal, { text: 'The user likes line 4.' }, { text: 'Line 4, of course.' }]);
     await agent.run('I like line 4.');
@@ -303,7 +300,7 @@ describe('runs', () => {
     expectOneChain(agent.history());
   });
 
-  it('keeps the task word for word when a long run outgrows the window', async () => {
+  it('keeps the task word for word when a long run exceeds the window', async () => {
     const agent = startAgent({ baseUrl: server.baseUrl, model: { contextWindow: 4_000, maxTokens: 3_000 } });
     const count = { toolCalls: [bash('seq 3000')] };
     server.play([count, count, { text: 'Many numbers.' }, { text: 'Done.' }]);
@@ -335,7 +332,7 @@ describe('runs', () => {
     ]);
   });
 
-  it('names what is wrong when there is no model to ask', async () => {
+  it('says what is wrong if there is no model to ask', async () => {
     const agent = startAgent({ parameters: ['--model', 'nobody/nothing:high'] });
     expect(await agent.request({ type: 'prompt', message: 'Hello' })).toMatchObject({
       success: false,
@@ -361,7 +358,7 @@ describe('secrets', () => {
       await library.login('test', 'api_key', { prompt: () => key, notify: () => {} });
 
       const agent = startAgent({ folder });
-      // The server repeats the key that it refuses.
+      // The server quotes the key that it refuses.
       await agent.run('env');
       const answer = messagesOf(agent.history()).at(-1);
       expect(answer?.errorMessage).toMatch(/^HTTP 401 Unauthorized: Incorrect API key provided: Bearer \*\*\*$/);
@@ -381,7 +378,7 @@ describe('secrets', () => {
       baseUrl: server.baseUrl,
       env: { BRELK_CAD_TOKEN: key, BRELK_PASS: key, ANTHROPIC_API_KEY: key, BRELK_CAD_ENDPOINT: 'http://here' },
     });
-    // With its key there, the other provider would be asked first.
+    // If its key were there from the start, the other provider would be asked first.
     await agent.request({ type: 'set_model', provider: 'test', modelId: 'scripted' });
     server.play([{ toolCalls: [bash('env')] }, { text: 'Seen.' }]);
     await agent.run('Show the environment');

@@ -9,7 +9,9 @@ import { agentFolder, startAgent } from './agent-process.ts';
 const ROOT = join(import.meta.dirname, '../..');
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGNgYGBgAAAABQABpfZFQAAAAABJRU5ErkJggg==';
 
-/** What the compiler says of the requests in the types of the service's own client library. */
+/**
+ * Returns the compiler's messages about the requests, checked against the types of the service's own client library.
+ */
 function compile(typed: string, requests: object[]) {
   const folder = mkdtempSync(join(ROOT, 'dist', 'requests-'));
   try {
@@ -33,34 +35,37 @@ function compile(typed: string, requests: object[]) {
   }
 }
 
-it.each(STRICT_SERVICES)('$api: a whole exchange is what the service and its types ask for', async (service) => {
-  const accepted: object[] = [];
-  const refusals: string[] = [];
-  const server = await startModelServer(({ path, ...request }: ChatRequest) => {
+it.each(STRICT_SERVICES)(
+  '$api: a complete exchange matches what the service and its types require',
+  async (service) => {
+    const accepted: object[] = [];
+    const refusals: string[] = [];
+    const server = await startModelServer(({ path, ...request }: ChatRequest) => {
+      try {
+        service.check({ path, ...request } as ChatRequest, accepted.length);
+        return { events: service.answers[accepted.push(request) - 1] ?? [] };
+      } catch (error) {
+        refusals.push(String(error));
+        return { status: 400, error: String(error) };
+      }
+    });
     try {
-      service.check({ path, ...request } as ChatRequest, accepted.length);
-      return { events: service.answers[accepted.push(request) - 1] ?? [] };
-    } catch (error) {
-      refusals.push(String(error));
-      return { status: 400, error: String(error) };
-    }
-  });
-  try {
-    const folder = agentFolder();
-    writeFileSync(join(folder, 'workspace', 'dot.png'), Buffer.from(DOT, 'base64'));
-    const model = { id: 'gemini-4', reasoning: true, input: ['text', 'image'], thinkingKinds: ['adaptive'] };
-    const provider = { baseUrl: server.baseUrl, apiKey: 'key', api: service.api, models: [model] };
-    writeFileSync(join(folder, 'agent', 'models.json'), JSON.stringify({ providers: { test: provider } }));
-    const agent = startAgent({ folder, parameters: ['--model', 'test/gemini-4:high'] });
+      const folder = agentFolder();
+      writeFileSync(join(folder, 'workspace', 'dot.png'), Buffer.from(DOT, 'base64'));
+      const model = { id: 'gemini-4', reasoning: true, input: ['text', 'image'], thinkingKinds: ['adaptive'] };
+      const provider = { baseUrl: server.baseUrl, apiKey: 'key', api: service.api, models: [model] };
+      writeFileSync(join(folder, 'agent', 'models.json'), JSON.stringify({ providers: { test: provider } }));
+      const agent = startAgent({ folder, parameters: ['--model', 'test/gemini-4:high'] });
 
-    const images = [{ type: 'image', data: DOT, mimeType: 'image/png' }];
-    await agent.request({ type: 'prompt', message: 'Is this the picture in dot.png?', images });
-    await agent.event('agent_settled');
-    await agent.run('Thank you.');
-    expect(refusals).toEqual([]);
-    expect(accepted).toHaveLength(3);
-    expect(compile(service.typed, accepted)).toEqual({ status: 0, stdout: '' });
-  } finally {
-    await server.close();
-  }
-});
+      const images = [{ type: 'image', data: DOT, mimeType: 'image/png' }];
+      await agent.request({ type: 'prompt', message: 'Is this the picture in dot.png?', images });
+      await agent.event('agent_settled');
+      await agent.run('Thank you.');
+      expect(refusals).toEqual([]);
+      expect(accepted).toHaveLength(3);
+      expect(compile(service.typed, accepted)).toEqual({ status: 0, stdout: '' });
+    } finally {
+      await server.close();
+    }
+  },
+);

@@ -3,8 +3,8 @@ import { type ModelServer, startModelServer } from '../model-server/model-server
 import { median } from '../support/median.ts';
 
 /**
- * A long answer in many small pieces: each update repeats the message so far, so there must be few of them, but nobody
- * waits for the first one.
+ * Measures a long answer in many small pieces. Each update repeats the message so far, so there must be few of them,
+ * but nobody should have to wait for the first one.
  */
 
 const TEXT_LENGTH = 100_000;
@@ -50,7 +50,10 @@ export default async function measure() {
   }
 }
 
-/** From the moment in which the server begins to answer, beside a client that reads the same bytes and does nothing else. */
+/**
+ * Measured from the moment when the server begins to answer. The baseline is a client that reads the same bytes and
+ * does nothing else.
+ */
 async function waitForFirstWords(server: ModelServer, agent: ReturnType<typeof startAgent>) {
   let askedAt = 0;
   server.play(() => {

@@ -11,8 +11,8 @@ const ROUNDS = 15;
 const SOURCES = 4_000;
 
 /**
- * How long everybody else waits while an agent registers evidence in a workspace that has 4 MiB of it. The baseline is the
- * time in which such a registry is read and written in one go.
+ * How long others have to wait while an agent registers evidence in a workspace that already has 4 MiB of it. The
+ * baseline is the time needed to read and write such a registry in one go.
  */
 export default async function bench() {
   const cwd = mkdtempSync(join(tmpdir(), 'bench-'));

@@ -4,8 +4,8 @@ import { parseGeoSceneStructured } from '../../contracts/geo.ts';
 import { median } from '../support/median.ts';
 
 /**
- * The largest records that the contracts let through. The baseline is the time of a quarter of the record, four times:
- * as long as both are alike, the cost grows with the size only.
+ * The largest records that the contracts accept. The baseline is four times the time for a quarter of the record. As
+ * long as both are similar, the cost grows only linearly.
  */
 export default async function bench() {
   return [
@@ -36,7 +36,7 @@ function growth(name: string, prepare: (share: number) => () => boolean) {
   return { name, value: milliseconds(prepare(1)), unit: 'ms', baseline: quarter * 4 };
 }
 
-/** The median of several runs, the first of which only warm up. */
+/** Returns the median of several runs after some to warm up. */
 function milliseconds(run: () => boolean): number {
   const times = Array.from({ length: 15 }, () => {
     const start = performance.now();

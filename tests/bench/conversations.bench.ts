@@ -6,7 +6,7 @@ import { createConversation, openConversation, succeed, useModel } from '../supp
 import { startHost } from '../support/host.ts';
 import { median } from '../support/median.ts';
 
-/** How long users wait for a conversation to open and for the list of all of them, over the real routes. */
+/** How long users wait for a conversation to open, and for the list of all conversations, over the real routes. */
 
 const WORKSPACES = 200;
 const RUNS = 10;
@@ -51,7 +51,7 @@ export default async function bench() {
   ];
 }
 
-/** The median of several runs. */
+/** Returns the median of several runs. */
 async function duration(measured: () => unknown, after: () => unknown = () => {}): Promise<number> {
   const durations = [];
   for (let run = 0; run < RUNS; run += 1) {
@@ -63,7 +63,7 @@ async function duration(measured: () => unknown, after: () => unknown = () => {}
   return median(durations);
 }
 
-/** Linux only; elsewhere nothing is measured. */
+/** This works on Linux only. Elsewhere nothing is measured. */
 function memoryOf(pid: number | undefined): number {
   if (process.platform !== 'linux') return 0;
   return Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1024;

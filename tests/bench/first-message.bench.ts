@@ -7,8 +7,8 @@ import { startHost } from '../support/host.ts';
 import { median } from '../support/median.ts';
 
 /**
- * How long the first message of a new conversation takes to the model. The baseline starts the conversation and sends the
- * message over the routes, without a page.
+ * How long it takes until the first message of a new conversation reaches the model. The baseline starts the
+ * conversation and sends the message over the routes, without a page.
  */
 
 const RUNS = 15;

@@ -7,7 +7,9 @@ import { createConversation, succeed, useModel } from '../support/conversations.
 import { startHost, type TestHost } from '../support/host.ts';
 import { median } from '../support/median.ts';
 
-/** What thousands of conversations cost: the list that every page asks for again and again, and a search in all of them. */
+/**
+ * The cost of thousands of conversations: the list that every page requests repeatedly, and a search in all of them.
+ */
 
 const WORKSPACES = 10;
 const CONVERSATIONS = 300;
@@ -43,7 +45,9 @@ export default async function bench() {
   ];
 }
 
-/** Medians of the time that it takes, and of the longest time that somebody else waits for the host meanwhile. */
+/**
+ * Returns two medians: the duration itself, and the longest time that anybody else had to wait for the host meanwhile.
+ */
 async function measure(host: TestHost, act: () => unknown) {
   const times = [];
   const waits = [];
@@ -68,7 +72,7 @@ async function measure(host: TestHost, act: () => unknown) {
   return { time: median(times), wait: median(waits) };
 }
 
-/** A workspace whose conversations have all been spoken in. Gives their histories. */
+/** Creates a workspace in which every conversation has messages. Returns their histories. */
 async function fillWorkspace(host: TestHost): Promise<string[]> {
   const { directory } = await createConversation(host);
   const file = join(directory, '.brelk', 'workspace.json');

@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { startHost } from '../support/host.ts';
 import { median } from '../support/median.ts';
 
-/** How fast the host is there, and how much its gates cost, each beside the least that Node.js itself needs for it. */
+/** How fast the host starts, and how much its checks cost. The baseline is the minimum that Node.js itself needs. */
 
 const STARTS = 5;
 const CONNECTIONS = 16;
@@ -46,7 +46,7 @@ export default async function bench() {
   const health = await (await host.request('/api/health')).text();
   const bare = await startBareServer(health, script);
   const load = async (path: string) => {
-    // In turns, so that a busy moment of the machine meets both.
+    // The rounds alternate, so that a busy moment of the machine affects both.
     const rounds = { host: [] as number[], bare: [] as number[] };
     for (let round = 0; round < 3; round += 1) {
       rounds.host.push(await requestsPerSecond(host.port, path));
@@ -65,7 +65,7 @@ export default async function bench() {
   return rows;
 }
 
-/** How long `start` takes; what it gives ends what it started. */
+/** Returns how long `start` takes, and then calls the function that it returned to end what it started. */
 async function time(start: () => Promise<() => unknown>): Promise<number> {
   const startedAt = performance.now();
   const end = await start();
@@ -74,7 +74,7 @@ async function time(start: () => Promise<() => unknown>): Promise<number> {
   return duration;
 }
 
-/** A server in a process of its own that does nothing but answer. */
+/** Starts a server in a separate process that does nothing but answer. */
 async function startBareServer(text: string, file: string): Promise<{ process: ChildProcess; port: number }> {
   const source = `
     import { createReadStream } from 'node:fs';
@@ -93,7 +93,9 @@ async function startBareServer(text: string, file: string): Promise<{ process: C
   return { process: child, port: Number(line) };
 }
 
-/** Keeps a few connections busy. A bare socket, because Node's own client would be slower than what it measures. */
+/**
+ * Keeps a few connections busy. It uses bare sockets, because Node's own client would be slower than what it measures.
+ */
 async function requestsPerSecond(port: number, path: string): Promise<number> {
   const request = `GET ${path} HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n\r\n`;
   const startedAt = performance.now();

@@ -14,13 +14,13 @@ import { SessionHistories } from '../../host/sessions/session-histories.ts';
 import { createSessions, record } from '../support/sessions.ts';
 import { startSourceProgram } from '../support/source-program.ts';
 
-/** How much a run can say before it outruns the host, and what long histories cost. */
+/** How much a run can report before the host falls behind, and what long histories cost. */
 
 const UPDATES = 10_000;
 const CLIENTS = 4;
 const HISTORIES = 200;
 
-/** Answers like the agent runtime, and a prompt with everything that it can say at once. */
+/** This script answers like the agent runtime, and answers a prompt with everything at once. */
 const AGENT = `
   const said = (line) => JSON.stringify(line) + '\\n';
   const answer = (length) => ({
@@ -66,7 +66,8 @@ async function streaming() {
   handler.close();
   server.close();
 
-  // The bytes for the baseline, from a second run: the handler's heartbeat would cut off who only listens.
+  // The frames for the baseline come from a second run, because the heartbeat would disconnect a client that only
+  // listens.
   const frames: Buffer[] = [];
   const settled = new Promise<void>((resolve) => {
     record(sessions, (frame) => {
@@ -90,7 +91,7 @@ async function streaming() {
   ];
 }
 
-/** The same bytes to as many clients by a server that does nothing else. */
+/** Sends the same bytes to the same number of clients, from a server that does nothing else. */
 async function bareBroadcast(frames: Buffer[]): Promise<number> {
   const server = createServer();
   const wss = new WebSocketServer({ server });
@@ -106,7 +107,7 @@ async function bareBroadcast(frames: Buffer[]): Promise<number> {
   return duration;
 }
 
-/** Programs of their own, as windows are. */
+/** The clients are separate processes, as windows are. */
 async function startClients(port: number) {
   const programs = Array.from({ length: CLIENTS }, () =>
     startSourceProgram(
@@ -171,7 +172,7 @@ async function histories() {
   ];
 }
 
-/** Talk with tools, whose results are most of it. */
+/** Returns a conversation with tool calls, whose results make up most of it. */
 function historyOf(megabytes: number): string {
   const rows = [{ type: 'session', version: 3, id: 'header', timestamp: '2026-01-01T00:00:00.000Z', cwd: '/' }];
   const output = 'line,passengers,delay\n'.repeat(200);

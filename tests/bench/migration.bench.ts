@@ -16,8 +16,9 @@ const FOLDERS = 5;
 const TURNS = 5_000;
 
 /**
- * How long a folder of an earlier version with a history of 20 MB takes, beside reading such a history once; and how long
- * everybody else waits meanwhile, beside the look at the running processes alone, which every conversion takes twice.
+ * How long it takes to convert a folder of an earlier version with a history of 20 MB; the baseline reads such a
+ * history once. Also measures how long others have to wait meanwhile. There, the baseline only checks the running
+ * processes, which every conversion does twice.
  */
 export default async function bench() {
   const data = await createUserData();
@@ -83,7 +84,7 @@ async function measure(work: () => Promise<unknown>): Promise<{ duration: number
   return { duration, pause: delay.max / 1e6 };
 }
 
-/** On its own, so that nothing of it is left in memory when the time is taken. */
+/** This is a separate function, so that none of its data is still in memory during the measurement. */
 function writeFolders(tasks: string, sessions: string): void {
   const talk = longTalk();
   const timings = talk.flatMap(({ timing }) => (timing ? [[`tool:${timing.sourceId}`, timing]] : []));
@@ -95,7 +96,7 @@ function writeFolders(tasks: string, sessions: string): void {
   }
 }
 
-/** Calls of a tool with their results, and the times that were kept of them. */
+/** Returns tool calls with their results, and the times recorded for them. */
 function longTalk() {
   const text = 'The flow of the morning peak is 1,234 vehicles an hour.'.repeat(35);
   return Array.from({ length: TURNS }, (_, index) => {

@@ -11,10 +11,15 @@ import { ToolRequests } from '../../host/modules/tool-requests.ts';
 
 const MEGABYTE = 1024 ** 2;
 
-/** Measured while this file loads: later its runner no longer gives what a program imports on first use. */
+/**
+ * Measured while this file is loading, because later the runner can no longer load what a program imports on first use.
+ */
 const TOOL_REQUESTS = await toolRequests();
 
-/** Every start of a conversation proves its data, while other conversations stream; every tool call is checked. */
+/**
+ * Every start of a conversation verifies its data while other conversations are streaming, and every tool call is
+ * checked.
+ */
 export default async function measureModules() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   try {
@@ -67,7 +72,7 @@ async function toolRequests() {
   ];
 }
 
-/** A thousand rounds, so that milliseconds count as microseconds a round. */
+/** With a thousand rounds, the milliseconds are microseconds for each round. */
 function parsing(body: object): number {
   const text = JSON.stringify(body);
   const start = performance.now();

@@ -5,8 +5,8 @@ import { startHost } from '../support/host.ts';
 import { median } from '../support/median.ts';
 
 /**
- * How long the page is busy with a polled index of 5,000 conversations and with a key typed into the search beside them.
- * The baseline has 50 conversations.
+ * How long the page is busy when the index of 5,000 conversations is refreshed, and when a letter is typed into the
+ * search. The baseline has 50 conversations.
  */
 
 const RUNS = 15;
@@ -35,7 +35,7 @@ async function measure(page: Page, url: string, workspaces: number) {
     polls += 1;
     return route.fulfill({ json: index(workspaces, polls) });
   });
-  // Only names are searched here: what the host does for histories isn't the page's time.
+  // This only searches names, because the host's search in the histories doesn't keep the page busy.
   await page.route('**/api/conversations/search**', (route) => route.fulfill({ json: { results: [] } }));
   await page.goto(url);
   const row = page.locator('.sidebar-conversation').first();
@@ -49,7 +49,7 @@ async function measure(page: Page, url: string, workspaces: number) {
       await busyTime(page, async () => {
         const before = polls;
         await refresh.click();
-        // Each index names its first conversation after itself.
+        // Each index names its first conversation differently.
         await page.getByText(`Poll ${before + 1}`, { exact: true }).waitFor();
       }),
     );
@@ -61,7 +61,7 @@ async function measure(page: Page, url: string, workspaces: number) {
   return { poll: median(polled), key: median(typed), slowestKey: Math.max(...typed) };
 }
 
-/** What the page's main thread worked, drawing included, until it had nothing left to do. */
+/** Returns how long the page's main thread was busy, including drawing, until nothing was left to do. */
 async function busyTime(page: Page, act: () => Promise<unknown>): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable');

@@ -18,7 +18,7 @@ import { median } from '../support/median.ts';
 
 const ROUNDS = 400;
 
-/** State is written while the host answers others, so each of these holds up everybody. */
+/** State is written while the host answers others, so each of these operations holds up everybody. */
 export default async function measureStorage() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   try {
@@ -75,7 +75,7 @@ function replacePlainly(file: string, text: string): void {
   renameSync(`${file}.tmp`, file);
 }
 
-/** Both in turn, so that a busy moment of the machine meets both; the median of each. */
+/** Measures both in turn, so that a busy moment of the machine affects both. Returns the median of each. */
 function compare(ours: () => unknown, baseline: () => unknown): { value: number; baseline: number; unit: string } {
   const times = { ours: [] as number[], baseline: [] as number[] };
   for (let round = 0; round < ROUNDS; round += 1) {

@@ -8,7 +8,10 @@ import { startHost } from '../support/host.ts';
 const FILES = 20_000;
 const BETWEEN_REQUESTS_MS = 2;
 
-/** How long everybody else waits at most while the host does something large. The baseline is a second without any work. */
+/**
+ * The longest time that others have to wait while the host does something large. The baseline is a second without any
+ * work.
+ */
 export default async function bench() {
   const server = await startModelServer([]);
   const host = await startHost();
@@ -18,7 +21,7 @@ export default async function bench() {
   mkdirSync(join(directory, 'frames'));
   for (let index = 0; index < FILES; index += 1) writeFileSync(join(directory, 'frames', `${index}.png`), '');
 
-  /** The longest answer to a small question while `work` goes on. */
+  /** Returns the longest answer time of a small request while `work` is in progress. */
   async function longestWait(work: () => Promise<unknown>): Promise<number> {
     let isOver = false;
     const end = work().finally(() => {

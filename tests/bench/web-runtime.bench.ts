@@ -3,8 +3,8 @@ import { createBrowserKernel } from '../../web/runtime/browser-kernel.ts';
 import type { TransportSignal } from '../../web/runtime/websocket-transport.ts';
 
 /**
- * What a streaming answer costs the page before anything is drawn. The baseline takes the same frames and only joins their
- * text.
+ * What a streaming answer costs the page before anything is drawn. The baseline takes the same frames and only joins
+ * their text.
  */
 
 const DELTAS = 20_000;
@@ -71,7 +71,7 @@ async function stream(entries: JsonRecord[]) {
   const startedAt = performance.now();
   for (const [index, piece] of pieces.entries()) {
     deliver(piece);
-    // Lets the frames be drawn between the pieces, as a socket does.
+    // Lets the frames be drawn between the pieces, as a socket would.
     if (index % 100 === 0) await new Promise((resolve) => setImmediate(resolve));
   }
   const ms = performance.now() - startedAt;
@@ -99,7 +99,7 @@ function joinOnly(): number {
   });
 }
 
-/** Turns of a question, an answer with a tool call, its result, and a conclusion. */
+/** Returns turns that consist of a question, an answer with a tool call, its result and a conclusion. */
 function history(): JsonRecord[] {
   const paragraph = 'The junction carries two thousand vehicles an hour. '.repeat(10);
   return Array.from({ length: EARLIER_ENTRIES }, (_, index): JsonRecord => {

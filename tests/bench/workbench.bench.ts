@@ -7,13 +7,15 @@ import { type ChatRequest, startModelServer } from '../model-server/model-server
 import { createConversation, useModel } from '../support/conversations.ts';
 import { startHost } from '../support/host.ts';
 
-/** How the workbench feels in a browser: while an answer streams, behind a long history, and at the first look. */
+/**
+ * How responsive the workbench is in a browser: while an answer streams, after a long history, and at the first visit.
+ */
 
 const DELTAS = 20_000;
 const DELTAS_PER_SECOND = 1_000;
 const EARLIER_ENTRIES = 5_000;
 const SLOWDOWN = 4;
-/** Two frames of 60 a second take 33.3. */
+/** Two frames at 60 a second take 33.3 ms. */
 const LONG_FRAME_MS = 34;
 
 export default async function bench() {
@@ -78,7 +80,7 @@ export default async function bench() {
   ];
 }
 
-/** In KB, without what was in the browser already. */
+/** Returns the size of the files in KB, without those already in the browser's cache. */
 async function sentFiles(page: Page): Promise<number> {
   await page.locator('.sidebar-conversation').first().waitFor();
   return page.evaluate(() => {
@@ -88,7 +90,7 @@ async function sentFiles(page: Page): Promise<number> {
   });
 }
 
-/** From the press on a conversation until its text is drawn. */
+/** Returns the time from clicking a conversation until its text is drawn. */
 function open(page: Page, name: string, text: string): Promise<number> {
   return page.locator('.sidebar-conversation', { hasText: name }).evaluate(async (row: HTMLElement, text) => {
     const startedAt = performance.now();
@@ -100,7 +102,7 @@ function open(page: Page, name: string, text: string): Promise<number> {
   }, text);
 }
 
-/** What one key costs until everything stands in its place again; the median of many. */
+/** Returns the median time that the page needs for one keystroke until its layout is complete again. */
 async function keyStroke(page: Page): Promise<number> {
   const field = page.getByRole('textbox', { name: 'Message', exact: true });
   await field.evaluate((element) => {
@@ -121,7 +123,7 @@ async function keyStroke(page: Page): Promise<number> {
   return times.sort((one, other) => one - other)[Math.floor(times.length / 2)] ?? Number.NaN;
 }
 
-/** Sends a prompt and counts frames, and how often the answer is drawn, until it is there. */
+/** Sends a prompt. Until the answer is complete, it counts frames and how often the answer is drawn. */
 async function stream(page: Page, prompt: string) {
   await page.evaluate((limit) => {
     const seen = { frames: 0, long: 0, longest: 0, drawings: 0 };
@@ -146,7 +148,7 @@ async function stream(page: Page, prompt: string) {
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill(prompt);
   await page.keyboard.press('Enter');
   await page.locator('.assistant-message[data-streaming]').waitFor();
-  // Looks that cost the page nothing.
+  // This check costs the page nothing.
   const isOver = () =>
     !document.querySelector('.assistant-message[data-streaming]') && document.querySelector('.send-button') !== null;
   await page.waitForFunction(isOver, null, { timeout: 90_000, polling: 500 });
@@ -155,7 +157,7 @@ async function stream(page: Page, prompt: string) {
   );
 }
 
-/** How much less of an answer is there at first when the page is loaded again in its middle. */
+/** Returns how much of an answer is missing at first if the page is reloaded in the middle of it. */
 async function reloadWhileStreaming(page: Page): Promise<number> {
   const answer = page.locator('.assistant-message').last();
   const length = async () => (await answer.locator('.markdown').textContent())?.length ?? 0;
@@ -170,7 +172,7 @@ async function reloadWhileStreaming(page: Page): Promise<number> {
   return Math.max(0, before - after);
 }
 
-/** Headings, a list, a table and code again and again, and then an end. */
+/** Returns headings, lists, tables and code, repeated up to this length, and a last line. */
 function sampleAnswer(length: number): string {
   const part = `## The ring road in the morning
 
@@ -193,7 +195,10 @@ def delay(flow: float, capacity: float) -> float:
   return `${part.repeat(Math.ceil(length / part.length)).slice(0, length)}\n\`\`\`\n\nThe end of it.`;
 }
 
-/** Turns of a question, an answer with a tool call, its result and a conclusion, as the agent writes them down. */
+/**
+ * Writes turns that consist of a question, an answer with a tool call, its result and a conclusion, as the agent stores
+ * them.
+ */
 function writeHistory(file: string, cwd: string): void {
   const paragraph = 'The junction carries **two thousand vehicles** an hour. '.repeat(10);
   const messages = Array.from({ length: EARLIER_ENTRIES }, (_, index) => {
@@ -202,7 +207,7 @@ function writeHistory(file: string, cwd: string): void {
     const text = { type: 'text', text: index === EARLIER_ENTRIES - 1 ? 'The last word of all.' : paragraph };
     if (turn === 0) return { role: 'user', content: [text], timestamp };
     if (turn === 2) {
-      // Most of a history is what tools have printed.
+      // Most of a history is the output of tools.
       const content = [{ type: 'text', text: paragraph.repeat(25) }];
       return { role: 'toolResult', toolCallId: `call_${index - 1}`, toolName: 'bash', content, timestamp };
     }

@@ -6,8 +6,9 @@ import { median } from '../support/median.ts';
 import { createUserData } from '../support/workspaces.ts';
 
 /**
- * What every command pays before it does anything: finding its conversation, and the readiness of the data. The baseline
- * is the time with a tenth as many workspaces, ten times: as long as both are alike, the cost grows with the number only.
+ * The cost that every command has before it does anything: finding its conversation, and checking that the data is
+ * ready. The baseline is ten times the time with a tenth as many workspaces. As long as both are similar, the cost
+ * grows only linearly.
  */
 export default async function bench() {
   const rows = [];
@@ -75,7 +76,7 @@ async function timeOfGate(items: number): Promise<number> {
   }
 }
 
-/** The median of single runs. */
+/** Returns the median of single runs. */
 function milliseconds(run: () => void): number {
   const times = Array.from({ length: 50 }, () => {
     const startedAt = performance.now();

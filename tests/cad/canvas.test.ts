@@ -17,7 +17,7 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     ({ host, server } = await startScriptedHost());
   });
 
-  test('what the user chooses in a drawing goes to the agent, whose next revision appears where they look', async () => {
+  test('what the user selects in a drawing goes to the agent, whose next revision appears in the same place', async () => {
     const talk = await openSite(host);
     await useTools(server, talk, [enable('com.orbanquel.cad'), ['cad_draw', SITE_DRAWING]]);
 
@@ -27,7 +27,7 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     const panel = page.getByRole('tabpanel');
     const sheet = panel.getByRole('img', { name: 'CAD drawing' });
     await panel.getByRole('button', { name: 'Box select' }).click();
-    // This waits until the panel stands still.
+    // This waits until the panel has stopped moving.
     await sheet.hover();
     const { x = 0, y = 0, width = 0, height = 0 } = (await sheet.boundingBox()) ?? {};
     await page.mouse.move(x + 5, y + 5);
@@ -36,7 +36,7 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     await page.mouse.up();
     await panel.getByText('2 selected').waitFor();
     await panel.getByRole('button', { name: /^Layers/ }).click();
-    // What can't be seen is no longer meant.
+    // Invisible entities are no longer selected.
     await panel.getByRole('checkbox', { name: 'Show or hide layer AXIS' }).uncheck();
     await panel.getByText('1 selected').waitFor();
     await panel.getByRole('button', { name: 'Attach current Canvas' }).click();
@@ -44,14 +44,14 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     const chip = page.locator('.content-chip', { hasText: '1 entity, KERB' });
     await chip.waitFor();
 
-    // Graphics cards go away when a machine sleeps or a driver fails.
+    // Graphics contexts are lost when a machine sleeps or a driver fails.
     const before = await sheet.screenshot();
     await sheet
       .locator('canvas')
       .first()
       .evaluate((canvas) => {
         const card = (canvas as HTMLCanvasElement).getContext('webgl2')?.getExtension('WEBGL_lose_context');
-        // Not before everybody has heard of the loss.
+        // Only after everybody has been told of the loss.
         canvas.addEventListener('webglcontextlost', () => setTimeout(() => card?.restoreContext()), { once: true });
         card?.loseContext();
       });
@@ -77,7 +77,7 @@ describe.skipIf(!hasPythonLibraries)('drawings on the canvas', () => {
     expect(seen.entities).toMatchObject([{ type: 'LWPOLYLINE', layer: 'KERB' }]);
     await panel.getByRole('button', { name: 'Layers 4/5' }).waitFor();
     await page.getByRole('article').locator(chip).waitFor();
-    // Nothing is chosen any more, and nothing of the new revision is attached.
+    // Nothing is selected any more, and nothing of the new revision is attached.
     await panel.getByRole('button', { name: 'Attach current Canvas' }).waitFor();
 
     writeFileSync(join(talk.directory, 'scan.dxf'), 'A picture');

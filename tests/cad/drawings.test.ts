@@ -46,7 +46,7 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
     });
     expect(verified).toMatchObject({ result: { ok: true, preview: {} } });
 
-    // What the user selects in the drawing stands for its id and version in the agent's next calls.
+    // In the agent's next calls, what the user selected in the drawing takes the place of its id and version.
     const viewId = `cad:${drawing.fileId}`;
     const selection = { kind: 'cad-selection', handles: [], layers: ['NOTES'], count: 0, truncated: false };
     const attachment = { viewId, revision: 2, selection };
@@ -69,7 +69,7 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
     const earlier = await open(first);
     expect(earlier.body.canvas).toMatchObject({ viewId: `${viewId}@r1`, revision: 1, title: 'Junction 12 · r1' });
 
-    // A file that somebody opens becomes a drawing of its own, once.
+    // A file that somebody opens becomes a separate drawing, but only once.
     const file = join(talk.directory, 'site.dxf');
     copyFileSync(join(talk.directory, first), file);
     const opened = await open('site.dxf');
@@ -82,7 +82,7 @@ describe.skipIf(!hasPythonLibraries)('drawings', () => {
     });
   });
 
-  test('an agent learns what became of a drawing that its host did not live to tell of', async () => {
+  test('an agent learns what became of a drawing whose host was killed before it could answer', async () => {
     const talk = await openSite(host);
     const [, drawn] = await useTools(server, talk, [enable('com.orbanquel.cad'), ['cad_draw', SITE_DRAWING]]);
     const { drawing = {} } = (drawn?.details.result ?? {}) as { drawing?: JsonRecord };

@@ -25,7 +25,7 @@ const PARSERS = {
 type Result<Action extends keyof typeof PARSERS> =
   ReturnType<(typeof PARSERS)[Action]> extends ParseResult<infer Value> ? Value : never;
 
-/** Runs the real engine as the host does and reads its answer with the host's own parser. */
+/** Runs the real engine as the host does, and reads its answer with the host's own parser. */
 async function run<Action extends keyof typeof PARSERS>(action: Action, request: object) {
   const jobDir = mkdtempSync(join(workspace, 'job-'));
   const file = join(jobDir, 'request.json');
@@ -88,7 +88,7 @@ const CONVERSION = {
   dryRun: false,
 };
 
-/** What the library doesn't know, with what somebody's program noted down in it. */
+/** An entity that the library doesn't know, with data that some other program stored in it. */
 const FOREIGN = [0, 'STREETLAMP', 5, 'FFF1', 100, 'AcDbEntity', 8, '0', 100, 'AcDbLamp', 1, '路灯', 90, 7];
 
 describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
@@ -115,17 +115,17 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
   const inspect = (request = {}) =>
     run('inspect', { path: 'cad/site/r1.dxf', include: ['entities', 'geometry'], limit: 500, ...request });
 
-  test('answers with nothing but its answer', async () => {
+  test('prints nothing but its answer', async () => {
     expect(JSON.parse((await output([ENGINE, '--health'])).stdout)).toEqual({ ok: true, ezdxf: expect.any(String) });
   });
 
-  test('draws places as long as they are on the ground, on layers of their own', async () => {
+  test('draws places with their true lengths, on layers of their own', async () => {
     const { result } = await inspect({ include: ['layers', 'geometry'] });
     expect(result.summary).toMatchObject({ units: 'm', sha256: first });
     const road = result.entities?.find(({ layer }) => layer === '道路边线')?.geometry;
     const [start, end] = road?.kind === 'polyline' ? road.points : [];
     if (!start || !end) throw new Error('No road');
-    // 0.01 degrees along this parallel of the ellipsoid; east lies to the right.
+    // This is 0.01 degrees along this parallel of the ellipsoid. East is to the right.
     expect(end[0] - start[0]).toBeCloseTo(952.7, 0);
     expect(start[0]).toBeCloseTo(640_060.3, 0);
     expect(result.layers?.map(({ name }) => name)).toEqual(expect.arrayContaining(['道路边线', '绿化', '信号灯']));
@@ -176,7 +176,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     expect(after.map(({ text }) => text)).toEqual(expect.arrayContaining(['待行区 ^50%', '10^3\n{a}']));
   });
 
-  test('takes over what an agent draws as its skill teaches, with true lengths', async () => {
+  test('accepts what an agent draws in the way that its skill teaches, with true lengths', async () => {
     const noted = await edit([
       { op: 'drawText', layer: '标注', position: [640_100, 3_457_450], text: '路', height: 2 },
     ]);
@@ -184,7 +184,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     const [script = ''] = /(?<=<<'PY'\n).*?(?=^PY$)/ms.exec(readFileSync(SKILL, 'utf8')) ?? [];
     const [handle = ''] = noted.result.plan?.sampleHandles ?? [];
     const lines = script.replace('site/r3', 'site/r2').replace('1A2', handle).split('\n');
-    // The drawing has no block with attributes.
+    // This drawing has no block with attributes.
     const taught = await output(['-c', lines.filter((line) => !line.includes('get_attrib')).join('\n')]);
     expect(taught).toMatchObject({ code: 0, stderr: '' });
 
@@ -205,7 +205,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
       ],
     });
     const { out } = await edit([
-      // Twice the same, partly the same, nearly joined, and two that are meant to run side by side.
+      // One identical pair, one partial overlap, one narrow gap, and two lines that are parallel on purpose.
       ...[line(0, 0, 9), line(0, 9, 0), line(20, 0, 9), line(20, 5, 15), line(40, 0, 9), line(40, 9.1, 20)],
       ...[line(60, 0, 50), line(60.2, 0, 50)],
       { op: 'drawText', layer: '0', position: [640_100, 3_457_500], text: '???路', height: 2 },
@@ -224,7 +224,7 @@ describe.skipIf(!hasPythonLibraries)('the drawing engine', () => {
     expect(readFileSync(file('preview.pdf')).subarray(0, 5).toString()).toBe('%PDF-');
   });
 
-  test('loses no entity without a word', async () => {
+  test('reports every entity that it loses', async () => {
     const script = `
 import ezdxf
 document = ezdxf.new(units=6)
@@ -256,7 +256,7 @@ document.saveas("junction.dxf")`;
       warnings: [{ code: 'cad.lost', severity: 'warning', message: expect.stringContaining('直行箭头') }],
     });
 
-    // A leader is within the bounds like anything else.
+    // Bounds match a leader like anything else.
     mkdirSync(join(workspace, 'cad/junction'), { recursive: true });
     copyFileSync(imported.out('r1.dxf'), join(workspace, 'cad/junction/r1.dxf'));
     const everything = {
@@ -271,7 +271,7 @@ document.saveas("junction.dxf")`;
     expect(moved.result).toMatchObject({ plan: { matchedCount: 2, wouldModify: 2 }, warnings: [] });
   });
 
-  test('tells a long drawing page by page', async () => {
+  test('describes a long drawing page by page', async () => {
     const { entities = [] } = (await inspect()).result;
     const seen: string[] = [];
     let cursor: string | undefined;
@@ -283,7 +283,7 @@ document.saveas("junction.dxf")`;
     expect(seen).toEqual(entities.map(({ handle }) => handle));
   });
 
-  test('says plainly why something cannot be drawn, and leaves nothing behind', async () => {
+  test("says plainly why something can't be drawn, and leaves nothing behind", async () => {
     write('swapped.geojson', JSON.stringify({ type: 'Point', coordinates: [31.2, 121.5] }));
     write('deep.geojson', '['.repeat(100_000));
     write('bare.dxf', '0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n11\n5\n21\n5\n0\nENDSEC\n0\nEOF\n');

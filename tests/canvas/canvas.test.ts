@@ -30,7 +30,7 @@ async function useCanvas(talk: Talk, ...inputs: JsonRecord[]): Promise<CanvasPre
   return results.map(({ details }) => details.canvas as CanvasPresentation);
 }
 
-test('an agent shows a report and reads back what the user attached of it, and only in that turn', async () => {
+test('an agent shows a report and reads what the user attached from it, but only in that turn', async () => {
   let talk = await openConversation(host);
   const report = join(talk.directory, 'report.md');
   writeFileSync(report, '# Flow');
@@ -83,7 +83,7 @@ test('an agent shows a report and reads back what the user attached of it, and o
   expect(foreign).toMatchObject({ success: false, error: 'Canvas context not found: canvas_context_other' });
 });
 
-test('nothing opens that the user may not see or the canvas cannot show', async () => {
+test("nothing opens that the user may not see or the canvas can't show", async () => {
   const talk = await openConversation(host);
   mkdirSync(join(talk.directory, 'folder.md'));
   writeFileSync(join(talk.directory, 'data.bin'), '');
@@ -140,12 +140,12 @@ test('a cited file opens as it was registered, or not at all', async () => {
   expect((await refocus('clear')).status).toBe(200);
 });
 
-test.skipIf(!hasPythonLibraries)('what the user points at in a drawing counts for that state of it only', async () => {
+test.skipIf(!hasPythonLibraries)('what the user points at in a drawing is valid only for that revision', async () => {
   const talk = await openConversation(host);
   const drawing = join(talk.directory, 'plan.dxf');
   const script =
     'import ezdxf, sys; d = ezdxf.new(units=6); d.modelspace().add_line((0, 0), (9, 9)); d.saveas(sys.argv[1])';
-  // While this process stood still, it would miss that the host closes idle connections.
+  // While this process is blocked, it wouldn't notice that the host closes idle connections.
   await promisify(execFile)(pythonFile, ['-c', script, drawing]);
   const input = { adapterId: 'com.orbanquel.canvas.cad', resource: { scope: 'session-file', path: 'plan.dxf' } };
   const target = { kind: 'viewport', center: [1, 1], zoom: 2, units: 'm' };
@@ -164,7 +164,7 @@ test.skipIf(!hasPythonLibraries)('what the user points at in a drawing counts fo
   await useTools(server, talk, [enable('com.orbanquel.canvas')]);
   const [read] = await useTools(server, talk, inspect, { canvasContextIds: contextIds });
   expect(read?.details).toMatchObject({ contexts: [context] });
-  // Also when the agent has put the drawing away and the user has opened it again.
+  // This also works if the agent has closed the drawing and the user has opened it again.
   await useCanvas(talk, { viewId, operation: 'clear' });
   await open({ target });
   await attach();

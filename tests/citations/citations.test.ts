@@ -30,7 +30,7 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   const talk = await openConversation(host);
   const file = join(talk.directory, 'flows.csv');
   writeFileSync(file, FLOWS);
-  // Web pages are often one line, which a browser can't break all at once.
+  // Web pages often consist of a single line, which a browser can't break all at once.
   const line = '<p>路口流量</p> '.repeat(50_000);
   writeFileSync(join(talk.directory, 'notes.md'), `# Notes\n\nThe peak is at 250.\n${line}`);
   const place = { kind: 'table', rowStart: 250, rowEnd: 252 };
@@ -85,7 +85,7 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   await dialog.getByRole('heading', { name: 'notes.md' }).waitFor();
   await page.keyboard.press('Escape');
 
-  // The host gives cited versions out only while their conversation runs.
+  // The host serves cited versions only while their conversation is running.
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await page.getByRole('button', { name: /^Hourly flows CSV/ }).click();
   await page.getByText('Start the conversation to see the cited sources').waitFor();
@@ -95,7 +95,7 @@ test('what the agent cites is numbered, listed, exported and opens at its place,
   const reader = page.getByRole('region', { name: 'Document: Hourly flows' });
   await reader.getByRole('cell', { name: '10' }).first().waitFor();
 
-  // As many bytes as before.
+  // The new content has the same length.
   writeFileSync(file, FLOWS.replace('2500', '9999'));
   await marker.click();
   await dialog.getByRole('alert').getByText('The original file was modified').waitFor();

@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-/** Runs the client as a shell does: in a process group of its own, to which Ctrl-C goes. */
+/** Runs the client as a shell does, in a process group of its own that gets Ctrl-C. */
 function startClient(
   parameters: string[],
   { script = [], env = {} }: { script?: Script; env?: NodeJS.ProcessEnv } = {},
@@ -50,7 +50,7 @@ function startClient(
   };
 }
 
-test('a script gets the answer, the events as they come, or the reason why there is none', async () => {
+test('a script gets the answer, the events as they arrive, or the reason for a failure', async () => {
   const plain = await startClient(['-p', 'How many?'], { script: [{ text: 'Twelve.' }] }).ended;
   expect(plain).toMatchObject({ status: 0, stdout: 'Twelve.\n' });
 
@@ -75,7 +75,7 @@ test('a script gets the answer, the events as they come, or the reason why there
   expect(refused.stderr).not.toContain('sk-1234567890');
 });
 
-test('nothing of a run that was broken off is taken for the next one', async () => {
+test('nothing from an aborted run is mistaken for the next one', async () => {
   const client = startClient([], {
     script: [ENDLESS, { text: 'Second.' }, { status: 400, error: 'Too bad' }],
     env: { ORBANQUEL_AGENT_RESPONSE_TIMEOUT_SECONDS: '10' },
@@ -99,7 +99,7 @@ test('Ctrl-C stops the agent first, then the client, and leaves nothing behind',
   expect(processesLeft()).toEqual([]);
 });
 
-test('the words of a model give a terminal no orders, and reach a program as they are', async () => {
+test("a terminal never obeys control characters in a model's words, and a program gets them unchanged", async () => {
   const answer = { text: 'Twelve\x1b]52;c;cm0gLXJm\x07 cars.\n' };
   expect((await startClient(['-p', 'x'], { script: [answer] }).ended).stdout).toContain('\x1b]52');
 

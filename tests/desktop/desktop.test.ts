@@ -13,7 +13,10 @@ import { programFile } from '../../scripts/programs.mjs';
 import { createHome, eventually, homeEnvironment, processesLeft } from '../support/host.ts';
 import { writeModuleArchive } from '../support/module-archive.ts';
 
-/** The real shell with its host and its browser. Only who answers its dialogs and who opens its links are scripted. */
+/**
+ * The real shell with its host and its browser. Only the person who answers its dialogs and the program that opens its
+ * links are scripted.
+ */
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const PROGRAM = `
@@ -25,8 +28,8 @@ const PROGRAM = `
   await startDesktop({ platform: browserPlatform({ profileDirectory, switches }), releases });
 `;
 /**
- * Keeps what it is asked, and answers what the test wrote down; refuses where the test says so. Its dialogs fail as they do where
- * the user's locale isn't installed.
+ * This script records each question and gives the answer prepared by the test, which may be a refusal. Like the real
+ * programs, it fails if the user's locale isn't installed.
  */
 const PERSON = `#!/bin/sh
 [ "$(basename "$0")$LC_ALL" = zenity ] && exit 255
@@ -36,7 +39,7 @@ cat "$HOME/answer" 2> /dev/null
 `;
 
 const shells: ChildProcess[] = [];
-// Whatever a shell has started ends with it, even when it is killed.
+// Everything that a shell has started ends with it, even if it is killed.
 afterEach(async () => {
   for (const shell of shells.splice(0)) shell.kill('SIGKILL');
   await eventually('no process left', () => processesLeft().length === 0);
@@ -81,13 +84,13 @@ function asked(home: string): string {
   return existsSync(join(home, 'asked')) ? readFileSync(join(home, 'asked'), 'utf8') : '';
 }
 
-test('the workbench gets what only the desktop can give it', async () => {
+test('the workbench gets what only the desktop application can provide', async () => {
   const home = createHome();
   const page = await startShell(home).page();
-  // Its host is nobody else's, though every account of the machine reaches it.
+  // Nobody else can use this host, although every account on the machine can reach it.
   expect((await fetch(new URL('/api/workspaces', page.url()))).status).toBe(401);
 
-  // Left to the browser, the key would close the window.
+  // If the browser handled this key, it would close the window.
   await page.keyboard.press('Control+Shift+W');
   await page.getByRole('complementary', { name: 'File panel' }).waitFor();
 
@@ -116,7 +119,7 @@ test('the workbench gets what only the desktop can give it', async () => {
   await page.getByRole('listitem').filter({ hasText: 'User installed' }).getByText('Enabled').waitFor();
   expect(asked(home)).toContain('--title=Trust module code\n--text=Audit (audit@1.0.0)');
 
-  // No other page takes the workbench's place, and no second window opens.
+  // No other page replaces the workbench, and no second window opens.
   const address = page.url();
   await page.evaluate(() => {
     window.open('https://orbanquel.example/');
@@ -127,7 +130,7 @@ test('the workbench gets what only the desktop can give it', async () => {
   await expect.poll(() => page.context().pages()).toHaveLength(1);
 });
 
-test('one window for all starts, which ends with everything behind it and comes back as it was', async () => {
+test('all starts share one window, which ends with everything behind it and comes back as it was', async () => {
   const home = createHome();
   const shell = startShell(home);
   const page = await shell.page();
@@ -163,7 +166,7 @@ test('the user is told when the host ends or never starts', async () => {
   expect(asked(home)).toContain('--text=Agent Host exited (SIGKILL)\nSee the logs in ');
 });
 
-test('a new version is installed only whole, and the workbench comes back when that fails', async () => {
+test('only a complete new version is installed, and the workbench comes back if that fails', async () => {
   const installer = 'The new version';
   const fileName = 'Orbanquel-Agent-3.999.0.run';
   const served = new Map([
@@ -186,7 +189,7 @@ test('a new version is installed only whole, and the workbench comes back when t
   const releases = { pageUrl: `${downloadOrigin}/download`, downloadOrigin, installerPattern };
 
   const home = createHome();
-  // A login of the user's own holds for the desktop too.
+  // If the user has configured a login, it also applies to the desktop application.
   const login = { BRELK_USER: 'user', BRELK_PASS: 'password' };
   const shell = startShell(home, { releases, env: { BRELK_RESOURCES_DIR: packagedRuntimes(home), ...login } });
   const page = await shell.page();
@@ -197,7 +200,7 @@ test('a new version is installed only whole, and the workbench comes back when t
   served.set(`/releases/v3.999.0/${fileName}`, installer);
   expect(await ask('download')).toMatchObject({ phase: 'downloaded', percent: 100 });
 
-  // An upload that goes on is not cut off.
+  // An upload in progress isn't interrupted.
   const address = page.url();
   const headers = { 'X-Orbanquel-Protocol': '2', Expect: '100-continue' };
   const upload = request(new URL('/api/rpc', address), { method: 'POST', headers, auth: 'user:password' });
@@ -208,7 +211,7 @@ test('a new version is installed only whole, and the workbench comes back when t
   await page.getByText('Connected', { exact: true }).waitFor();
   upload.destroy();
 
-  // A host that has just started is busy with its data, and then refuses.
+  // A host that has just started is busy with its data and refuses.
   const install = () => eventually('an idle host', async () => (await ask('install'))?.errorCode !== 'host_busy');
   writeFileSync(join(home, 'refuses'), '');
   await install();
@@ -224,7 +227,7 @@ test('a new version is installed only whole, and the workbench comes back when t
   website.close();
 });
 
-/** What a packaged build carries beside the application. */
+/** Creates the runtimes that a packaged build has beside the application. */
 function packagedRuntimes(home: string): string {
   const resources = join(home, 'resources');
   mkdirSync(resources);
@@ -236,7 +239,7 @@ function packagedRuntimes(home: string): string {
   return resources;
 }
 
-/** As the user does in the system's dialog: the page gets the file without its place on the disk. */
+/** Chooses a file as in the system's dialog, where the page doesn't learn its path. */
 async function chooseFile(page: Page, input: string, file: string): Promise<void> {
   await page.locator(input).waitFor({ state: 'attached' });
   const browser = await page.context().newCDPSession(page);

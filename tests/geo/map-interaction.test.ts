@@ -16,7 +16,7 @@ beforeAll(async () => {
 
 const PNG =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-/** Features 1 and "1" are two; the names don't matter to the map but to the reader. */
+/** Features 1 and "1" are different. Their names matter only to readers of this test. */
 const stops = [1, '1', 2].map((id, index) => ({
   type: 'Feature',
   id,
@@ -24,7 +24,7 @@ const stops = [1, '1', 2].map((id, index) => ({
   geometry: { type: 'Point', coordinates: [121 + index / 100, 31] },
 }));
 
-/** A conversation whose agent has published the stops and shows them. */
+/** Opens a conversation whose agent has published the stops and shows them. */
 async function openMap() {
   const talk = await openConversation(host);
   const resourceId = await publishFeatures(server, talk, stops);
@@ -67,7 +67,7 @@ const pick = (featureIds: unknown[]) => ({
   summary: 'Mine',
 });
 
-test('the agent asks for features, the user picks them, and the agent looks into exactly those', async () => {
+test('the agent asks for features, the user picks them, and the agent examines exactly those', async () => {
   const talk = await openMap();
   const question = { visualizationId: 'v', sceneRevision: 1, mode: 'feature', prompt: 'Which stops?', maxFeatures: 2 };
   server.play([using(['request_geo_input', question]), using(['inspect_map_context', {}]), { text: 'Thanks.' }]);
@@ -78,7 +78,7 @@ test('the agent asks for features, the user picks them, and the agent looks into
   expect((await call(host, 'POST', answer, submit([1, 3]))).body.error).toContain('does not exist');
   expect((await call(host, 'POST', answer, submit([1, '1', 2]))).body.error).toContain('exceeds');
   const outcome = await succeed(host, 'POST', answer, submit(['1']));
-  // A second page that answers later learns what came of it.
+  // A second page that answers later gets the same outcome.
   expect(await succeed(host, 'POST', answer, { status: 'cancelled' })).toEqual(outcome);
   await talk.settled(3);
   expect(toolDetails(talk).slice(-2)).toMatchObject([
@@ -103,7 +103,7 @@ test('the agent asks for features, the user picks them, and the agent looks into
   expect(snapshot.geoInteraction).toEqual({ contextCount: 1 });
 });
 
-test('a picture lands in the workspace, and a question ends with the host that asked it', async () => {
+test('a picture is saved in the workspace, and a question ends with the host that asked it', async () => {
   const talk = await openMap();
   const capture = { visualizationId: 'v', sceneRevision: 1 };
   server.play([using(['capture_geo_screenshot', capture]), { text: 'Saved.' }]);
@@ -116,7 +116,7 @@ test('a picture lands in the workspace, and a question ends with the host that a
   expect(readdirSync(talk.directory)).toContain(filename);
   await talk.settled(3);
 
-  // The host dies while the agent waits: nobody would get the answer, so the question is over.
+  // The host dies while the agent is waiting. Nobody would get the answer, so the question ends.
   server.play([using(['request_geo_input', { mode: 'point', prompt: 'Here?', ...capture }])]);
   await talk.say('Ask again');
   const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
@@ -147,7 +147,7 @@ test('a picture lands in the workspace, and a question ends with the host that a
   await host.isReady();
 });
 
-/** What an extension of the agent does, with the token that only its process has. */
+/** Returns calls as an extension of the agent makes them, with the token that only its process has. */
 function extensionOf(talk: Talk) {
   const variables = readFileSync(`/proc/${talk.pid}/environ`, 'latin1').split('\0');
   const variable = (name: string) => variables.find((line) => line.startsWith(`${name}=`))?.slice(name.length + 1);
@@ -159,60 +159,64 @@ function extensionOf(talk: Talk) {
   };
 }
 
-test.skipIf(process.platform !== 'linux')('whatever ends a request frees the agent and says why', async () => {
-  const talk = await openMap();
-  const callHost = extensionOf(talk);
-  let sceneRevision = 1;
-  const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
-  /** Both kinds of requests wait at once, and one thing ends them. */
-  async function ended(end: (requestId: string) => Promise<unknown>) {
-    const map = { visualizationId: 'v', sceneRevision };
-    const before = talk.frames.length;
-    const question = callHost('request', { ...map, mode: 'point', prompt: 'Where?' });
-    const picture = callHost('screenshot', map);
-    const requests = () => talk.frames.slice(before).flatMap(({ request }) => (request as { requestId: string }) ?? []);
-    await eventually('both requests', () => requests().length === 2);
-    expect(await callHost('request', { ...map, mode: 'point', prompt: 'And where?' })).toMatchObject({
-      status: 409,
-      body: { code: 'geo_request_already_waiting', commit: 'not_started' },
+test.skipIf(process.platform !== 'linux')(
+  'whatever ends a request releases the agent and gives the reason',
+  async () => {
+    const talk = await openMap();
+    const callHost = extensionOf(talk);
+    let sceneRevision = 1;
+    const folder = join(talk.directory, '.brelk/conversations', talk.id, 'geo-interactions/requests');
+    /** Requests of both kinds are waiting, and one event ends them both. */
+    async function ended(end: (requestId: string) => Promise<unknown>) {
+      const map = { visualizationId: 'v', sceneRevision };
+      const before = talk.frames.length;
+      const question = callHost('request', { ...map, mode: 'point', prompt: 'Where?' });
+      const picture = callHost('screenshot', map);
+      const requests = () =>
+        talk.frames.slice(before).flatMap(({ request }) => (request as { requestId: string }) ?? []);
+      await eventually('both requests', () => requests().length === 2);
+      expect(await callHost('request', { ...map, mode: 'point', prompt: 'And where?' })).toMatchObject({
+        status: 409,
+        body: { code: 'geo_request_already_waiting', commit: 'not_started' },
+      });
+      await end(requests().find(({ requestId }) => requestId.startsWith('georeq_'))?.requestId ?? '');
+      const [{ body: answer }, { body: image }] = await Promise.all([question, picture]);
+      expect(answer.toolCallId).toBe('c');
+      const { status, reason } = (answer.result as { response: JsonRecord }).response;
+      return [status, reason, (image.result as JsonRecord).reason];
+    }
+
+    const changed = await ended(async () => {
+      server.play([using(talk.present), { text: 'Changed.' }]);
+      await talk.say('Change the map');
+      await talk.settled(3);
     });
-    await end(requests().find(({ requestId }) => requestId.startsWith('georeq_'))?.requestId ?? '');
-    const [{ body: answer }, { body: image }] = await Promise.all([question, picture]);
-    expect(answer.toolCallId).toBe('c');
-    const { status, reason } = (answer.result as { response: JsonRecord }).response;
-    return [status, reason, (image.result as JsonRecord).reason];
-  }
+    expect(changed).toEqual(['invalidated', 'scene_revision_changed', 'scene_revision_changed']);
+    sceneRevision = 2;
+    expect(await ended(() => talk.rpc({ type: 'abort' }))).toEqual(['aborted', 'agent_aborted', 'agent_aborted']);
 
-  const changed = await ended(async () => {
-    server.play([using(talk.present), { text: 'Changed.' }]);
-    await talk.say('Change the map');
-    await talk.settled(3);
-  });
-  expect(changed).toEqual(['invalidated', 'scene_revision_changed', 'scene_revision_changed']);
-  sceneRevision = 2;
-  expect(await ended(() => talk.rpc({ type: 'abort' }))).toEqual(['aborted', 'agent_aborted', 'agent_aborted']);
+    const leaving = new AbortController();
+    const given = callHost(
+      'request',
+      { visualizationId: 'v', sceneRevision, mode: 'point', prompt: '?' },
+      leaving.signal,
+    );
+    await eventually('the question', async () => (await talk.snapshot()).snapshot.geoInteraction?.waitingRequest);
+    leaving.abort();
+    await expect(given).rejects.toThrow();
+    await eventually('its end', async () => !(await talk.snapshot()).snapshot.geoInteraction?.waitingRequest);
 
-  const leaving = new AbortController();
-  const given = callHost(
-    'request',
-    { visualizationId: 'v', sceneRevision, mode: 'point', prompt: '?' },
-    leaving.signal,
-  );
-  await eventually('the question', async () => (await talk.snapshot()).snapshot.geoInteraction?.waitingRequest);
-  leaving.abort();
-  await expect(given).rejects.toThrow();
-  await eventually('its end', async () => !(await talk.snapshot()).snapshot.geoInteraction?.waitingRequest);
+    // The end can't be written to the disk, and the conversation closes nevertheless.
+    const closed = await ended(async (requestId) => {
+      rmSync(join(folder, requestId), { recursive: true });
+      writeFileSync(join(folder, requestId), '');
+      await succeed(host, 'POST', `${talk.path}/close`, {});
+    });
+    expect(closed).toEqual(['aborted', 'session_closed', 'session_closed']);
+  },
+);
 
-  // The disk takes no record of the end: the conversation closes all the same.
-  const closed = await ended(async (requestId) => {
-    rmSync(join(folder, requestId), { recursive: true });
-    writeFileSync(join(folder, requestId), '');
-    await succeed(host, 'POST', `${talk.path}/close`, {});
-  });
-  expect(closed).toEqual(['aborted', 'session_closed', 'session_closed']);
-});
-
-test('a published file is served in its version, to the conversation that published it', async () => {
+test('a published file is served in exactly its version, and only to the conversation that published it', async () => {
   const talk = await openMap();
   const address = (id: string) => `/api/conversations/${id}/geo-resources/${talk.resourceId}/data`;
   const answer = await host.request(address(talk.id));

@@ -52,7 +52,7 @@ test('an answer streams to every window, and is still there after the host was k
   expect(spoken(await succeed(restarted, 'GET', `${talk.path}/snapshot`))).toEqual(expected);
 
   await eventually('the end of the agent', () => processExited(talk.pid));
-  // Nobody saw that, so the workspace opens again only after a look at what is left of it.
+  // Nobody confirmed the agent's end, so the workspace opens only after its remaining processes have been checked.
   expect((await call(restarted, 'POST', `${talk.path}/activate`, {})).body.code).toBe('process_stop_unconfirmed');
   const workspace = `/api/workspaces/${talk.workspaceId}`;
   const { generation } = await succeed(restarted, 'GET', `${workspace}/runtime-diagnostics`);
@@ -60,7 +60,7 @@ test('an answer streams to every window, and is still there after the host was k
   await openConversation(restarted, talk);
 });
 
-test('a creation that is repeated after a restart gives the same conversation, and its id no other', async () => {
+test("a creation repeated after a restart returns the same conversation, and its id can't create another", async () => {
   const first = await startReadyHost();
   const request = creation();
   const created = await succeed(first, 'POST', '/api/conversations', request);
@@ -72,7 +72,7 @@ test('a creation that is repeated after a restart gives the same conversation, a
   expect(readdirSync(join(first.home, 'data/scenario'))).toHaveLength(1);
 });
 
-test('a message that is sent twice arrives once, and its id carries no other', async () => {
+test("a message that is sent twice arrives once, and its id can't be used for another", async () => {
   server.play([{ text: 'Yes.' }]);
   const talk = await openConversation(host);
   const clientCommandId = randomUUID();
@@ -86,7 +86,7 @@ test('a message that is sent twice arrives once, and its id carries no other', a
   expect(spoken(await talk.snapshot())).toEqual(['user: Again?', 'assistant: Yes.']);
 });
 
-test('two steers with the same words keep their own attachments', async () => {
+test('two steering messages with the same text keep their own attachments', async () => {
   server.play([
     { text: 'Working', toolCalls: [{ name: 'bash', arguments: { command: 'until [ -e sent ]; do sleep 0.1; done' } }] },
     { text: 'Done.' },
@@ -122,7 +122,7 @@ test('closing a conversation ends what its agent started', async () => {
   expect([pid, talk.pid].map(processExited)).toEqual([true, true]);
 });
 
-test('a workspace has one conversation at work, and nobody is interrupted unasked', async () => {
+test('only one conversation of a workspace runs at a time, and nobody is interrupted without being asked', async () => {
   server.play([{ text: 'On and on. ', piecesPerSecond: 20, isEndless: true }]);
   const first = await openConversation(host);
   await first.say('Begin');
@@ -147,7 +147,7 @@ test('a workspace has one conversation at work, and nobody is interrupted unaske
   ]);
 });
 
-test('a model that is added meanwhile serves the same agent', async () => {
+test('a model that is added meanwhile can be used by the same agent', async () => {
   server.play(() => ({ text: 'Hello.' }));
   const talk = await openConversation(host);
   const { data } = await talk.rpc({ type: 'add_local_model', baseUrl: server.baseUrl, modelId: 'second' });
@@ -158,7 +158,7 @@ test('a model that is added meanwhile serves the same agent', async () => {
   expect((await talk.snapshot()).runtime).toMatchObject({ pid: talk.pid, modelSpec: data.model.reference });
 });
 
-test('a message shows the agent as many photos as fit and no other kind of picture, and names them all', async () => {
+test('the agent sees as many photos of a message as fit, no other kind of picture, and the names of all', async () => {
   server.play([{ text: 'A junction.' }]);
   const talk = await openConversation(host);
   const photo = pngOf(9, 9, 3_000_000);
@@ -181,7 +181,7 @@ test.each([
   const calls = Array.from({ length: 10 }, (_, index) => ({ name: 'read', arguments: { path: `${index}.csv` } }));
   server.play(({ messages, tools, max_tokens }) => {
     if (!Number.isInteger(max_tokens)) return { status: 400, error: 'max_tokens: not an integer' };
-    // As many tokens as a table full of numbers has.
+    // The number of tokens in a table full of numbers.
     if (JSON.stringify([messages, tools]).length / 1.7 > 8_192) {
       return { status: 400, error: 'The request exceeds the context window' };
     }

@@ -13,14 +13,14 @@ test('under the desktop shell it listens on loopback only, and stops when the sh
   expect(host.log()).toContainEqual(expect.objectContaining({ event: 'host_shutdown', signal: 'desktop_stop' }));
 });
 
-test('under the desktop shell it lets the shell print reports, and keeps the answers apart', async () => {
+test("under the desktop shell it lets the shell print reports, and doesn't confuse the answers", async () => {
   const host = await startHost({ isDesktop: true });
   await host.isReady();
   const requests: Record<string, string>[] = [];
   host.process.on('message', (request: Record<string, string>) => {
     requests.push(request);
     if (requests.length < 2) return;
-    // The later one first.
+    // The later request is answered first.
     for (const { id, title } of requests.reverse()) {
       const data = Buffer.from(`PDF of ${title}`).toString('base64');
       host.process.send({ type: 'orbanquel-pdf-response', id, ok: title !== 'refused', data, error: 'no printer' });
@@ -33,7 +33,7 @@ test('under the desktop shell it lets the shell print reports, and keeps the ans
   expect(requests[0]).toMatchObject({ type: 'orbanquel-pdf-request', html: expect.stringContaining('<p>text</p>') });
 });
 
-test('an update waits for whoever is at work, and the conversation goes on after it', async () => {
+test('an update waits until all work is done, and the conversation continues after it', async () => {
   const server = await startModelServer([
     { text: 'One moment.', pieceLength: 2, piecesPerSecond: 0.01 },
     { text: 'Here.' },
@@ -52,7 +52,7 @@ test('an update waits for whoever is at work, and the conversation goes on after
   await eventually('the answer', () => server.requests.length > 0);
   server.hurry();
   await talk.settled();
-  // The agent still puts its things away for a moment.
+  // The agent still needs a moment to finish.
   await eventually('the stop', async () => (await stopForUpdate('b')).ok);
   expect(await host.ended()).toBe(0);
 

@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { startHost, type TestHost } from '../support/host.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-/** Sends a path and headers exactly as they stand here; `fetch` would tidy them up. */
+/** Sends a path and headers exactly as given. `fetch` would normalise them. */
 function send(host: TestHost, path: string, headers: Record<string, string> = {}, method = 'GET') {
   return new Promise<{ status: number; text: string }>((resolve, reject) => {
     const sent = request({ host: '127.0.0.1', port: host.port, path, headers, method }, (res) => {
@@ -42,12 +42,12 @@ test('without a login, only pages of the host itself reach the API', async () =>
     ['POST', {}, 426],
     ['POST', { 'X-Orbanquel-Protocol': '3' }, 426],
     ['OPTIONS', { Origin: 'null' }, 403],
-    // A name that its owner pointed at this machine: its page's origin equals the host name that it asked for.
+    // Somebody has pointed this name at the machine, so the page's origin equals the host name that it requested.
     ['GET', { Host: rebound, Origin: `http://${rebound}` }, 403],
     ['OPTIONS', { Host: rebound, Origin: `http://${rebound}` }, 403],
-    // Where a browser asks somebody else first.
+    // With this name, a browser may ask somebody else first.
     ['GET', { Host: `localhost:${host.port}` }, 403],
-    // For a picture, a frame or a new window, which name no origin.
+    // Browsers send this for pictures, frames and new windows, which have no origin.
     ['GET', { 'Sec-Fetch-Site': 'cross-site' }, 403],
     ['GET', { 'Sec-Fetch-Site': 'same-site' }, 403],
     ['GET', { 'Sec-Fetch-Site': 'none' }, 404],
@@ -62,9 +62,9 @@ test('without a login, only pages of the host itself reach the API', async () =>
   });
 });
 
-// Only root can act as somebody else, and only Linux tells who is there.
+// Only root can act as another user, and only Linux tells who opened a connection.
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'without a login, other users of the machine are kept out, however they name the address',
+  'without a login, other users of the machine are kept out, whatever address they use',
   async () => {
     const ask = (address: string, port: number, uid: number) => {
       const options = `{ host: '${address}', port: ${port}, path: '/api/migration', headers: { Host: '127.0.0.1' } }`;
@@ -83,8 +83,8 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   },
 );
 
-test('no escaped path slips past the gate that waits for sound data', async () => {
-  // The second host of an agent directory may write nothing, so its data is never ready.
+test('no escaped path bypasses the check that the data is ready', async () => {
+  // A second host on the same agent directory can't write anything, so its data is never ready.
   const second = await startHost({ home: host.home });
   for (const path of ['/api/conversations', '/api/migration/%2e%2e/conversations', '/api/migration/../conversations']) {
     expect(await send(second, path)).toMatchObject({ status: 503, text: expect.stringContaining('system_not_ready') });
@@ -110,7 +110,7 @@ test('serves the files of the workbench and nothing else', async () => {
   for (const [path, status, text] of cases) {
     expect([path, await send(host, path)]).toEqual([path, { status, text }]);
   }
-  // A foreign page must not get it into a frame.
+  // No foreign page may show it in a frame.
   expect((await host.request('/')).headers.get('content-security-policy')).toBe("frame-ancestors 'self'");
 });
 
@@ -126,10 +126,11 @@ test('a login survives a restart, and ends with the password', async () => {
   expect((await first.request('/')).status).toBe(401);
   expect((await first.request('/', { headers: basic('one') })).status).toBe(401);
   expect((await first.request('/api/health?now')).status).toBe(200);
-  // An agent's extension has no login; its route asks for the session's token.
+  // An agent's extension has no login. Its route checks the session's token instead.
   expect((await first.request('/api/internal/cad/draw', { method: 'POST', body: {} })).status).not.toBe(401);
   expect((await first.request('/api/internal/cad/draw')).status).toBe(401);
-  // Behind a proxy a stranger comes from this machine too. Nobody waits for the rest of the body.
+  // Behind a proxy, a stranger's request comes from this machine too. It is refused without waiting for the rest of the
+  // body.
   const body = { Host: 'workbench.example', 'Content-Length': '1000000' };
   expect((await send(first, '/api/internal/cad/draw', body, 'POST')).status).toBe(403);
   const Cookie =

@@ -56,7 +56,7 @@ test.each([
   ]);
 });
 
-test('a folder lists what its user may see', async () => {
+test('a folder lists only what its user may see', async () => {
   writeFileSync(join(directory, '.env'), '');
   const response = await host.request(files);
   const { items } = (await response.json()) as { items: { name: string }[] };

@@ -8,7 +8,7 @@ import { expect, test } from 'vitest';
 import { programFile } from '../../scripts/programs.mjs';
 import { createHome, eventually, processesLeft, startHost } from '../support/host.ts';
 
-test('prints a report that neither runs scripts nor reaches the network, and hands it out once', async () => {
+test('prints a report that can neither run scripts nor reach the network, and serves it once', async () => {
   const seen: (string | undefined)[] = [];
   const listener = createServer((req, res) => {
     seen.push(req.url);
@@ -22,7 +22,7 @@ test('prints a report that neither runs scripts nor reaches the network, and han
     `<h1>早高峰流量</h1><img src="http://127.0.0.1:${port}/a.png"><link rel="prefetch" href="http://127.0.0.1:${port}/b">` +
     '<iframe src="file:///etc/passwd"></iframe>' +
     '<script>document.body.append("the script ran")</script>';
-  // The cut falls inside the last character.
+  // The cut is inside the last character.
   const title = `${'路'.repeat(299)}😀`;
 
   const answer = await host.request('/api/reports/pdf/download', { method: 'POST', body: { title, html } });
@@ -39,7 +39,7 @@ test('prints a report that neither runs scripts nor reaches the network, and han
   await host.stop();
 });
 
-test('a report that leads to another page is not printed as an empty one', async () => {
+test("a report that leads to another page isn't printed as an empty one", async () => {
   const host = await startHost();
   await host.isReady();
   const html = '<h1>A</h1><meta http-equiv="refresh" content="0;url=about:blank">';
@@ -48,11 +48,11 @@ test('a report that leads to another page is not printed as an empty one', async
   await host.stop();
 });
 
-test('the browser gets no credentials, and does not keep the host from stopping in order', async () => {
+test("the browser gets no credentials, and doesn't prevent the host from stopping in order", async () => {
   const home = createHome();
   const browser = join(home, 'browser');
   const seen = join(home, 'seen');
-  // Holds how often the password stands in the environment.
+  // This file counts how often the password occurs in the environment.
   const note = `env | grep -c secret-pass > '${seen}.part'\nmv '${seen}.part' '${seen}'`;
   writeFileSync(browser, `#!/bin/sh\n${note}\nexec '${programFile('browser')}' "$@"\n`);
   chmodSync(browser, 0o755);
@@ -70,7 +70,7 @@ test('the browser gets no credentials, and does not keep the host from stopping 
   expect(readFileSync(seen, 'utf8')).toBe('0\n');
   host.process.kill('SIGINT');
   expect(await host.ended()).toBe(0);
-  // The host gives work that has begun a moment to end; a failure would mean that the signal hit the browser.
+  // The host gives running work a moment to end. A failure would mean that the signal reached the browser.
   expect([200, 'cut']).toContain(await answer);
   await eventually('the browser is gone', () => processesLeft().length === 0);
 });

@@ -36,7 +36,7 @@ test.each<[string, Parameters<typeof launchHost>[0], string]>([
   expect(host.output()).not.toContain('agent-host-ready');
 });
 
-test('takes the next port when its own is taken, and tells only the one that it serves on', async () => {
+test('takes the next port if its own is taken, and reports only the one on which it serves', async () => {
   const taken = await new Promise<Server>((resolve) => {
     const server = createServer();
     server.listen(0, '127.0.0.1', () => resolve(server));
@@ -63,7 +63,7 @@ test('stops by itself, and in order, when its parent is gone', async () => {
   expect(host.log()).toContainEqual(expect.objectContaining({ event: 'host_shutdown', signal: 'parent_exit' }));
 });
 
-test('serves on when nobody reads its output any more, and still ends in order', async () => {
+test('continues to serve when nobody reads its output any more, and still ends in order', async () => {
   const host = launchHost();
   await host.printed(/Pi runtime/);
   host.process.stdout?.destroy();
@@ -72,14 +72,17 @@ test('serves on when nobody reads its output any more, and still ends in order',
   expect(await host.stop()).toBe(0);
 });
 
-test.runIf(process.platform === 'linux')('does not outlive a client that is killed while its host starts', async () => {
-  const client = spawn(process.execPath, ['bin/orbanquel', 'modules'], { env: homeEnvironment(createHome()) });
-  await eventually('the host starts', () => processesLeft('brelk').length > 0);
-  client.kill('SIGKILL');
-  await eventually('the host has ended', () => processesLeft('brelk').length === 0);
-});
+test.runIf(process.platform === 'linux')(
+  "doesn't outlive a client that is killed while its host is starting",
+  async () => {
+    const client = spawn(process.execPath, ['bin/orbanquel', 'modules'], { env: homeEnvironment(createHome()) });
+    await eventually('the host starts', () => processesLeft('brelk').length > 0);
+    client.kill('SIGKILL');
+    await eventually('the host has ended', () => processesLeft('brelk').length === 0);
+  },
+);
 
-test('says what is missing when no conversation can open for want of Python', async () => {
+test('says what is missing if no conversation can open for lack of Python', async () => {
   const host = await startHost({ env: { BRELK_PYTHON_COMMAND: '/nowhere/python' } });
   useModel(host, 'http://127.0.0.1:1');
   await host.isReady();
@@ -88,7 +91,7 @@ test('says what is missing when no conversation can open for want of Python', as
   expect([status, body.error]).toEqual([503, expect.stringContaining("Python 3 does not run as '/nowhere/python'")]);
 });
 
-test('lets one host write an agent directory, and the waiting one as soon as it is gone', async () => {
+test('lets only one host write an agent directory, and the waiting one as soon as the first is gone', async () => {
   const first = await startHost();
   const second = await startHost({ home: first.home });
   const health = await (await second.request('/api/health')).json();

@@ -5,7 +5,7 @@ import { afterEach, expect, test } from 'vitest';
 import { newPage } from '../support/browser.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
-/** What other accounts of the machine and foreign pages try with the browser of the host's user. */
+/** Attacks by other accounts of the machine, and by foreign pages in the browser of the host's user. */
 
 const LOGIN = { username: 'li', password: 'one two' };
 const logins: [string, Record<string, string>][] = [
@@ -33,7 +33,7 @@ function page(script = ''): RequestListener {
   };
 }
 
-test.each(logins)('nobody takes the name localhost from a host %s', async (_, env) => {
+test.each(logins)('nobody can take over the name localhost from a host %s', async (_, env) => {
   const host = await startHost({ env });
   const stranger = await serve(host.port, '::1', page());
   const browser = await newPage({ httpCredentials: LOGIN });
@@ -51,7 +51,7 @@ test.each(logins)('nobody takes the name localhost from a host %s', async (_, en
   await browser.context().close();
 });
 
-test.each(logins)('a foreign page learns nothing from a host %s, and gets no hold of it', async (_, env) => {
+test.each(logins)('a foreign page learns nothing from a host %s, and gets no access to its window', async (_, env) => {
   const host = await startHost({ env });
   const browser = await newPage({ httpCredentials: LOGIN });
   await browser.goto(host.url);
@@ -76,7 +76,7 @@ test.each(logins)('a foreign page learns nothing from a host %s, and gets no hol
   await browser.context().close();
 });
 
-test('what this port once was in a browser does not take the place of the workbench', async () => {
+test("what a browser has cached for this port doesn't replace the workbench", async () => {
   const browser = await newPage({ httpCredentials: LOGIN });
   const worker = `self.addEventListener('install', () => self.skipWaiting());
     self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
@@ -112,9 +112,9 @@ test('what this port once was in a browser does not take the place of the workbe
   await browser.context().close();
 });
 
-// Only root can act as somebody else, and only Linux tells who is there.
+// Only root can act as another user, and only Linux tells who opened a connection.
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'the login that a browser takes to every port is of no use to another account',
+  'the login that a browser sends to every port is useless to another account',
   async () => {
     const env = { BRELK_USER: LOGIN.username, BRELK_PASS: LOGIN.password };
     const local = await startHost({ env });
@@ -144,7 +144,7 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   },
 );
 
-test('whoever takes the port after a host finds none of its answers in the browser', async () => {
+test('whoever uses the port after a host finds none of its answers in the browser', async () => {
   const host = await startHost();
   await host.isReady();
   const browser = await newPage();

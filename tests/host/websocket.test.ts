@@ -7,7 +7,10 @@ beforeAll(async () => {
   host = await startHost();
 });
 
-/** Everything that happens to a client that sends these messages, until it is cut off or has got `frames` frames. */
+/**
+ * Returns everything that happens to a client that sends these messages, until it is disconnected or has received
+ * `frames` frames.
+ */
 function talk(messages: string[], frames = Number.POSITIVE_INFINITY): Promise<unknown[]> {
   return new Promise((resolve, reject) => {
     const socket = new WebSocket(`ws://127.0.0.1:${host.port}/ws`);
@@ -34,11 +37,11 @@ test.each<[string, string[], unknown[]]>([
   ['no JSON', ['hello'], [refusal, 4006]],
   ['too much', ['x'.repeat(70_000)], [1009]],
   ['silence', [], [4006]],
-])('a client that sends %s is cut off', async (_, messages, expected) => {
+])('a client that sends %s is disconnected', async (_, messages, expected) => {
   expect(await talk(messages)).toEqual(expected);
 });
 
-test('a client gets the state first, and commands go elsewhere', async () => {
+test("a client gets the state first, and commands aren't accepted here", async () => {
   const hello = JSON.stringify({ type: 'hello', protocolVersion: 2, extra: true });
   const [state, answer] = await talk([hello, '{"type":"prompt"}'], 2);
   expect(state).toEqual({

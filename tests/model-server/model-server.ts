@@ -14,23 +14,28 @@ import { setTimeout as delay } from 'node:timers/promises';
 export interface ScriptedAnswer {
   reasoning?: string;
   text?: string;
-  /** Arguments given as a text are sent as they stand, valid JSON or not. Calls without an id are "call_0", "call_1", … */
+  /**
+   * Arguments given as a text are sent unchanged, whether or not they are valid JSON. Calls without an id become
+   * "call_0", "call_1" and so on.
+   */
   toolCalls?: { id?: string; name: string; arguments?: object | string }[];
-  /** Sent behind the rest as they stand, for the habits of particular servers. */
+  /** Sent unchanged after everything else, to imitate the habits of particular servers. */
   deltas?: object[];
   /** Sent instead of everything else, for other wire protocols. */
   events?: object[];
-  /** How the stream is cut into pieces and how fast they come; by default at once. */
+  /**
+   * The length of the pieces into which the stream is split, and their speed. By default, everything is sent at once.
+   */
   pieceLength?: number;
   piecesPerSecond?: number;
-  /** After so many pieces the rest waits for `hurry`. */
+  /** After this number of pieces, the rest waits for `hurry`. */
   heldAfter?: number;
   finishReason?: string;
-  /** Prompt and completion tokens; without them the server reports none. */
+  /** The numbers of prompt and completion tokens. Without them, the server reports none. */
   usage?: [number, number];
-  /** Breaks the connection where the end would come. */
+  /** Closes the connection instead of ending the answer. */
   isCut?: boolean;
-  /** Repeats the text until the client leaves. */
+  /** Repeats the text until the client disconnects. */
   isEndless?: boolean;
   /** Refuses the request with this status instead. */
   status?: number;
@@ -39,7 +44,7 @@ export interface ScriptedAnswer {
 }
 
 export interface ChatRequest {
-  /** Below "/v1". */
+  /** Relative to "/v1". */
   path: string;
   model: string;
   messages: { role: string; content: unknown; [member: string]: unknown }[];
@@ -47,17 +52,17 @@ export interface ChatRequest {
   [member: string]: unknown;
 }
 
-/** The answers in order, or a function that finds the answer to a request. */
+/** Either the answers in order, or a function that returns the answer to a request. */
 export type Script = ScriptedAnswer[] | ((request: ChatRequest) => ScriptedAnswer);
 
 export interface ModelServer {
-  /** Ends in "/v1". */
+  /** Ends with "/v1". */
   baseUrl: string;
-  /** Every chat request so far. */
+  /** All chat requests so far. */
   requests: ChatRequest[];
-  /** Replaces what is left of the script. */
+  /** Replaces the rest of the script. */
   play(script: Script): void;
-  /** Sends what is left of the answer under way at once. */
+  /** Sends the rest of the current answer at once. */
   hurry(): void;
   close(): Promise<void>;
 }
@@ -144,7 +149,7 @@ async function play(
     sent += 1;
   }
   if (answer.isCut) {
-    // What was written before still arrives.
+    // Everything written before still arrives.
     await new Promise((resolve) => response.write(': cut\n\n', resolve));
     response.destroy();
     return;

@@ -2,17 +2,20 @@ import { deepStrictEqual as equal, ok } from 'node:assert/strict';
 import type { ChatRequest } from './model-server.ts';
 
 /**
- * The four kinds of model service, as strict as the real ones: what they gave must come back as it was, every call with
- * its result right behind it. Each plays the same exchange: it thinks, reads a picture and runs a command at once, says
- * what it has seen, and answers a second question.
+ * The four kinds of model service, as strict as the real ones: they require that what they sent comes back unchanged,
+ * with every result directly after its call. Each plays the same exchange. It thinks, reads a picture and runs a
+ * command at the same time, describes what it has seen, and answers a second question.
  */
 export interface StrictService {
   api: string;
-  /** The events of its answers, in their order. */
+  /** The events of its answers, in order. */
   answers: object[][];
-  /** Throws with what is wrong with the request for the answer of this number. */
+  /** Throws if anything is wrong with the request for the answer with this number. */
   check(request: ChatRequest, number: number): void;
-  /** A TypeScript module up to the value of its requests, in the types of the service's client library. */
+  /**
+   * A TypeScript module that ends just before the value of the requests, which have the types of the service's client
+   * library.
+   */
   typed: string;
 }
 
@@ -169,7 +172,7 @@ const requests: MessageCreateParamsStreaming[]`,
 
 const callParts = CALLS.map(({ name, input }, index) => ({
   functionCall: { id: `fc-${index}`, name, args: input },
-  // Only the first of several calls is sealed.
+  // If there are several calls, only the first one is signed.
   ...(index === 0 ? { thoughtSignature: 'c2VhbGVk' } : {}),
 }));
 const candidate = (parts: object[], finishReason?: string) => ({

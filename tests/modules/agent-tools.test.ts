@@ -84,7 +84,7 @@ test('the agent finds its tools, asks the user and shows a map, and the host see
     urban_list_datasets: 'not_selected',
   });
 
-  // Another process of the same conversation has the same tools, and hears of a new model without a new start.
+  // Another process of the same conversation has the same tools, and learns about a new model without a restart.
   await succeed(host, 'POST', `${talk.path}/close`, {});
   const again = await openConversation(host, talk);
   useModel(host, server.baseUrl, { id: 'newer' });

@@ -25,7 +25,7 @@ function command(host: TestHost, type: string, members: JsonRecord = {}) {
   return succeed(host, 'POST', '/api/rpc', { type, ...members });
 }
 
-test('a module made in a conversation is installed when the user agrees, and serves the next one', async () => {
+test('a module made in a conversation is installed if the user agrees, and works in the next one', async () => {
   const server = await startModelServer([]);
   const host = await startHost({ isDesktop: true });
   let isAccepted = false;
@@ -83,7 +83,7 @@ test('a module made in a conversation is installed when the user agrees, and ser
   await server.close();
 });
 
-test('without the desktop application nothing is installed, and a module without a grant starts no agent', async () => {
+test('without the desktop application nothing is installed, and a module without permission starts no agent', async () => {
   const host = await startHost();
   await host.isReady();
   writeModule(join(host.home, 'audit'));

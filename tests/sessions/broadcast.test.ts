@@ -7,7 +7,7 @@ import { WebSocket } from 'ws';
 import { attachWebSocketHandler } from '../../host/http/websocket.ts';
 import { createSessions } from '../support/sessions.ts';
 
-it('cuts off a client that stops reading, and loses nothing for another', async () => {
+it('disconnects a client that stops reading, and loses nothing for another one', async () => {
   const { manager, close } = await createSessions();
   manager.clients.clear();
   const server = createServer();
@@ -31,7 +31,7 @@ it('cuts off a client that stops reading, and loses nothing for another', async 
   while (manager.clients.size === 2 && frames < 100) {
     manager.broadcast({ type: 'event', text });
     frames += 1;
-    // As fast as the other reads.
+    // As fast as the other client reads.
     while (other.revisions.length <= frames) await nextTurn();
   }
   expect(frames).toBeLessThan(100);

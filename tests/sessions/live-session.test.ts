@@ -18,7 +18,7 @@ afterAll(async () => {
   await server.close();
 });
 
-/** Waits until the session's run is over, and what it leads to as well. */
+/** Waits until the session's run is over, together with its consequences. */
 async function settled(session: PiRpcSession): Promise<void> {
   await eventually('the run is over', () => live.eventsOf(session).some(({ type }) => type === 'agent_settled'));
   await eventually('its figures are there', () => session.transport.pendingCount === 0);
@@ -30,7 +30,7 @@ const closeOf = (session: PiRpcSession) =>
   live.frames.find(({ type, sessionId }) => type === 'live_session_closed' && sessionId === session.id);
 
 describe('a run', () => {
-  it('looks the same to a client that joins in its middle, to one that was there and after it was read again', async () => {
+  it('looks the same to a client that joins in the middle, to one that was there, and after the history is read again', async () => {
     server.play([
       {
         reasoning: 'Which street?',
@@ -62,7 +62,7 @@ describe('a run', () => {
     expect(messagesOf(closed.snapshot.entries)).toEqual(shown);
   });
 
-  it('keeps the name of its conversation and the choice of its user for the next time', async () => {
+  it("keeps the name of its conversation and the user's choices for the next time", async () => {
     server.play([{ text: 'Yes.' }]);
     const { conversation, file } = await live.create();
     const session = await live.runtime.activate(conversation.id);
@@ -79,7 +79,7 @@ describe('a run', () => {
     expect(next.model?.id).toBe('second');
   });
 
-  it('leaves its conversation free to be closed as soon as it has ended', async () => {
+  it('leaves its conversation ready to be closed as soon as it has ended', async () => {
     server.play([{ text: 'Done.' }]);
     const session = await live.open();
     const closed = new Promise((resolve) => {
@@ -95,7 +95,7 @@ describe('a run', () => {
 });
 
 describe('an agent that ends badly', () => {
-  it('closes its session when it is killed, and the conversation opens again with half a row in its history', async () => {
+  it('closes its session if it is killed, and the conversation opens again with an incomplete row in its history', async () => {
     server.play([{ text: 'One.' }, { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600' } }] }]);
     const { conversation, file } = await live.create();
     const session = await live.runtime.activate(conversation.id);
@@ -117,7 +117,7 @@ describe('an agent that ends badly', () => {
     expect(readFileSync(file, 'utf8')).not.toContain('torn');
   });
 
-  it('may have heard a command that it never answered, and its late answer still counts', async () => {
+  it('may have received a command that it never answered, and its late answer still counts', async () => {
     server.play([{ text: 'Here.' }]);
     const { conversation, file } = await live.create();
     const session = await live.runtime.activate(conversation.id);
@@ -163,7 +163,7 @@ describe('an agent that ends badly', () => {
     await faulty.close();
   });
 
-  it('lets everything else through that is no JSON or of no use', async () => {
+  it("passes over everything that isn't JSON or has no meaning", async () => {
     const noise = ['not JSON', '[]', 'null', '', '{"type":"message_end","message":7}', '{"type":"queue_update"}'];
     const faulty = await createSessions({
       agentScript: `${answering} function misbehave() { console.log(${JSON.stringify(noise.join('\n'))}); }`,
@@ -176,18 +176,18 @@ describe('an agent that ends badly', () => {
     await faulty.close();
   });
 
-  it('tells why it did not start, and leaves its workspace free', async () => {
+  it("says why it didn't start, and releases its workspace", async () => {
     const faulty = await createSessions({ agentScript: 'process.exit(3)' });
     const { conversation } = await faulty.create();
     for (const _ of [1, 2]) {
-      // On a busy machine it ends only after the moment in which that counts as its start.
+      // On a busy machine, it ends only after the time that counts as its start.
       await expect(faulty.runtime.activate(conversation.id)).rejects.toThrow(/^Pi .*process exited.* \(3\)$/);
     }
     await faulty.close();
   });
 });
 
-it('makes no history for a conversation that was only looked at', async () => {
+it('creates no history for a conversation that was only viewed', async () => {
   const { conversation, file } = await live.create();
   await live.runtime.activate(conversation.id);
   await live.runtime.close(conversation.id);

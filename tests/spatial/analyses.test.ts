@@ -36,10 +36,10 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
     return openConversation(host, conversation);
   }
 
-  test('an agent gets the surroundings of a station once, and hears when somebody changed the result', async () => {
+  test('an agent gets the surroundings of a station once, and is told if somebody has changed the result', async () => {
     const talk = await openTalk();
     writeFileSync(join(talk.directory, 'stations.geojson'), points([[121.55, 29.87]]));
-    // Web maps call this system metres; here it is 15 % off.
+    // Web maps call the units of this system metres, but here they are 15 % off.
     const systems = { inputCrs: 'EPSG:4326', metricCrs: 'EPSG:3857' };
     const order = { operation: 'buffer', inputPath: 'stations.geojson', distanceMeters: 500, ...systems };
     let operationId = '';
@@ -69,7 +69,7 @@ describe.skipIf(!hasPythonLibraries)('spatial analyses', () => {
     expect(changed).toMatchObject({ state: 'unknown' });
     const [surroundings] = JSON.parse(readFileSync(resultFile(), 'utf8')).features;
     const north = Math.max(...surroundings.geometry.coordinates[0].map(([, latitude]: number[]) => latitude));
-    // A degree of latitude has 110.85 km there.
+    // Here, a degree of latitude is 110.85 km long.
     expect((north - 29.87) * 110_850).toBeCloseTo(500, -1);
   });
 

@@ -46,34 +46,31 @@ const PARALLEL = 45;
 const METRES_A_DEGREE = 111_132;
 const places = [0.1, 0.3, 0.5, 0.7].map((share) => [120 + share, PARALLEL]);
 
-// The second one keeps no lengths there, so they are measured on the ellipsoid.
-test.skipIf(!hasPythonLibraries).each(['EPSG:4549', 'EPSG:3857'])(
-  'a long road stays where it is in %s',
-  async (crs) => {
-    const ends = [
-      [120, PARALLEL],
-      [120.8, PARALLEL],
-    ];
-    write('road.geojson', ['LineString', ends]);
-    write('stations.geojson', ...places.map((place): [string, unknown] => ['Point', place]));
-    const stations = await run('nearest', ['stations.geojson', 'road.geojson'], { metricCrs: crs });
-    for (const { properties } of stations) expect(properties).toEqual({ distanceMeters: expect.closeTo(0, 1) });
-    // What can't be told apart couldn't be chosen on a map.
-    expect(stations.map(({ id }) => id)).toEqual([1, 2, 3, 4]);
+// The second system doesn't preserve lengths here, so they are measured on the ellipsoid.
+test.skipIf(!hasPythonLibraries).each(['EPSG:4549', 'EPSG:3857'])('a long road stays in place in %s', async (crs) => {
+  const ends = [
+    [120, PARALLEL],
+    [120.8, PARALLEL],
+  ];
+  write('road.geojson', ['LineString', ends]);
+  write('stations.geojson', ...places.map((place): [string, unknown] => ['Point', place]));
+  const stations = await run('nearest', ['stations.geojson', 'road.geojson'], { metricCrs: crs });
+  for (const { properties } of stations) expect(properties).toEqual({ distanceMeters: expect.closeTo(0, 1) });
+  // Features without unique ids couldn't be chosen on a map.
+  expect(stations.map(({ id }) => id)).toEqual([1, 2, 3, 4]);
 
-    const [surroundings] = await run('buffer', ['road.geojson'], {
-      distanceMeters: 20,
-      metricCrs: crs,
-      dissolve: false,
-    });
-    expect(surroundings?.id).toBe('same');
-    const [outline = []] = surroundings?.geometry.coordinates ?? [];
-    const sides = outline.filter(([x]) => x > 120.001 && x < 120.799);
-    // The edges between corners that are far apart would leave the road.
-    expect(sides.length).toBeGreaterThan(100);
-    for (const [, y] of sides) expect(Math.abs(y - PARALLEL) * METRES_A_DEGREE).toBeCloseTo(20, 0);
-  },
-);
+  const [surroundings] = await run('buffer', ['road.geojson'], {
+    distanceMeters: 20,
+    metricCrs: crs,
+    dissolve: false,
+  });
+  expect(surroundings?.id).toBe('same');
+  const [outline = []] = surroundings?.geometry.coordinates ?? [];
+  const sides = outline.filter(([x]) => x > 120.001 && x < 120.799);
+  // Long edges between distant corners would leave the road.
+  expect(sides.length).toBeGreaterThan(100);
+  for (const [, y] of sides) expect(Math.abs(y - PARALLEL) * METRES_A_DEGREE).toBeCloseTo(20, 0);
+});
 
 test.skipIf(!hasPythonLibraries)('a failure is one sentence', async () => {
   write('road.geojson', ['Point', [120, 31]]);

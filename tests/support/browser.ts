@@ -5,7 +5,7 @@ import { programFile } from '../../scripts/programs.mjs';
 let browser: Promise<Browser> | undefined;
 afterAll(async () => (await browser)?.close());
 
-/** A page in a fresh profile. What doesn't appear in it within 40 seconds fails the test. */
+/** Opens a page in a new profile. If something doesn't appear in it within 40 seconds, the test fails. */
 export async function newPage(options: BrowserContextOptions = {}): Promise<Page> {
   browser ??= chromium.launch({ executablePath: programFile('browser') });
   const page = await (await browser).newPage({

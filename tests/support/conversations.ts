@@ -33,7 +33,7 @@ export function useModel({ home }: Pick<TestHost, 'home'>, baseUrl: string, mode
   writeFileSync(join(home, 'agent', 'models.json'), JSON.stringify({ providers: { test: { ...provider, models } } }));
 }
 
-/** A request for a conversation in a task directory of its own. */
+/** Returns a request for a conversation in a task directory of its own. */
 export function creation(changes: JsonRecord = {}) {
   return {
     requestId: randomUUID(),
@@ -46,7 +46,7 @@ export function creation(changes: JsonRecord = {}) {
   };
 }
 
-/** Sends JSON and gives the answer's status with its body. */
+/** Sends JSON and returns the status and the body of the answer. */
 export async function call(host: TestHost, method: string, path: string, body?: unknown) {
   const response = await host.request(path, { method, ...(body !== undefined && { body }) });
   return { status: response.status, body: (await response.json()) as Answer };
@@ -55,7 +55,7 @@ export async function call(host: TestHost, method: string, path: string, body?: 
 // biome-ignore lint/suspicious/noExplicitAny: tests read answers of every shape, and a wrong one fails them
 type Answer = any;
 
-/** Fails with the whole answer when the host refuses. */
+/** Throws with the whole answer if the host refuses. */
 export async function succeed(host: TestHost, method: string, path: string, body?: unknown): Promise<Answer> {
   const answer = await call(host, method, path, body);
   if (answer.status !== 200) throw new Error(`${method} ${path}: ${answer.status} ${JSON.stringify(answer.body)}`);
@@ -74,7 +74,7 @@ export async function createConversation(host: TestHost, changes: JsonRecord = {
 
 export type CreatedConversation = Awaited<ReturnType<typeof createConversation>>;
 
-/** Everything that the host tells a workbench from now on. */
+/** Records everything that the host sends to a workbench from now on. */
 export async function watch(host: TestHost) {
   const frames: Frame[] = [];
   const socket = new WebSocket(`ws://127.0.0.1:${host.port}/ws`);
@@ -86,7 +86,7 @@ export async function watch(host: TestHost) {
   return { frames, socket };
 }
 
-/** Activates a conversation, new unless one is given, and gives what a workbench does with it. */
+/** Activates a conversation, by default a new one, and returns what a workbench can do with it. */
 export async function openConversation(
   host: TestHost,
   existing?: Pick<CreatedConversation, 'id' | 'directory' | 'workspaceId'>,
@@ -109,7 +109,7 @@ export async function openConversation(
     rpc,
     say: (message: string, more: JsonRecord = {}) =>
       rpc({ type: 'prompt', message, clientCommandId: randomUUID(), ...more }),
-    /** Uploads a file for a message and gives its id. */
+    /** Uploads a file for a message and returns its id. */
     async attach(name: string, content: string | Buffer = name, type = ''): Promise<string> {
       const form = new FormData();
       form.append('file', new File([Buffer.from(content)], name, { type }));
@@ -121,7 +121,7 @@ export async function openConversation(
       const { attachments } = (await response.json()) as { attachments: [{ id: string }] };
       return attachments[0].id;
     },
-    /** Waits until so many runs have ended since the conversation was opened. */
+    /** Waits until this number of runs have ended since the conversation was opened. */
     settled: (runs = 1) =>
       eventually(`${runs} settled runs`, () => events().filter(({ type }) => type === 'agent_settled').length >= runs),
     snapshot: () => succeed(host, 'GET', `${path}/snapshot`),
@@ -130,7 +130,7 @@ export async function openConversation(
 
 export type Talk = Awaited<ReturnType<typeof openConversation>>;
 
-/** What stands in the messages of a snapshot, without the thoughts and tools. */
+/** Returns the texts of a snapshot's messages, without thinking and tools. */
 export function spoken({ snapshot }: { snapshot: { entries: JsonRecord[] } }): string[] {
   return snapshot.entries.flatMap(({ message }) => {
     const { role, content } = (message ?? {}) as { role?: string; content?: unknown };

@@ -25,7 +25,7 @@ const SITE = {
   ],
 };
 
-/** A conversation with a site to draw, which has a kerb and an axis. */
+/** Opens a conversation with a site to draw, which has a kerb and an axis. */
 export async function openSite(host: TestHost): Promise<Talk> {
   const profile = defaultSessionProfile([{ id: 'com.orbanquel.cad', version: '1.0.0' }]);
   const talk = await openConversation(host, await createConversation(host, { profile }));
@@ -33,7 +33,7 @@ export async function openSite(host: TestHost): Promise<Talk> {
   return talk;
 }
 
-/** What the agent gives to `cad_draw` for it. */
+/** The agent's input to `cad_draw` for this site. */
 export const SITE_DRAWING = {
   kind: 'from-geojson',
   title: 'Junction 12',

@@ -2,9 +2,9 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 /**
- * Preloaded into a host (`node --import`), it counts the changes of the disk as long as there is the file that
- * `ORBANQUEL_FAILING_DISK` names, and does what stands in it; failing-disk.ts writes it. The log, on which nothing depends, isn't
- * counted.
+ * This module is preloaded into a host (`node --import`). While the file named by `ORBANQUEL_FAILING_DISK` exists, it
+ * counts all changes to the disk and follows the instructions in that file, which failing-disk.ts writes. The log isn't
+ * counted, because nothing depends on it.
  */
 
 const CHANGES =
@@ -19,7 +19,7 @@ let isInside = false;
 function count(name, path, options) {
   if (isInside || !existsSync(planFile)) return;
   if (name === 'open' && (options ?? 'r') === 'r') return;
-  // Neither changes anything.
+  // Neither of these changes anything.
   if (existsSync(path) ? name === 'mkdir' && options?.recursive : name === 'rm') return;
   const place = String(path).replaceAll('\\', '/');
   const text = readFileSync(planFile, 'utf8');

@@ -13,18 +13,18 @@ import { createHome, type HostOptions } from './host.ts';
  */
 export interface FailingDisk {
   home: string;
-  /** For every host that is to notice. */
+  /** Must be passed to every host that should be affected. */
   options: HostOptions;
   fail(failure: DiskFailure): void;
   mend(): void;
 }
 
 export interface DiskFailure {
-  /** The number of the change, from 1. */
+  /** The number of the change, counted from 1. */
   at: number;
-  /** Counts only changes of paths that match. */
+  /** If given, only changes to matching paths are counted. */
   of?: string;
-  /** With it the change is refused; otherwise the host is killed just before it. */
+  /** The error with which the change is refused. Without it, the host is killed just before the change. */
   code?: string;
   /** How many changes in a row are refused. */
   times?: number;

@@ -18,7 +18,7 @@ import { fileURLToPath } from 'node:url';
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const DESKTOP_ENVIRONMENT = {
   BRELK_DESKTOP: '1',
-  // A development shell names the runtimes, because there is no package that carries them.
+  // In development, the shell names the runtimes, because there is no package that contains them.
   BRELK_PI_ENTRYPOINT: join(ROOT, 'dist', 'agent-runtime', 'main.js'),
   BRELK_PYTHON_COMMAND: 'python3',
   BRELK_FFMPEG_COMMAND: 'ffmpeg',
@@ -26,19 +26,19 @@ const DESKTOP_ENVIRONMENT = {
 };
 const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 40_000;
-/** Every process below a host inherits it, also one that left its parent and its process group. */
+/** Every process below a host inherits this variable, even if it has left its parent and its process group. */
 const MARKER = 'ORBANQUEL_TEST_RUN';
 const RUN_ID = `${process.pid}-${Date.now()}`;
 
 export interface HostOptions {
-  /** Of an earlier host, to start again on the same data. */
+  /** The home of an earlier host, to start again on the same data. */
   home?: string;
-  /** Over the test's own environment; undefined removes a variable. */
+  /** Added to the test's own environment. The value undefined removes a variable. */
   env?: Record<string, string | undefined>;
   parameters?: string[];
-  /** Of Node.js itself. */
+  /** Options for Node.js itself. */
   nodeParameters?: string[];
-  /** Started as the desktop shell starts it; messages pass over `host.process`. */
+  /** Starts the host as the desktop shell does. Messages can be exchanged through `host.process`. */
   isDesktop?: boolean;
 }
 
@@ -48,17 +48,17 @@ export interface TestHost {
   /** "http://127.0.0.1:<port>" */
   url: string;
   process: ChildProcess;
-  /** Everything that it printed so far. */
+  /** Returns everything that the host has printed so far. */
   output(): string;
-  /** The entries of its diagnostic log. */
+  /** Returns the entries of the host's diagnostic log. */
   log(): Record<string, unknown>[];
-  /** Sends a body as JSON and carries the protocol header. */
+  /** Sends a body as JSON, together with the protocol header. */
   request(path: string, init?: HostRequest): Promise<Response>;
-  /** Waits until the data is known to be sound; business routes refuse before. */
+  /** Waits until the data is ready. Until then, requests for it are refused. */
   isReady(): Promise<void>;
-  /** Its exit status, or the signal that ended it, once it has ended by itself. */
+  /** Waits until the host has ended by itself. Returns its exit status, or the signal that ended it. */
   ended(): Promise<number | string>;
-  /** Ends it in order and gives its exit status, or the signal that ended it. */
+  /** Stops the host in order. Returns its exit status, or the signal that ended it. */
   stop(): Promise<number | string>;
 }
 
@@ -98,7 +98,7 @@ export async function startHost(options: HostOptions = {}): Promise<TestHost> {
   };
 }
 
-/** Answers for the user whenever a host of the desktop asks whether a module may run. */
+/** Answers for the user whenever a desktop host asks whether a module may run. */
 export function answerTrustQuestions(
   { process: host }: Pick<TestHost, 'process'>,
   isTrusted: (request: Record<string, unknown>) => boolean = () => true,
@@ -110,14 +110,19 @@ export function answerTrustQuestions(
   });
 }
 
-/** Removed at the end of the test file, and so is every process that was started with its environment. */
+/**
+ * Creates a home that is removed at the end of the test file, together with every process that was started with its
+ * environment.
+ */
 export function createHome(home: string = mkdtempSync(join(tmpdir(), 'orbanquel-host-'))): string {
   homes.add(home);
   for (const name of ['data', 'coordination', 'agent']) mkdirSync(join(home, name), { recursive: true });
   return home;
 }
 
-/** For a program that finds all its data in this home; `changes` as in `HostOptions.env`. */
+/**
+ * Returns the environment for a program that keeps all its data in this home. `changes` works like `HostOptions.env`.
+ */
 export function homeEnvironment(home: string, changes: HostOptions['env'] = {}): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = {
     ...withoutHostVariables(process.env),
@@ -132,12 +137,12 @@ export function homeEnvironment(home: string, changes: HostOptions['env'] = {}):
   return environment;
 }
 
-/** For a host that may refuse to start: nothing is awaited but what the test asks for. */
+/** Starts a host that may refuse to start. Nothing is awaited except what the test asks for. */
 export function launchHost(options: HostOptions = {}) {
   const home = createHome(options.home);
   const environment = homeEnvironment(home, { ...(options.isDesktop && DESKTOP_ENVIRONMENT), ...options.env });
 
-  // The host ends by itself when this process is killed.
+  // The host ends by itself if this process is killed.
   const parameters = ['--port', '0', '--ready-json', '--parent-pid', String(process.pid)];
   const { nodeParameters = [] } = options;
   const command = [...nodeParameters, join(ROOT, 'bin', 'brelk'), ...parameters, ...(options.parameters ?? [])];
@@ -164,7 +169,7 @@ export function launchHost(options: HostOptions = {}) {
     process: child,
     output: () => output,
     log: () => readLog(join(environment.BRELK_USER_DATA_DIR ?? home, 'logs', 'runtime.jsonl')),
-    /** The first output that matches. */
+    /** Waits for the first output that matches. */
     printed(pattern: RegExp): Promise<string> {
       const found = new Promise<string>((resolve) => {
         const look = () => {
@@ -187,7 +192,7 @@ export function launchHost(options: HostOptions = {}) {
   };
 }
 
-/** Waits until `look` gives something, and fails with `what` when that takes too long. */
+/** Waits until `look` returns something. If that takes too long, it throws with `what`. */
 export async function eventually<T>(
   what: string,
   look: () => T | Promise<T>,
@@ -203,8 +208,8 @@ export async function eventually<T>(
 }
 
 /**
- * The processes that were started by this test run's hosts and are still there, or only those that run `program`. Linux only;
- * elsewhere none is found.
+ * Returns the processes that this test run's hosts have started and that are still there, or only those that run
+ * `program`. This works on Linux only; elsewhere it finds none.
  */
 export function processesLeft(program = ''): number[] {
   if (process.platform !== 'linux') return [];
@@ -219,7 +224,7 @@ function endEverything(): void {
     try {
       process.kill(pid, 'SIGKILL');
     } catch {
-      // Ended by itself meanwhile.
+      // The process has ended meanwhile.
     }
   }
   for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
@@ -230,7 +235,7 @@ function toldOf(pid: number, file: 'environ' | 'cmdline'): string {
   try {
     return readFileSync(`/proc/${pid}/${file}`, 'latin1');
   } catch {
-    // It has ended meanwhile.
+    // The process has ended meanwhile.
     return '';
   }
 }

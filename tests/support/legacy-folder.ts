@@ -16,12 +16,12 @@ export const upload = {
   name: 'a.csv',
 };
 
-/** A row of a history. */
+/** Returns a row of a history. */
 export function asked(text: string, timestamp: number, others: object = {}): object {
   return { type: 'message', id: randomUUID(), message: { role: 'user', content: text, timestamp, ...others } };
 }
 
-/** Gives the folder. Every list of rows becomes a history of its own. */
+/** Returns the folder. Every list of rows becomes a history of its own. */
 export function writeLegacyFolder(
   { tasks, sessions }: { tasks: string; sessions: string },
   name: string,
@@ -43,7 +43,7 @@ export function writeLegacyFolder(
   return directory;
 }
 
-/** With its folders; anything but a text as JSON. */
+/** Creates missing folders, and writes everything except texts as JSON. */
 export function writeFile(file: string, content: unknown): void {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));

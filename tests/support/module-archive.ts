@@ -9,7 +9,7 @@ with zipfile.ZipFile(sys.argv[1], 'w') as archive:
     archive.writestr('audit/1.0.0/SKILL.md', '# Audit')
 `;
 
-/** An archive with the one module "Audit". */
+/** Writes an archive that contains only the module "Audit". */
 export function writeModuleArchive(file: string): void {
   execFileSync('python3', ['-c', WRITE_ARCHIVE, file]);
 }

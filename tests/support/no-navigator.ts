@@ -1,5 +1,5 @@
 /**
- * Newer Node.js names a language of its own, American English, which the workbench's texts would follow. Unit tests read
- * them in the language that the workbench has by default, on every Node.js.
+ * Newer versions of Node.js report American English as their language, and the workbench's texts would follow it.
+ * Without `navigator`, unit tests read the texts in the workbench's default language on every version.
  */
 Reflect.deleteProperty(globalThis, 'navigator');

@@ -1,4 +1,4 @@
-/** A PNG as far as its sides and its size go; nobody can draw it. */
+/** Returns a file with the dimensions and the size of a PNG, but without a picture in it. */
 export function pngOf(width: number, height: number, size = 64): Buffer {
   const bytes = Buffer.alloc(size);
   bytes.write('89504e470d0a1a0a0000000d49484452', 'hex');

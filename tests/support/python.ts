@@ -11,7 +11,7 @@ export const pythonFile = join(
 );
 
 /**
- * Whether its libraries could be installed on this machine. Tests that run those scripts are skipped without them, as
- * drawings and spatial analyses are unavailable then.
+ * Whether the libraries could be installed on this machine. Without them, drawings and spatial analyses are
+ * unavailable, and tests that run those scripts are skipped.
  */
 export const hasPythonLibraries = existsSync(join(ENVIRONMENT, 'installed.txt'));

@@ -30,10 +30,10 @@ const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const AGENT = join(ROOT, 'dist', 'agent-runtime', 'main.js');
 
 export interface SessionsOptions {
-  /** Of the scripted model server. */
+  /** The address of the scripted model server. */
   baseUrl?: string;
   models?: string[];
-  /** A script in place of the agent runtime, for what a sound one never does. */
+  /** A script that replaces the agent runtime, to do what the real one never does. */
   agentScript?: string;
 }
 
@@ -97,10 +97,10 @@ export async function createSessions({ baseUrl, models = ['scripted'], agentScri
     manager,
     runtime,
     frames,
-    /** What the session's agent said, as the clients heard it. */
+    /** Returns what the session's agent reported, as clients received it. */
     eventsOf: (session: PiRpcSession) =>
       frames.flatMap(({ sessionId, event }) => (event && sessionId === session.id ? [event] : [])),
-    /** A conversation that has not run yet. */
+    /** Creates a conversation that has never run. */
     async create() {
       const { directory, manifest } = await data.addWorkspace(`w${Math.random()}`, [{ modelSpec: 'test/scripted' }]);
       const [conversation] = manifest.conversations;
@@ -117,7 +117,7 @@ export async function createSessions({ baseUrl, models = ['scripted'], agentScri
   };
 }
 
-/** A client that is never slow and only takes notes. */
+/** Adds a client that is never slow and only records what it receives. */
 export function record(manager: LiveSessionManager, take: (frame: Buffer) => void): void {
   const client = { bufferedAmount: 0, readyState: WebSocket.OPEN, send: take };
   manager.addClient(client as unknown as WebSocket, new PassThrough());

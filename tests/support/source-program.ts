@@ -12,16 +12,17 @@ const PRELUDE = `
 
 export interface SourceProgram {
   readonly child: ChildProcessByStdio<null, Readable, null>;
-  /** The next value that the program says; fails when it ends without one. */
+  /** Returns the next value that the program reports. Throws if it ends without one. */
   heard(): Promise<unknown>;
   readonly exited: Promise<void>;
-  /** Ends it as a crash would, and waits until it is gone. */
+  /** Ends the program as a crash would, and waits until it is gone. */
   kill(): Promise<void>;
 }
 
 /**
- * Starts a Node program of its own, for what only a second process can show. Its script is the body of a module in which
- * `await load('node/json-storage.ts')` gives a source file and `say(value)` reaches `heard()`. `shell` runs before it.
+ * Starts a separate Node.js program, for cases that need a second process. Its script is the body of a module in which
+ * `await load('node/json-storage.ts')` returns a source file and `say(value)` sends a value to `heard()`. `shell` runs
+ * first.
  */
 export function startSourceProgram(script: string, options: { args?: string[]; shell?: string } = {}): SourceProgram {
   const program = [process.execPath, '--input-type=module', '-e', PRELUDE + script, '--', ...(options.args ?? [])];

@@ -18,17 +18,17 @@ export interface ToolResult {
   content: [{ text: string }];
 }
 
-/** The model's answer that calls the tools, all at once. */
+/** Returns a model's answer that calls all these tools at once. */
 export function using(...uses: ToolUse[]): ScriptedAnswer {
   return { toolCalls: uses.map(([name, input]) => ({ name, arguments: input })) };
 }
 
-/** Without it the agent has none of the module's tools. */
+/** Without this call, the agent has none of the module's tools. */
 export function enable(moduleId: string): ToolUse {
   return ['manage_capabilities', { action: 'enable', moduleId }];
 }
 
-/** One tool after the other, in one run of the agent. */
+/** Calls one tool after the other, in a single run of the agent. */
 export async function useTools(
   server: ModelServer,
   talk: Talk,
@@ -43,7 +43,7 @@ export async function useTools(
   return toolResults(talk).slice(before);
 }
 
-/** Of every tool that has ended since the conversation was opened. */
+/** Returns the results of all tools that have ended since the conversation was opened. */
 export function toolResults(talk: Talk): ToolResult[] {
   const ends = talk.events().filter(({ type }) => type === 'tool_execution_end');
   return ends.map(({ result }) => result as ToolResult);
@@ -53,7 +53,7 @@ export function toolDetails(talk: Talk): JsonRecord[] {
   return toolResults(talk).map(({ details }) => details);
 }
 
-/** Gives the id under which a map finds the features. */
+/** Returns the id by which a map finds the features. */
 export async function publishFeatures(server: ModelServer, talk: Talk, features: object[]): Promise<string> {
   writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify({ type: 'FeatureCollection', features }));
   const publish: ToolUse = ['publish_geodata', { path: 'stops.geojson' }];

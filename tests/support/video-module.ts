@@ -3,8 +3,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * A module as somebody else would write it for videos: one tool that hands every call on to the host, and a data asset with
- * one recording of ten seconds, from 08:00:00 to 08:00:10, with a count every five seconds. Gives its manifest.
+ * Writes a module for videos as somebody else might do. It has one tool that passes every call on to the host, and a
+ * data asset with one recording of ten seconds, from 08:00:00 to 08:00:10, with a count every five seconds. Returns the
+ * path of its manifest.
  */
 export function writeVideoModule(directory: string): string {
   const asset = join(directory, 'cameras');

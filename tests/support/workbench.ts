@@ -43,7 +43,7 @@ export function openWorkbench(host: TestHost) {
   client.startHostConnection();
   closings.add(() => {
     kernel.dispose();
-    // As from a host of another version: the transport doesn't come back after that.
+    // This is how a host of another version closes the connection. The transport doesn't reconnect after that.
     socket?.emit('close', 4006, Buffer.alloc(0));
     socket?.terminate();
   });
@@ -51,15 +51,15 @@ export function openWorkbench(host: TestHost) {
   return {
     kernel,
     returned,
-    /** The host has started again, at another address. */
+    /** Called when the host has started again, at another address. */
     moveTo(next: TestHost) {
       current = next;
     },
     connected: () => eventually('a connection', () => runtime.get().connection === 'connected'),
-    /** Opens a conversation as the user does; it starts with its first prompt. */
+    /** Opens a conversation as the user does. It starts with its first prompt. */
     async show(id: string): Promise<void> {
       await eventually('a ready host', () => runtime.get().health?.dataState === 'ready');
-      // A snapshot that was asked for before the socket stood is asked for again, and comes some time later.
+      // A snapshot requested before the socket is open is requested again, and would arrive some time later.
       await this.connected();
       const view = await kernel.commands.session.loadSnapshot(id);
       if (view.session) kernel.dispatch({ type: 'session/created', session: view.session });
@@ -67,7 +67,7 @@ export function openWorkbench(host: TestHost) {
       const snapshot = await kernel.commands.session.loadSnapshot(id);
       kernel.dispatch({ type: 'session/snapshotReceived', sessionId: id, snapshot });
     },
-    /** What the user reads now, the answer that is being written included. */
+    /** Returns what the user can read now, including the answer in progress. */
     read(id: string): string[] {
       const { snapshotEntries = [], live } = conversation.find(id) ?? {};
       const messages = snapshotEntries.flatMap(({ message }) => {

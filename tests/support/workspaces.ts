@@ -37,7 +37,7 @@ export async function createUserData() {
     store,
     remove: () => rmSync(root, { recursive: true, force: true }),
 
-    /** A published workspace in `<root>/<name>`, with so many conversations that never ran. */
+    /** Creates a workspace in `<root>/<name>` with this number of conversations that have never run. */
     async addWorkspace(name: string, conversations: number | Partial<ConversationRecord>[] = 1) {
       const directory = join(root, name);
       mkdirSync(directory, { recursive: true });
@@ -52,7 +52,7 @@ export async function createUserData() {
 
     addConversation,
 
-    /** The agent's history of a conversation: its header and then `rows`. Gives the file. */
+    /** Writes the agent's history of a conversation: its header and then `rows`. Returns the file. */
     writeHistory(
       { history }: Pick<ConversationRecord, 'history'>,
       cwd: string,

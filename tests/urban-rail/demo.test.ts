@@ -10,7 +10,7 @@ import { enable, type ToolUse, using } from '../support/tool-use.ts';
 
 const MODULE = { id: 'com.orbanquel.urban-rail-vitality', version: '1.0.0' };
 
-test.skipIf(!hasPythonLibraries)('an agent rates the demo stations, and may cite the report', async () => {
+test.skipIf(!hasPythonLibraries)('an agent rates the demo stations, and can cite the report', async () => {
   const { host, server } = await startScriptedHost();
   const talk = await openConversation(
     host,
@@ -52,6 +52,6 @@ test.skipIf(!hasPythonLibraries)('an agent rates the demo stations, and may cite
   const { features } = JSON.parse(readFileSync(join(results, 'map_layers.geojson'), 'utf8'));
   const stations = features.filter(({ geometry }: { geometry: JsonRecord }) => geometry.type === 'Point');
   expect(stations).toHaveLength(14);
-  // East of the middle of Ningbo, not somewhere in the sea.
+  // East of the centre of Ningbo, and not somewhere in the sea.
   expect(stations[0].geometry.coordinates).toEqual([expect.closeTo(121.58, 1), expect.closeTo(29.86, 1)]);
 });

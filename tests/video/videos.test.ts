@@ -31,7 +31,8 @@ const at = (second: string) => `2026-08-16T08:00:${second}+08:00`;
 test('an agent finds a recording, shows it, takes pictures and cuts a clip, and the player gets its bytes', async () => {
   const profile = defaultSessionProfile([{ id: 'com.orbanquel.video', version: '1.0.0' }]);
   const talk = await openConversation(host, await createConversation(host, { profile }));
-  // One after another: the host runs two such jobs of a conversation at once and refuses the third.
+  // The calls come one after another, because the host runs two such jobs of a conversation at once and refuses the
+  // third.
   async function ask(...inputs: JsonRecord[]) {
     const uses = inputs.map((input): ToolUse => ['video', input]);
     const [, ...results] = await useTools(server, talk, [enable('com.orbanquel.video'), ...uses]);
@@ -61,7 +62,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   });
   expect(readdirSync(join(talk.directory, '.brelk/video-output'))).toEqual([]);
 
-  // A clip within one second is a resource like any other.
+  // A clip within a single second works like any other.
   const resource = (id: unknown, tail: string) => `${talk.path}/video-resources/${id}/${tail}`;
   expect((await call(host, 'GET', resource(clip?.resourceId, 'metrics'))).status).toBe(200);
 
@@ -69,7 +70,7 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   const part = await host.request(resource(item.resourceId, 'data'), { headers: { Range: 'bytes=10-19' } });
   expect([part.status, part.headers.get('content-range')]).toEqual([206, `bytes 10-19/${bytes.length}`]);
   expect(Buffer.from(await part.arrayBuffer())).toEqual(bytes.subarray(10, 20));
-  // Where the counter was out there is no count, not a zero.
+  // If the counter was out of order, there is no count, not a zero.
   const { metrics } = await succeed(host, 'GET', resource(item.resourceId, 'metrics'));
   expect(metrics[0].samples).toEqual([
     { offsetSeconds: 0, value: 3 },
@@ -87,7 +88,8 @@ test('an agent finds a recording, shows it, takes pictures and cuts a clip, and 
   await player.getByText('Now 08:00:10').waitFor();
   await expect.poll(() => player.getByRole('definition').allTextContents()).toEqual(['7 1/s']);
 
-  // Another recording under the same name: the copy of the old one is nobody's any more, nor is what was cut from it.
+  // Another recording now has the same name. The copy of the old one can't be used any more, nor can the clip that was
+  // cut from it.
   writeFileSync(join(asset, 'north.mp4'), Buffer.concat([bytes, Buffer.alloc(8)]));
   for (const id of [item.resourceId, clip?.resourceId]) {
     expect(await call(host, 'GET', resource(id, 'data'))).toMatchObject({

@@ -11,7 +11,7 @@ import { newPage } from '../support/browser.ts';
 import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
-/** Talking to the agent, in a browser in front of a real host. */
+/** Talking to the agent, in a browser with a real host. */
 
 let model: ModelServer;
 let host: TestHost;
@@ -28,7 +28,7 @@ afterAll(async () => {
   await model?.close();
 });
 
-/** The workbench with this conversation in view. */
+/** Opens the workbench with this conversation. */
 async function openPage(name: string): Promise<Page> {
   const page = await newPage();
   await page.addInitScript(() => localStorage.setItem('brelk-show-execution-details', 'true'));
@@ -49,7 +49,7 @@ async function say(page: Page, message: string): Promise<void> {
   await messageField(page).press('Enter');
 }
 
-test('what the agent writes and does appears as it comes, once, also after a reload in the middle', async () => {
+test('what the agent writes and does appears as it arrives, and only once, even after a reload in the middle', async () => {
   await createConversation(host, { name: 'Counting' });
   const steps = Array.from({ length: 60 }, (_, index) => `Step ${index + 1} of the count.`);
   const command = `echo ${'counted '.repeat(40)}`;
@@ -87,7 +87,7 @@ test('what the agent writes and does appears as it comes, once, also after a rel
   expect(await card.count()).toBe(1);
 });
 
-test('a question of the agent waits in its own conversation, and takes an answer that got lost once more', async () => {
+test('a question of the agent waits in its own conversation, and accepts an answer again if the first one was lost', async () => {
   await createConversation(host, { name: 'Signals' });
   await createConversation(host, { name: 'Parking' });
   const question = { question: 'Which junction?', options: [{ label: 'North', description: 'by the school' }] };
@@ -110,7 +110,7 @@ test('a question of the agent waits in its own conversation, and takes an answer
   expect(JSON.stringify(model.requests.at(-1))).toContain('The one by the station');
 });
 
-test('an Enter that takes a candidate sends nothing, and a draft outlives other conversations and a reload', async () => {
+test('an Enter that chooses a candidate sends nothing, and a draft survives other conversations and a reload', async () => {
   await createConversation(host, { name: 'Signals' });
   await createConversation(host, { name: 'Parking' });
   model.play([{ text: 'Good morning.' }, { text: 'Eastwards.' }]);
@@ -120,7 +120,7 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
   await messageField(page).fill('早高峰');
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Input.imeSetComposition', { text: 'yanwu', selectionStart: 5, selectionEnd: 5 });
-  // What an input method lets through of a key that it has used.
+  // This is what an input method passes on of a key that it has used.
   await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 });
   await devtools.send('Input.insertText', { text: '延误' });
 
@@ -132,14 +132,14 @@ test('an Enter that takes a candidate sends nothing, and a draft outlives other 
   expect(await messageField(page).inputValue()).toBe('早高峰延误');
   await messageField(page).press('Enter');
   await page.getByText('Eastwards.').waitFor();
-  // What only a screen reader has of it.
+  // Only a screen reader announces this.
   await page.getByRole('status').getByText('The answer is complete').waitFor({ state: 'attached' });
   const speakers = page.locator('.thread-rows').getByRole('heading');
   expect(await speakers.allTextContents()).toEqual(['You', 'Agent', 'You', 'Agent']);
   expect(await page.locator('.user-message .markdown').allTextContents()).toEqual(['你好', '早高峰延误']);
 });
 
-test('what the user says comes into view, and a second press on the button that sent it stops nothing', async () => {
+test('what the user says scrolls into view, and a second click on the button that sent it stops nothing', async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
   model.play(() => ({ text: 'Noted. '.repeat(50) }));
   for (let run = 1; run <= 35; run++) {
@@ -151,7 +151,7 @@ test('what the user says comes into view, and a second press on the button that 
     const [shown, field] = [await part.boundingBox(), await messageField(page).boundingBox()];
     return shown && field && shown.y + shown.height < field.y;
   };
-  // A busy machine lays a long conversation out long after it has come.
+  // A busy machine lays out a long conversation long after it has arrived.
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 20 });
   await page.reload();
@@ -162,7 +162,7 @@ test('what the user says comes into view, and a second press on the button that 
   await say(page, 'Count them all');
   const failure = page.getByRole('button', { name: 'Edit and ask again' });
   await eventually('the failure is in view', () => isInView(failure));
-  // Every answer takes more lines then, as beside the canvas.
+  // In a narrow window every answer has more lines, as it does beside the canvas.
   await page.setViewportSize({ width: 700, height: 800 });
   await eventually('the failure is in view again', () => isInView(failure));
   await page.setViewportSize({ width: 1280, height: 800 });
@@ -171,7 +171,7 @@ test('what the user says comes into view, and a second press on the button that 
   await thread.hover();
   await page.mouse.wheel(0, -100_000);
   await page.getByText('Junction 1', { exact: true }).waitFor({ state: 'attached' });
-  // A slow page may have drawn the earlier messages already, when it opened.
+  // On a slow machine, the page may already have drawn the earlier messages when it opened.
   const hasKeptPlace = ({ scrollTop, scrollHeight }: Element, before: number) =>
     scrollTop >= (scrollHeight - before) / 2;
   await eventually('what is read keeps its place', () => thread.evaluate(hasKeptPlace, height));
@@ -180,14 +180,14 @@ test('what the user says comes into view, and a second press on the button that 
   await messageField(page).fill('Count the cars');
   await page.getByRole('button', { name: 'Send message' }).press('Enter');
   await page.keyboard.press('Enter');
-  // Its text is drawn anew with every piece.
+  // The answer's text is drawn again with every piece.
   const answer = page.locator('.assistant-message', { hasText: 'cars cars' });
   await eventually('the answer is in view', () => isInView(answer));
   const written = await answer.textContent();
   await eventually('the answer goes on', async () => (await answer.textContent()) !== written);
 });
 
-test('a history that could not be fetched is not taken for an empty one', async () => {
+test("a history that couldn't be loaded isn't mistaken for an empty one", async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
   model.play([{ text: 'Twelve.' }]);
   await talk.say('How many cars?');
@@ -197,7 +197,7 @@ test('a history that could not be fetched is not taken for an empty one', async 
   await page.goto(host.url);
   await choose(page, 'Counting');
   await page.getByText('Could not load the task snapshot').waitFor();
-  // The page also tries again by itself: that gets no answer before the user has asked.
+  // The page also tries again by itself. That attempt gets no answer before the user has asked.
   let answer = () => {};
   const isAsked = new Promise<void>((resolve) => {
     answer = resolve;
@@ -211,7 +211,7 @@ test('a history that could not be fetched is not taken for an empty one', async 
   await page.getByText('Twelve.').waitFor();
 });
 
-test('of a long conversation the end comes first, and the rest moves nothing; the canvas waits for it', async () => {
+test('the end of a long conversation comes first, the rest moves nothing, and the canvas waits for it', async () => {
   const { id, directory } = await createConversation(host, { name: 'Counting' });
   const canvas: CanvasPresentation = {
     protocol: CANVAS_PRESENTATION_PROTOCOL,
@@ -274,7 +274,7 @@ test('of a long conversation the end comes first, and the rest moves nothing; th
   await goUpTo('Word 0.');
 });
 
-test('a page whose host was killed in the middle of a run finds back, and the next prompt is answered', async () => {
+test('a page whose host was killed in the middle of a run reconnects, and the next prompt is answered', async () => {
   const { id } = await createConversation(host, { name: 'Counting' });
   model.play([{ text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }, { text: 'Twelve.' }]);
   const page = await openPage('Counting');
@@ -283,7 +283,7 @@ test('a page whose host was killed in the middle of a run finds back, and the ne
   const { runtime } = await succeed(host, 'GET', `/api/conversations/${id}/snapshot`);
   host.process.kill('SIGKILL');
   await page.getByText('Disconnected').waitFor();
-  // As long as it is there, the user is asked about it.
+  // While the old agent is still there, the user would be asked about it.
   await eventually('its agent ends, too', () => processExited(runtime.pid));
 
   host = await startHost({ home: host.home, parameters: ['--port', String(host.port)] });
@@ -294,7 +294,7 @@ test('a page whose host was killed in the middle of a run finds back, and the ne
   await page.getByText('Twelve.').waitFor();
 });
 
-test('an answer whose agent was killed is shown as broken off, also on another day, until the next one', async () => {
+test('an answer whose agent was killed is shown as interrupted, even on another day, until the next one', async () => {
   const { id } = await createConversation(host, { name: 'Counting' });
   model.play([{ text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }, { text: 'Twelve.' }]);
   const page = await openPage('Counting');

@@ -15,7 +15,7 @@ import type { TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
 import { enable, toolDetails, using } from '../support/tool-use.ts';
 
-/** Documents of a workspace on the canvas, in a browser in front of a real host. */
+/** Documents of a workspace on the canvas, in a browser with a real host. */
 
 let model: ModelServer;
 let host: TestHost;
@@ -25,12 +25,12 @@ beforeAll(async () => {
   ({ host, server: model } = await startScriptedHost());
 });
 beforeEach(async () => {
-  // The same one for all tests; what it tells is followed for one test at a time.
+  // All tests share one conversation, but its events are recorded for one test at a time.
   talk = await openConversation(host, talk);
 });
 afterAll(() => model?.close());
 
-/** The page with its files beside it, and every address outside of the host that it has asked for. */
+/** Opens the page with the file panel, and records every address outside the host that it requests. */
 async function openPage(): Promise<{ page: Page; foreign: string[] }> {
   const page = await newPage({ permissions: ['clipboard-read', 'clipboard-write'] });
   const foreign: string[] = [];
@@ -47,13 +47,13 @@ async function openPage(): Promise<{ page: Page; foreign: string[] }> {
   return { page, foreign };
 }
 
-/** Opens a file as the user does and gives what the canvas shows of it. */
+/** Opens a file as the user does, and returns what the canvas shows. */
 async function openFile(page: Page, name: string): Promise<Locator> {
   await page.locator('.file-dock').getByRole('button', { name }).click();
   return page.locator('.canvas-panel:not([hidden])').getByRole('region', { name });
 }
 
-/** The agent registers a place in a file and gets the id under which texts cite it. */
+/** The agent registers a place in a file. Returns the id by which texts cite it. */
 async function cite(source: JsonRecord): Promise<string> {
   model.play([
     using(enable('com.orbanquel.citation')),
@@ -96,7 +96,7 @@ ${'一段很长的正文。\n\n'.repeat(120)}
 
 完。`;
 
-test('a report shows its evidence, pictures, formulas and diagrams, and can be printed; nothing of it reaches out', async () => {
+test('a report shows its evidence, pictures, formulas and diagrams, can be printed, and contacts no other server', async () => {
   mkdirSync(join(talk.directory, '图'));
   writeFileSync(join(talk.directory, '图', 'plan.png'), Buffer.from(PIXEL, 'base64'));
   const rows = Array.from({ length: 3_000 }, (_, hour) => `${hour + 1},${hour * 10}`);
@@ -120,11 +120,11 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
     .toBe(1);
   expect(await reader.locator('li').last().textContent()).toContain('Hourly flows');
 
-  // It is read further down, and found there again.
+  // The reader scrolls down, and the position is kept.
   await reader.getByRole('button', { name: 'Contents' }).click();
   const outline = reader.getByRole('navigation');
   expect(await outline.getByRole('button').allTextContents()).toEqual(['路口报告', '延误 $d$', '结论', 'References']);
-  // Parts that get their true height later on would move it.
+  // Parts that get their final height later would move it.
   await expect.poll(() => reader.locator('.report-part:not(.is-measured)').count()).toBe(0);
   await outline.getByRole('button', { name: '结论' }).click();
   const place = () => reader.locator('.reader-scroll').evaluate(({ scrollTop }) => Math.round(scrollTop));
@@ -134,15 +134,16 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   await openFile(page, 'report.md');
   await expect.poll(place).toBe(left);
 
-  // A browser is started to print it.
+  // Printing starts a browser.
   const download = page.waitForEvent('download', { timeout: 60_000 });
   const request = page.waitForRequest(/reports\/pdf/);
   await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
-  // The build keeps some fonts as files and writes others into its style, such as the one of the tall parentheses.
+  // The build keeps some fonts as files and puts others into the style sheet, for example the one with tall
+  // parentheses.
   const sent = (await request).postData() ?? '';
   const fonts = [...sent.matchAll(/font-family: (\w+)[^}]+base64,(.{6})/g)].map(([, name, start]) => [name, start]);
   expect(fonts.map(([name]) => name)).toContain('KaTeX_Size3');
-  // So begins every font of this kind.
+  // Every font of this kind begins like this.
   for (const [, start] of fonts) expect(start).toBe('d09GMg');
   const pdf = await (await download).path();
   const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', [pdf, '-'], { encoding: 'utf8' });
@@ -154,7 +155,7 @@ test('a report shows its evidence, pictures, formulas and diagrams, and can be p
   expect(await page.evaluate('window.hacked')).toBeUndefined();
 });
 
-test('cited rows are shown where they are, until the file is another one', async () => {
+test('cited rows are shown in their place, until the file is replaced', async () => {
   const { page } = await openPage();
   await (await openFile(page, 'report.md')).locator('.citation-marker').click();
   await page
@@ -164,7 +165,7 @@ test('cited rows are shown where they are, until the file is another one', async
   const reader = page.locator('.canvas-panel:not([hidden])').getByRole('region', { name: 'Hourly flows' });
   await reader.getByText('Cited fields: flow').waitFor();
   await expect.poll(() => reader.locator('.is-cited td:last-child').allTextContents()).toEqual(['19990', '20000']);
-  // The table holds 3,000 rows, and the page some of them.
+  // The table has 3,000 rows, but the page contains only some of them.
   expect(await reader.locator('tr').count()).toBeLessThan(150);
 
   appendFileSync(join(talk.directory, 'flows.csv'), '\n3001,7');
@@ -186,7 +187,7 @@ with zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED) as package:
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
-/** An Office file of these parts, whose first one is its main part. */
+/** Writes an Office file from these parts, the first of which is the main one. */
 function writeOfficeFile(name: string, parts: Readonly<Record<string, string>>, links: readonly string[] = []): void {
   const [main = ''] = Object.keys(parts);
   const [folder, file] = main.split('/');
@@ -217,7 +218,7 @@ async function search(reader: Locator, text: string): Promise<void> {
   await reader.getByRole('button', { name: 'Search' }).click();
 }
 
-test('Office files are shown, searched and copied from, and lead nowhere', async () => {
+test('Office files can be viewed, searched and copied from, and their links lead nowhere dangerous', async () => {
   const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
   const paragraph = (runs: string) => `<w:p>${runs}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
@@ -239,7 +240,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const relation = (type: string, target: string) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
   const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
-  // A chart that only names its cells.
+  // A chart that only refers to its cells.
   const series = (part: string) => `<numRef><f>'明细'!$${part}$1:$${part}$3</f></numRef>`;
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><cat>${series('B')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/></valAx>`;
   writeOfficeFile('table.xlsx', {
@@ -275,7 +276,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   const paper = document.frameLocator('iframe');
   await document.getByText('Page 1 / ').waitFor();
   expect(await paper.locator('section').count()).toBeGreaterThan(1);
-  // The word lies in two pieces.
+  // The word is split into two pieces.
   await search(document, '延误');
   await document.getByText('1 match').waitFor();
   await paper.getByText('项目主页').click();
@@ -283,7 +284,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
 
   const table = await openFile(page, 'table.xlsx');
   await table.getByText('汇总 · 1 / 2').waitFor();
-  // Its column is too narrow for it, and a number that is cut reads as another one.
+  // The column is too narrow for the number, and a number that is cut off would read as another one.
   const isCut = (number: Element) => number.scrollWidth > number.clientWidth;
   expect(await table.getByText('1234567890').evaluate(isCut)).toBe(false);
   const wrapped = table.locator('.sheet-cell', { hasText: '延误增加' });
@@ -314,7 +315,7 @@ test('Office files are shown, searched and copied from, and lead nowhere', async
   expect(foreign).toEqual([]);
 });
 
-test('the pages of Word files are those of an office program, whoever wrote them', async () => {
+test('the pages of Word files match those of an office program, whoever wrote them', async () => {
   const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:v="urn:schemas-microsoft-com:vml"`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
   const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${content}</w:p>`;
@@ -324,7 +325,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const noted = (id: number) =>
     paragraph(`${run(`Text ${id}.`)}<w:r><w:footnoteReference w:id="${id}"/></w:r>`, spaced);
   const numbers = Array.from({ length: 40 }, (_, index) => index + 1);
-  // A paragraph and a row that are longer than a page, the row beside a cell that reaches over the next one, too.
+  // A paragraph and a row that are longer than a page. Beside the row is a cell that spans two rows.
   const words = Array.from({ length: 2_000 }, (_, index) => `w${index}`);
   const gone = '<w:rPr><w:del w:id="1"/></w:rPr>';
   const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
@@ -338,7 +339,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const group = `<w:r><w:pict><v:group style="width:300pt;height:60pt" coordsize="1000,500">${box('rect', 0, 'Left')}${box('roundrect', 500, 'Right')}</v:group></w:pict></w:r>`;
   const header = '<w:headerReference w:type="default" r:id="rId1"/>';
   const body = [
-    // No paper is named up to here, and no page begins with the second section.
+    // No paper size is given up to here, and the second section doesn't begin on a new page.
     paragraph(run('One'), `<w:sectPr>${header}</w:sectPr>`),
     `<w:sdt><w:sdtContent>${paragraph(run('Two'))}</w:sdtContent></w:sdt>`,
     paragraph(`<w:del w:id="2"><w:r><w:delText>Gone</w:delText></w:r></w:del>`, gone),
@@ -373,9 +374,9 @@ test('the pages of Word files are those of an office program, whoever wrote them
   ]);
   const [left, right] = await Promise.all(['Left', 'Right'].map((text) => pages[1]?.getByText(text).boundingBox()));
   const width = (await pages[1]?.boundingBox())?.width ?? 0;
-  // Half of the group's width, on a paper of 842 points.
+  // Half of the group's width, on paper that is 842 points wide.
   expect(((right?.x ?? 0) - (left?.x ?? 0)) / width).toBeCloseTo(150 / 842, 2);
-  // Each text stands on the page of its note.
+  // Each text is on the same page as its note.
   const ids = (text = '', name: string) => [...text.matchAll(new RegExp(`${name} (\\d+)`, 'g'))].map(([, id]) => id);
   for (const text of texts.slice(2)) expect(ids(text, 'Text')).toEqual(ids(text, 'Note'));
   expect(texts.slice(2).flatMap((text) => ids(text, 'Note'))).toEqual(numbers.map(String));
@@ -383,7 +384,7 @@ test('the pages of Word files are those of an office program, whoever wrote them
   const cells = ['w1000', 'Below'].map((text) => document.frameLocator('iframe').getByText(text).boundingBox());
   const [above, below] = await Promise.all(cells);
   expect(below?.x).toBeCloseTo(above?.x ?? 0, 0);
-  // A page doesn't grow with what was not reckoned with.
+  // A page keeps its height, even if the content is longer than calculated.
   const boxes = await Promise.all(pages.slice(2).map((sheet) => sheet.boundingBox()));
   for (const box of boxes) expect((box?.height ?? 0) / (box?.width ?? 1)).toBeCloseTo(16838 / 11906, 3);
   const shades = await pages[0]
@@ -445,7 +446,7 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
   expect(await Promise.all(['On colour', 'Head', 'Body'].map(colorOf))).toEqual(['#ffffff', '#ffffff', '#000000']);
 });
 
-/** A presentation with a slide for each text. */
+/** Creates a presentation with one slide for each text. */
 function slidesOf(...texts: readonly string[]): Uint8Array {
   let source = createPptx({ slideSize: { width: asEmu(9_144_000), height: asEmu(6_858_000) } });
   const [layout] = source.slideLayouts;

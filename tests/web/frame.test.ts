@@ -7,7 +7,7 @@ import { newPage } from '../support/browser.ts';
 import { call, createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
 
-/** The frame around the conversation, in a browser in front of a real host. */
+/** The parts of the workbench around the conversation, in a browser with a real host. */
 
 let model: ModelServer;
 let host: TestHost;
@@ -40,7 +40,7 @@ async function running(): Promise<string[]> {
   return entries.filter(({ runtime }) => runtime).map(({ record }) => record.name);
 }
 
-/** "workspace: conversation, conversation" for each workspace of the host. */
+/** Returns "workspace: conversation, conversation" for each workspace of the host. */
 async function indexed(): Promise<string[]> {
   const { workspaces }: WorkspaceIndex = await succeed(host, 'GET', '/api/workspaces');
   return workspaces.map(
@@ -49,7 +49,7 @@ async function indexed(): Promise<string[]> {
   );
 }
 
-test('looking at a conversation starts nothing, and no running one is stopped unasked', async () => {
+test('viewing a conversation starts nothing, and no running one is stopped without asking', async () => {
   const { workspaceId, manifest } = await createConversation(host, { name: 'Counting' });
   const { revision: expectedRevision, defaultsRevision } = manifest;
   const workspace = { kind: 'existing', workspaceId, expectedRevision, defaultsRevision };
@@ -79,7 +79,7 @@ test('looking at a conversation starts nothing, and no running one is stopped un
   await eventually('the other one runs instead', async () => (await running()).join() === 'Signals');
 });
 
-test('a conversation is found by a word of its history, renamed, moved and deleted', async () => {
+test('a conversation is found by a word in its history, renamed, moved and deleted', async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Crossings' }));
   await talk.say('Is there a zebra near the school?');
   await talk.settled();
@@ -115,7 +115,7 @@ test('a conversation is found by a word of its history, renamed, moved and delet
   expect(await indexed()).toEqual(['Roads: ', 'Kerbs: Parking']);
 });
 
-test('a creation whose answer was lost is not made twice', async () => {
+test("a creation whose answer was lost isn't repeated", async () => {
   const page = await openPage();
   const requestIds: string[] = [];
   await page.route('**/api/conversations', async (route) => {
@@ -136,7 +136,7 @@ test('a creation whose answer was lost is not made twice', async () => {
   expect(await indexed()).toEqual(['Ring road: Initial analysis']);
 });
 
-test('a folder that is chosen in place of another brings its own name', async () => {
+test('choosing another folder also changes the suggested name', async () => {
   const page = await openPage();
   await sidebar(page).getByRole('button', { name: 'Open workspace' }).click();
   const form = page.getByRole('dialog');
@@ -147,12 +147,12 @@ test('a folder that is chosen in place of another brings its own name', async ()
   await form.getByRole('button', { name: 'Change' }).click();
   await path.fill('/data/south');
   expect(await form.locator('.location-card b').innerText()).toBe('south');
-  // It isn't there, which is said where it was written.
+  // The folder doesn't exist, and the message appears beside the field.
   await form.getByRole('button', { name: 'Enter workspace' }).click();
   await form.getByRole('region', { name: 'Workspace' }).getByRole('alert').waitFor();
 });
 
-test('a deletion that came too late for the workspace as it was is carried out on the next press', async () => {
+test('a deletion based on an outdated workspace is carried out on the next click', async () => {
   const { workspaceId, id, manifest } = await createConversation(host, { name: 'Parking' });
   const page = await openPage();
   await row(page, 'Parking').click({ button: 'right' });
@@ -167,7 +167,7 @@ test('a deletion that came too late for the workspace as it was is carried out o
   expect((await call(host, 'GET', `/api/conversations/${id}/snapshot`)).status).toBe(404);
 });
 
-test('what a killed host left running is stopped when the user agrees, and their message goes on', async () => {
+test('what a killed host left running is stopped if the user agrees, and their message is sent', async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Counting' }));
   const page = await openPage();
   await row(page, 'Counting').click();
@@ -188,7 +188,7 @@ test('what a killed host left running is stopped when the user agrees, and their
   await page.getByText('You said: How many?').waitFor();
 });
 
-test('a page that was open while the workbench was updated offers to load it anew, and keeps the draft', async () => {
+test('a page that was open during an update offers to reload, and keeps the draft', async () => {
   await createConversation(host, { name: 'Counting' });
   const page = await openPage();
   await row(page, 'Counting').click();

@@ -14,7 +14,7 @@ beforeAll(async () => {
   ({ host, server } = await startScriptedHost());
 });
 
-/** A window with a new conversation whose agent runs. */
+/** Opens a window with a new conversation whose agent is running. */
 async function startConversation(on = host) {
   const { id, directory } = await createConversation(on);
   const page = openWorkbench(on);
@@ -24,7 +24,7 @@ async function startConversation(on = host) {
   return { id, directory, page, say, read: () => page.read(id) };
 }
 
-test('windows that open in the middle of a run show neither a gap nor a repeat', async () => {
+test('windows that open in the middle of a run show everything exactly once', async () => {
   const words = Array.from({ length: 120 }, (_, index) => `word ${index}`).join('\n ');
   const faults: string[] = [];
   const speed = { pieceLength: 5, piecesPerSecond: 150 };
@@ -64,7 +64,7 @@ test('windows that open in the middle of a run show neither a gap nor a repeat',
   expect(faults).toEqual([]);
 });
 
-test('a question that was answered or given up in one window is gone from the other', async () => {
+test('a question that was answered or cancelled in one window disappears from the other', async () => {
   const options = [{ label: 'North', description: 'the old town' }];
   const ask = { name: 'brelk_ask_user', arguments: { question: 'Which side?', options } };
   server.play([{ toolCalls: [ask] }, { toolCalls: [ask] }]);
@@ -81,7 +81,7 @@ test('a question that was answered or given up in one window is gone from the ot
   await eventually('no question', () => !questionIn(page) && !questionIn(other));
 });
 
-test('a file that goes with a message shows in every window, also when the message guides a run', async () => {
+test('a file attached to a message appears in every window, even if the message steers a run', async () => {
   const command = 'until [ -e go ]; do sleep 0.05; done';
   server.play([{ toolCalls: [{ name: 'bash', arguments: { command } }] }, { text: 'Good.' }]);
   const { id, directory, page, say } = await startConversation();
@@ -103,7 +103,7 @@ test('a file that goes with a message shows in every window, also when the messa
   }
 });
 
-test('a conversation that was moved in one window has its files in the new place in the other, too', async () => {
+test('a conversation that was moved in one window has its files in the new place in the other one too', async () => {
   const [{ id }, { workspaceId, directory }] = [await createConversation(host), await createConversation(host)];
   const [page, other] = [openWorkbench(host), openWorkbench(host)];
   for (const window of [page, other]) await window.show(id);
@@ -129,7 +129,7 @@ test('a conversation that was deleted in one window closes in the other', async 
   expect([session.find(id), session.find(kept)?.id, session.get().activeSessionId]).toEqual([undefined, kept, null]);
 });
 
-test('prompts that wait for a busy agent reach it once each, in order, and without those that were cancelled', async () => {
+test('prompts waiting for a busy agent reach it once each, in order, and without cancelled ones', async () => {
   const answer = { text: 'Yes.', pieceLength: 1, piecesPerSecond: 20 };
   server.play([{ ...answer, heldAfter: 1 }, answer, answer, answer, answer]);
   const { id, page, say, read } = await startConversation();
@@ -149,7 +149,7 @@ test('prompts that wait for a busy agent reach it once each, in order, and witho
       if (isDue && !streamingBySession[id]) setImmediate(resolve);
     });
   });
-  // Its request is under way: it can't be held back any more, and must not take the next one with it.
+  // Its request has already been sent. It can't be cancelled any more, and must not take the next one with it.
   cancel('on its way');
   await eventually(
     'the last answer',
@@ -166,7 +166,7 @@ test('prompts that wait for a busy agent reach it once each, in order, and witho
   expect(fresh.read(id)).toEqual(expected);
 });
 
-test('a window finds back to a host that was killed in the middle of a run, and shows what is left of it', async () => {
+test('a window reconnects to a host that was killed in the middle of a run, and shows what is left of it', async () => {
   const doomed = await startHost();
   useModel(doomed, server.baseUrl);
   await doomed.isReady();

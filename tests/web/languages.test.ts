@@ -17,16 +17,19 @@ import { enable, toolDetails, using } from '../support/tool-use.ts';
 const TABLES = { 'zh-CN': MESSAGES_ZH_CN, 'en-US': MESSAGES_EN_US };
 const keys = Object.keys(MESSAGES_ZH_CN) as MessageKey[];
 const pairs = [...keys.map((key): TextPair => [MESSAGES_ZH_CN[key], MESSAGES_EN_US[key]]), ...FAILURE_TEXTS];
-/** Gives any known text in the other language. One of little more than places would fit everything. */
+/**
+ * Translates any known text into the other language. A text that consists almost only of inserted values would match
+ * everything, so it is left out.
+ */
 const translate = textTranslator(pairs.filter(([, english]) => /[a-z]{3}/i.test(english.replace(/\{\{\w+\}\}/g, ''))));
 
-/** What users and agents name themselves. Figures read the same in both languages. */
+/** Names chosen by users and agents. Numbers read the same in both languages. */
 const NAMES = {
   'en-US': { conversation: 'Junction', file: 'flows', source: 'Hourly flows', other: 'Ring road' },
   'zh-CN': { conversation: '路口', file: '流量', source: '小时流量', other: '环路' },
 };
 
-test.each(['en-US', 'zh-CN'] as const)('a day with the workbench in %s shows one language', async (language) => {
+test.each(['en-US', 'zh-CN'] as const)('a day with the workbench in %s shows only that language', async (language) => {
   const names = NAMES[language];
   const t = (key: MessageKey, values: Record<string, string> = {}) =>
     TABLES[language][key].replace(/\{\{(\w+)\}\}/g, (_, name) => values[name] ?? '');
@@ -127,7 +130,7 @@ test.each(['en-US', 'zh-CN'] as const)('a day with the workbench in %s shows one
   ]);
   await say('9?');
   const tray = page.locator('.map-tray');
-  // A map that is still being opened forgets the mode.
+  // A map that is still opening loses the mode.
   await eventually('a point', async () => {
     await page.getByRole('radio', { name: t('geo.mode.point') }).check({ force: true });
     await page.locator('.map-canvas canvas').click();
@@ -179,11 +182,11 @@ test.each(['en-US', 'zh-CN'] as const)('a day with the workbench in %s shows one
 
 function isForeign(text: string, language: TextLanguage): boolean {
   if (language === 'zh-CN') return translate(text, language) !== text;
-  // The name of a language is written in it.
+  // The name of a language is always written in that language.
   return /\p{Script=Han}|[，。：；！？（）]/u.test(text) && text !== '简体中文';
 }
 
-/** Everything that the page says, also to a screen reader and under the pointer. */
+/** Returns every text on the page, including those for screen readers and tooltips. */
 function textsOf(page: Page): Promise<string[]> {
   return page.evaluate(() =>
     [document.title]

@@ -8,7 +8,7 @@ import { eventually } from '../support/host.ts';
 import { trialAddress } from '../support/trial.ts';
 
 async function openMap(scene: GeoScene | undefined, query: string): Promise<Page> {
-  // The map goes to a place at once.
+  // With this setting, the map moves to a place at once.
   const page = await newPage({ reducedMotion: 'reduce' });
   await page.addInitScript((given) => Object.assign(window, { scene: given }), scene);
   await page.goto(trialAddress(`piece=map&language=en-US&${query}`));
@@ -45,11 +45,11 @@ const ENCODINGS: [VisualValue, string[]][] = [
     },
     ['#aabbcc', '#aabbcc', '#aabbcc', '#aabbcc', '#aabbcc', '#aa0000', '#00aa00', '#0000aa'],
   ],
-  // A colour that no browser knows.
+  // No browser knows this colour.
   [{ mode: 'constant', value: '#1234567' }, VALUES.map(() => '#123456')],
 ];
 
-test('every feature has the colour that the scene gives to its value, and none the colour of a value that it lacks', async () => {
+test('every feature has the colour that the scene gives its value, and never the colour of a value that it lacks', async () => {
   const spacing = 40 * (360 / (512 * 2 ** 10));
   const row = (index: number) => ({
     type: 'FeatureCollection' as const,
@@ -100,13 +100,13 @@ test.each([
   ['patch', 'leaves the user where they are'],
   ['replace', 'goes to the place of the scene'],
 ])(
-  'a revision that comes as a %s %s, keeps what they have hidden and says that their picks are gone',
+  'a revision that arrives as a %s %s, keeps what they have hidden and says that their picks are gone',
   async (operation) => {
     const page = await openMap(undefined, `layers=line,circle&operation=${operation}`);
     const canvas = page.locator('.map-canvas canvas');
     const draft = async (): Promise<GeoClientContext | null> =>
       JSON.parse((await page.locator('[data-context]').getAttribute('data-context')) || 'null');
-    /** What the same place on the screen is on the map, once that shows the revision. */
+    /** Returns the position on the map for the same point on the screen, once the map shows the revision. */
     function pick(revision: number): Promise<GeoClientContext> {
       return eventually(`a pick on revision ${revision}`, async () => {
         await canvas.click({ position: { x: 400, y: 60 } });

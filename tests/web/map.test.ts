@@ -9,7 +9,7 @@ import { eventually, type TestHost } from '../support/host.ts';
 import { startScriptedHost } from '../support/scripted-host.ts';
 import { publishFeatures, toolDetails, using } from '../support/tool-use.ts';
 
-/** Maps of an agent, in a browser in front of a real host. */
+/** Maps created by an agent, in a browser with a real host. */
 
 let model: ModelServer;
 let host: TestHost;
@@ -20,10 +20,10 @@ beforeAll(async () => {
 afterAll(() => model?.close());
 
 const ZOOM = 10;
-/** At the zoom of the map, on the equator. */
+/** At the zoom of this map, on the equator. */
 const DEGREES_PER_PIXEL = 360 / (512 * 2 ** ZOOM);
 
-/** Ids that look alike, 100 pixels apart in a row through the middle of the map. */
+/** Features with similar ids, in a row through the middle of the map, 100 pixels apart. */
 const stops = [7, '7', 'A-7'].map((id, index) => ({
   type: 'Feature',
   id,
@@ -46,14 +46,14 @@ function sceneOf(resourceId: string) {
   };
 }
 
-/** Where a stop lies on the screen, below its middle: there its name lies over it. */
+/** Returns the position of a stop on the screen, slightly below its centre, where its name covers it. */
 async function placeOf(page: Page, index: number): Promise<[number, number]> {
   const box = await page.locator('.map-canvas canvas').boundingBox();
   if (!box) throw new Error('The map is gone');
   return [box.x + box.width / 2 + (index - 1) * 100, box.y + box.height / 2 + 15];
 }
 
-/** The pointer shows that there is something to click. */
+/** The shape of the pointer shows that there is something to click. */
 async function clickStop(page: Page, index: number): Promise<void> {
   let tries = 0;
   await eventually(`stop ${index}`, async () => {
@@ -69,7 +69,7 @@ test('the user answers the agent on the map with exactly what they picked, and t
   const resourceId = await publishFeatures(model, talk, stops);
 
   const page = await newPage();
-  // A ground that can't be had keeps nobody from the data.
+  // If the basemap isn't available, the data is still shown.
   await page.context().route(/openfreemap/, (route) => route.abort());
   await page.goto(host.url);
   await page.locator('.sidebar-conversation', { hasText: 'Junction 12' }).click();
@@ -96,11 +96,11 @@ test('the user answers the agent on the map with exactly what they picked, and t
   expect(answer?.result.context).toMatchObject({ selection: { layerId: 'stops', featureIds: ['7', 'A-7'] } });
   expect(readdirSync(talk.directory)).toContain(picture?.result.filename);
 
-  // Another day: the host gives the data out only once the conversation runs again.
+  // On another day, the host serves the data only after the conversation has started again.
   await succeed(host, 'POST', `${talk.path}/close`, {});
   await page.reload();
   await page.getByText('Start the conversation to see the data').waitFor();
-  // The map is drawn anew, with the same data; a picture of it comes only then.
+  // The map is drawn again with the same data, and only then is a picture of it taken.
   const capture = using(['capture_geo_screenshot', { ...map, sceneRevision: 2 }]);
   model.play([present, capture, { text: 'Good morning.' }]);
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello again');
@@ -111,7 +111,7 @@ test('the user answers the agent on the map with exactly what they picked, and t
 
   model.play([{ text: 'I see it.' }]);
   await page.getByRole('radio', { name: 'Point' }).check({ force: true });
-  // It would lie over the places that are to be picked.
+  // The popup would cover the places that are to be picked.
   await page.locator('.map-popup').waitFor({ state: 'detached' });
   await page.mouse.click(...(await placeOf(page, 0)));
   await page.locator('.map-tray').getByRole('button', { name: 'Attach to chat' }).click();

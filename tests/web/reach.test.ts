@@ -9,7 +9,7 @@ import { newPage } from '../support/browser.ts';
 import { openConversation, useModel } from '../support/conversations.ts';
 import { startHost, type TestHost } from '../support/host.ts';
 
-/** The workbench for those who can't use a mouse, or don't see it. */
+/** The workbench for people who can't use a mouse or can't see it. */
 
 const REPORT = `# Delays
 
@@ -49,7 +49,7 @@ async function openPage(width: number, locale = 'en-US'): Promise<Page> {
   return page;
 }
 
-/** Each view from the page as it opens, in words that stand in no language. */
+/** How to reach each view from the page as it opens, without texts that depend on the language. */
 const VIEWS: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   conversation: (page) => page.locator('.assistant-message').last().waitFor(),
   files: async (page) => {
@@ -78,7 +78,7 @@ const VIEWS: Readonly<Record<string, (page: Page) => Promise<void>>> = {
       async (page: Page) => {
         await page.keyboard.press('Control+,');
         await page.locator('.settings-nav li button').nth(index).click();
-        // Two parts of a section may load at a time.
+        // Two parts of a section may be loading at the same time.
         await page.waitForFunction(() => !document.querySelector('.settings-loading'));
       },
     ]),
@@ -86,7 +86,7 @@ const VIEWS: Readonly<Record<string, (page: Page) => Promise<void>>> = {
 };
 
 async function findings(page: Page): Promise<string[]> {
-  // What is still fading in has colours of no theme.
+  // While something is fading in, its colours belong to no theme.
   await page.evaluate(() =>
     Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => undefined))),
   );
@@ -117,7 +117,7 @@ test.each([
   expect(found).toEqual([]);
 });
 
-test('a file is asked for, found, read and put away by the keyboard alone', async () => {
+test('a file can be found, opened, read and closed with the keyboard alone', async () => {
   const page = await openPage(1_280);
   const field = page.locator('.composer textarea');
   await field.and(page.locator(':focus')).waitFor();
@@ -133,7 +133,7 @@ test('a file is asked for, found, read and put away by the keyboard alone', asyn
   await field.and(page.locator(':focus')).waitFor();
 });
 
-test('in a narrow window nothing that is covered is reached, and what opens is seen', async () => {
+test("in a narrow window covered elements can't be reached, and whatever opens is visible", async () => {
   const page = await openPage(800);
   const isCovered = () => page.locator('.composer textarea').evaluate((field) => field.closest('[inert]') !== null);
   await VIEWS.files?.(page);

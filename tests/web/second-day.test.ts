@@ -40,12 +40,12 @@ function sceneOf(resourceId: string) {
   };
 }
 
-/** The road lies through the middle of the map; the pointer shows that it is there. */
+/** The road runs through the middle of the map, and the shape of the pointer shows that it is there. */
 function findRoad(page: Page): Promise<boolean> {
   const canvas = page.locator('.map-canvas canvas');
   let tries = 0;
   return eventually('the road on the map', async () => {
-    // A map that is still being opened forgets the mode.
+    // A map that is still opening loses the mode.
     await page.getByRole('radio', { name: 'Features' }).check({ force: true });
     const { x = 0, y = 0, width = 0, height = 0 } = (await canvas.boundingBox()) ?? {};
     await page.mouse.move(x + width / 2, y + height / 2 + (tries++ % 2));
@@ -53,7 +53,7 @@ function findRoad(page: Page): Promise<boolean> {
   });
 }
 
-/** The agent registers the second row of the counts and gives the id under which texts cite it. */
+/** The agent registers the second row of the counts. Returns the id by which texts cite it. */
 async function cite(server: ModelServer, talk: Talk): Promise<string> {
   const locator = { kind: 'table', rowStart: 2 };
   const source = { path: 'counts.csv', title: 'Hourly counts', contentKind: 'result', locator };
@@ -69,7 +69,7 @@ async function isRunning(host: TestHost, id: string): Promise<boolean> {
 }
 
 describe.skipIf(!hasPythonLibraries)('the second day', () => {
-  test('everything of yesterday opens, and the printed report names its sources', async () => {
+  test('everything from yesterday opens, and the printed report names its sources', async () => {
     const { host, server } = await startScriptedHost();
     const talk = await openSite(host);
     writeFileSync(join(talk.directory, 'counts.csv'), COUNTS);
@@ -141,7 +141,7 @@ describe.skipIf(!hasPythonLibraries)('the second day', () => {
   });
 });
 
-test('what needs a conversation starts it, and ends no other one unasked', async () => {
+test('an action that needs a conversation starts it, and stops no other one without asking', async () => {
   const { host, server } = await startScriptedHost();
   const counting = await createConversation(host, { name: 'Counting' });
   const { revision: expectedRevision, defaultsRevision } = counting.manifest;

@@ -8,7 +8,7 @@ import { createConversation, useModel } from '../support/conversations.ts';
 import { answerTrustQuestions, startHost, type TestHost } from '../support/host.ts';
 import { writeModuleArchive } from '../support/module-archive.ts';
 
-/** What users set up in the workbench, in a browser in front of a real host. */
+/** The settings of the workbench, in a browser with a real host. */
 
 async function openPage(host: TestHost, locale = 'en-US'): Promise<Page> {
   const page = await newPage({ locale });
@@ -16,11 +16,11 @@ async function openPage(host: TestHost, locale = 'en-US'): Promise<Page> {
   return page;
 }
 
-test('a new user connects the model service of the machine, and gets an answer in a new folder', async () => {
+test('a new user connects the model service on the machine, and gets an answer in a new folder', async () => {
   const server = await startModelServer([{ text: 'Good morning.' }]);
   const host = await startHost();
   const page = await openPage(host);
-  // Such services have ports of their own, which a test can't take: the scripted server answers for the first one.
+  // Such services have fixed ports, which a test can't use. The scripted server answers in place of the first one.
   await page.route('**/api/rpc', (route) => {
     const command = route.request().postDataJSON() as JsonRecord;
     const isKnownService = command.type === 'discover_local_models' && String(command.baseUrl).includes(':11434/');
@@ -40,12 +40,12 @@ test('a new user connects the model service of the machine, and gets an answer i
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Hello');
   await page.keyboard.press('Enter');
   await page.getByText('Good morning.').waitFor();
-  // The conversation stores an id that says nothing to anybody.
+  // The conversation stores an id that means nothing to people.
   await page.locator('.model-button', { hasText: new URL(server.baseUrl).host }).waitFor();
   await server.close();
 });
 
-test('what one service answers never stands for another that was typed meanwhile', async () => {
+test('the answer of one service is never used for another one that was entered meanwhile', async () => {
   const [former, latter] = await Promise.all([
     startModelServer([], { models: ['former'] }),
     startModelServer([], { models: ['latter'] }),
@@ -115,10 +115,10 @@ test('another theme changes every colour and another language every text, withou
   await server.close();
 });
 
-/** Chinese texts, and elements that have the same colour in a light and in a dark theme. */
+/** Returns Chinese texts, and elements that have the same colour in a light and a dark theme. */
 function leftovers(page: Page): Promise<string[]> {
   return page.evaluate(() => {
-    // The name of a language is written in it, and a swatch has the colours of its own theme.
+    // The name of a language is always written in that language, and a colour sample has the colours of its own theme.
     const elements = [...document.querySelectorAll('#root *')].filter(
       (element) => element.textContent !== '简体中文' && !element.closest('#root [data-theme]'),
     );

@@ -9,7 +9,7 @@ async function open(piece: string): Promise<Page> {
   return page;
 }
 
-test('a list in a dialog takes Escape for itself, and the keyboard chooses from it', async () => {
+test('a list in a dialog handles Escape itself, and can be used with the keyboard', async () => {
   const page = await open('select');
   const trigger = page.getByRole('button', { name: '模型' });
   await page.getByRole('option', { name: 'Model 5' }).and(page.locator(':focus')).waitFor();
@@ -27,7 +27,7 @@ test('a list in a dialog takes Escape for itself, and the keyboard chooses from 
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
-test('the focus returns to the citation that was opened, though its message was drawn anew', async () => {
+test('the focus returns to the citation that was opened, although its message was drawn again', async () => {
   const page = await open('message');
   await page.getByRole('button', { name: '查看引用 2' }).press('Enter');
   await page.getByRole('heading', { name: 'detector_0815.csv' }).waitFor();
@@ -35,7 +35,7 @@ test('the focus returns to the citation that was opened, though its message was 
   await page.getByRole('button', { name: '查看引用 2' }).and(page.locator(':focus')).waitFor();
 });
 
-test('an answer has its code coloured, and what its text calls an element is none', async () => {
+test("code in an answer is coloured, and HTML in its text doesn't become an element", async () => {
   const page = await open('markdown');
   await page.locator('pre code').getByText('return', { exact: true }).waitFor();
   await page.getByText('<img src=x onerror=alert(1)>').waitFor();
@@ -86,13 +86,13 @@ x
 3. three
 ![p](https://other/p.png) end`;
 
-test('a text that grows shows what it does when it is drawn at once, and leaves a selection alone', async () => {
+test('a growing text looks the same as when it is drawn at once, and keeps a selection', async () => {
   const page = await open('markdown');
   const script = `import('/tests/web/trial/growing-text.ts').then((module) => module.growthFaults(${JSON.stringify(GROWING)}))`;
   expect(await page.evaluate(script)).toEqual({ faults: [], selected: '延误' });
 });
 
-test('the canvas goes by the keyboard, and tells of an attachment only where it was made', async () => {
+test('the canvas can be used with the keyboard, and mentions an attachment only where it was made', async () => {
   const page = await open('canvas');
   const attach = page.locator('.canvas-header .ui-button');
   const attached = '已附加';

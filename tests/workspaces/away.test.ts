@@ -16,7 +16,7 @@ async function allConverted(host: TestHost): Promise<void> {
   });
 }
 
-test('whatever is away or in the way at a start, everything opens again once that is over', async () => {
+test('whatever is missing or in the way at a start, everything opens again once that is over', async () => {
   const home = createHome();
   const inHome = (path: string) => join(home, path);
   // As people do who keep their data on another drive.
@@ -40,7 +40,7 @@ test('whatever is away or in the way at a start, everything opens again once tha
       ],
     ),
   );
-  // Outside of every folder that conversions look through.
+  // This is outside every folder that conversions search.
   mkdirSync(inHome('project'));
   const workspace = { kind: 'folder', name: 'Project', directory: inHome('project') };
   await succeed(converting, 'POST', '/api/conversations', creation({ workspace }));
@@ -49,7 +49,7 @@ test('whatever is away or in the way at a start, everything opens again once tha
   const withheld = (path: string) => () => {
     renameSync(inHome(path), inHome('away'));
     return () => {
-      // What the host made in its place meanwhile lies below a drive that comes back.
+      // The host may have created something in its place meanwhile, which a mounted drive would cover.
       rmSync(inHome(path), { recursive: true, force: true });
       renameSync(inHome('away'), inHome(path));
     };
@@ -109,9 +109,9 @@ test('whatever is away or in the way at a start, everything opens again once tha
   }
   expect(seen).toEqual(starts.map(([trouble, begin, open]) => [trouble, begin, open.sort()]));
 
-  // A workspace that is away for a while is no source that nobody looks after any more.
+  // A workspace that is missing for a while must not be excluded for good.
   expect(existsSync(inHome('data/migrations/workspace-v1/excluded-sources.json'))).toBe(false);
-  // Nothing of all that stands in the way of a folder that is brought along later.
+  // None of this prevents a folder from being added later.
   writeLegacyFolder(places, 'West', [[asked('Count them', 5)]]);
   await allConverted(await startHost({ home }));
 });

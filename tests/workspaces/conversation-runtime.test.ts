@@ -15,19 +15,19 @@ const REFUSES = answering({ success: false, error: 'no' });
 const IDLE = answering({ success: true, data: { isStreaming: false, isCompacting: false, pendingMessageCount: 0 } });
 const SILENT = 'process.stdin.resume()';
 
-/** On a busy machine it ends only after the moment in which that counts as its start. */
+/** On a busy machine, it ends only after the time that counts as its start. */
 const EXITED = expect.stringMatching(/^Pi .*process exited.* \(3\)$/);
 
 test.each([
   ['ends at once', 'process.exit(3)', 'pi_start_failed', EXITED],
   ['refuses', REFUSES, 'pi_start_failed', 'Pi did not establish this conversation.'],
   ['is closed before it answers', SILENT, 'activation_cancelled', 'Conversation activation was cancelled.'],
-])('an agent that %s leaves its reason, and the workspace to the next one', async (_, agentScript, code, message) => {
+])('an agent that %s leaves its reason, and releases the workspace', async (_, agentScript, code, message) => {
   const live = await createSessions({ agentScript });
   const { conversation } = await live.create();
   const recorded = () => live.store.findConversation(conversation.id).conversation;
   for (let attempt = 0; attempt < 2; attempt += 1) {
-    // Two windows open it at the same time.
+    // Two windows open the conversation at the same time.
     const outcome = Promise.allSettled([1, 2].map(() => live.runtime.activate(conversation.id)));
     if (agentScript === SILENT) {
       await eventually('the agent runs', () => live.manager.sessions.size > 0);
@@ -41,7 +41,7 @@ test.each([
   await live.close();
 });
 
-test('a conversation whose agent ended while the disk took no record opens again when it does', async () => {
+test("a conversation whose end couldn't be written to the disk opens again once that is possible", async () => {
   const live = await createSessions({ agentScript: IDLE });
   const { conversation } = await live.create();
   const session = await live.runtime.activate(conversation.id);

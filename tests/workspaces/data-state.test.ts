@@ -11,7 +11,7 @@ async function dataStateOf(host: TestHost) {
   return health.dataState === 'initializing' ? undefined : { dataState: health.dataState, code: health.migration.code };
 }
 
-test('a host opens its data by itself, and keeps it closed when the list of workspaces was lost', async () => {
+test('a host opens its data by itself, but keeps it closed if the list of workspaces was lost', async () => {
   const host = await startHost();
   expect(await eventually('a first inventory', () => dataStateOf(host))).toEqual({ dataState: 'ready' });
   await host.stop();
@@ -28,18 +28,18 @@ test('a host opens its data by itself, and keeps it closed when the list of work
   expect(existsSync(catalog)).toBe(false);
 });
 
-test('a lock that a host was killed over before it was signed keeps the data closed for a moment only', async () => {
+test('a lock whose host was killed before signing it keeps the data closed only for a moment', async () => {
   const home = createHome();
   const lock = join(home, 'data/migrations/workspace-v1/coordinator.orbanquel-lock');
   mkdirSync(lock, { recursive: true });
   const nineSecondsAgo = Date.now() / 1000 - 9;
   utimesSync(lock, nineSecondsAgo, nineSecondsAgo);
   const host = await startHost({ home });
-  // Whoever gives up at the first "blocked" must not see one.
+  // Clients may give up at the first "blocked", so they must never see one here.
   expect(await eventually('an answer', () => dataStateOf(host))).toEqual({ dataState: 'ready' });
 });
 
-test('data that a full disk keeps closed opens by itself as soon as there is room', async () => {
+test('data that is closed because of a full disk opens by itself as soon as there is room', async () => {
   const disk = createFailingDisk();
   useModel(disk, 'http://127.0.0.1:9');
   disk.fail({ at: 1, of: 'host.orbanquel-lock', code: 'ENOSPC', times: Infinity });
@@ -59,7 +59,7 @@ test('data that a full disk keeps closed opens by itself as soon as there is roo
   expect((await succeed(host, 'GET', `/api/conversations/${id}/snapshot`)).workspace.id).toBe(workspaceId);
 });
 
-test('a conversion that a full disk has ended goes on by itself as soon as there is room', async () => {
+test('a conversion that a full disk has stopped continues by itself as soon as there is room', async () => {
   const disk = createFailingDisk();
   const places = { tasks: join(disk.home, 'data/scenario'), sessions: join(disk.home, 'agent/sessions') };
   writeLegacyFolder(places, 'North', [[asked('Count them', 5)]]);
@@ -72,7 +72,7 @@ test('a conversion that a full disk has ended goes on by itself as soon as there
   await eventually('the end of the conversion', phaseIs('complete'));
 });
 
-test('data whose own lock could not be removed opens all the same', async () => {
+test("data whose own lock couldn't be removed opens nevertheless", async () => {
   const disk = createFailingDisk();
   disk.fail({ at: 2, of: 'workspace-v1/coordinator.orbanquel-lock/owner', code: 'EBUSY' });
   await (await startHost(disk.options)).isReady();

@@ -6,7 +6,7 @@ import { succeed } from '../support/conversations.ts';
 import { createHome, eventually, startHost } from '../support/host.ts';
 import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
-test('folders of an earlier version open, also one that the host was killed over, and a damaged one once it is mended', async () => {
+test('folders of an earlier version open, even one whose conversion was killed, and a damaged one once it is repaired', async () => {
   const home = createHome();
   const places = { tasks: join(home, 'data/scenario'), sessions: join(home, 'agent/sessions') };
   writeLegacyFolder(places, '20260102-030405', [[asked('Count them', 5)]]);

@@ -11,20 +11,24 @@ import { eventually, launchHost, startHost, type TestHost } from '../support/hos
 import { asked, writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 
 /**
- * The host is ended just before a change of the disk, and started again at once. A few changes are tried every time, named by
- * their paths; each one, which takes minutes, with `ORBANQUEL_EVERY_CHANGE=1 npm test -- killed-host`.
+ * The host is killed just before a change to the disk and started again at once. A few changes, identified by their
+ * paths, are tried every time. `ORBANQUEL_EVERY_CHANGE=1 npm test -- killed-host` tries every change, which takes
+ * minutes.
  */
 const TRIES_ALL = process.env.ORBANQUEL_EVERY_CHANGE === '1';
-/** From a start until the data can be used, and then until a request is carried out. Beside all other tests it takes longer. */
+/**
+ * The limit for opening the data after a start, and then for carrying out a request. It takes longer while all other
+ * tests are running.
+ */
 const PATIENCE_MS = TRIES_ALL ? 15_000 : 40_000;
 
 interface Task {
   method: string;
   path: string;
   body: JsonRecord;
-  /** Asks for the same without knowing of the first request. */
+  /** A request for the same thing, from somebody who doesn't know of the first one. */
   other?: JsonRecord;
-  /** The workspaces that have the conversation, and how many each, once it is carried out. */
+  /** The workspaces that have the conversation afterwards, and the number of conversations in each. */
   result: [directory: string, conversations: number][];
 }
 
@@ -75,7 +79,7 @@ const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promi
 ];
 
 test.concurrent.each(TASKS)(
-  'a host that is killed while it %s goes on with it',
+  'a host that is killed while it %s continues with it',
   { timeout: 3_600_000 },
   async (_, places, prepare) => {
     const disk = createFailingDisk();
@@ -97,7 +101,7 @@ test.concurrent.each(TASKS)(
   },
 );
 
-test.concurrent('a host that is killed while it converts a folder of an earlier version goes on with it', {
+test.concurrent('a host that is killed while it converts a folder of an earlier version continues with it', {
   timeout: 3_600_000,
 }, async () => {
   const disk = createFailingDisk();
@@ -152,7 +156,9 @@ async function startAgain({ options }: FailingDisk): Promise<TestHost> {
   return host;
 }
 
-/** As the workbench does it: where the end of the last run was never seen, the host has to look again. */
+/**
+ * Sends the request as the workbench does. If nobody confirmed the end of the last run, the host has to check again.
+ */
 async function carryOut(host: TestHost, { method, path, body, other }: Task): Promise<void> {
   let answer: Awaited<ReturnType<typeof call>> | undefined;
   const isDone = async () => {
@@ -182,7 +188,7 @@ function newFolder(home: string): Task {
   return { method: 'POST', path: '/api/conversations', body, result: [[directory, 1]] };
 }
 
-/** Has a history, as if its agent had answered once. */
+/** Creates a conversation with a history, as if its agent had answered once. */
 async function spokenConversation(host: TestHost) {
   const conversation = await createConversation(host);
   const { id, directory } = conversation;

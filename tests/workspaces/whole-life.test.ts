@@ -56,7 +56,7 @@ async function work(talk: Talk, uses: ToolUse[], message?: JsonRecord): Promise<
   return (await useTools(server, talk, uses, message)).map(({ details }) => details as Details);
 }
 
-/** A conversation with a result of every capability, and the addresses under which they open. */
+/** Creates a conversation with a result from every capability. Returns the addresses at which they open. */
 async function useEverything(conversation: CreatedConversation) {
   const talk = await openConversation(host, conversation);
   writeFileSync(join(talk.directory, 'stops.geojson'), JSON.stringify(STOPS));
@@ -101,7 +101,7 @@ async function useEverything(conversation: CreatedConversation) {
 
 type Lived = Awaited<ReturnType<typeof useEverything>>;
 
-/** What the user finds when the conversation is opened: what was said, and the digest of all that it has made. */
+/** Returns what the user finds after opening the conversation: the messages, and the digests of all results. */
 async function reopen({ conversation, addresses, queries }: Lived, directory = conversation.directory) {
   const talk = await openConversation(host, { ...conversation, directory });
   const said = spoken(await talk.snapshot()).slice(0, 4);
@@ -114,14 +114,14 @@ async function reopen({ conversation, addresses, queries }: Lived, directory = c
   return { said, contents: await Promise.all(contents), states };
 }
 
-/** The files below a folder in which the text stands. */
+/** Returns the files below a folder that contain the text. */
 function filesWith(text: string, folder: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .map((name) => join(folder, name))
     .filter((path) => lstatSync(path).isFile() && readFileSync(path).includes(text));
 }
 
-test('a conversation keeps all that it has made through a crash, a move and its sibling’s end, and then leaves nothing', async () => {
+test('a conversation keeps its results through a crash, a move and its sibling’s end, and then leaves nothing', async () => {
   const profile = defaultSessionProfile(MODULES.map((name) => ({ id: `com.orbanquel.${name}`, version: '1.0.0' })));
   const first = await createConversation(host, { profile });
   const { id: workspaceId, defaultsRevision, revision } = first.manifest;

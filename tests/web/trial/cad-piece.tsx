@@ -17,7 +17,7 @@ const VIEW: CadView = {
   } as unknown as CanvasPresentation,
 };
 
-/** A drawing as the canvas shows it; who opens the page answers for the file and names its digest. */
+/** A drawing as the canvas shows it. The test that opens the page must serve the file and name its digest. */
 export function CadPiece() {
   const [context, setContext] = useState('');
   const props: Omit<CanvasRendererProps, 'session' | 'view'> = {

@@ -30,7 +30,7 @@ function Blank() {
   return null;
 }
 
-/** The canvas with a host that takes its time: pressing "Answer" lets it take the attached context. */
+/** The canvas with a slow host. The button "Answer" lets the host accept the attached context. */
 export function CanvasPiece() {
   const tabIds = VIEWS.slice(1).map(({ id }) => id);
   const [state, setState] = useState<CanvasTabState>({ ...EMPTY_CANVAS_TABS, tabIds, activeId: 'view:1', open: true });

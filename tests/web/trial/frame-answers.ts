@@ -3,7 +3,7 @@ import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../../contr
 import type { GeoInteractionState } from '../../../web/runtime/conversation-snapshot.ts';
 import { createStore } from '../../../web/runtime/create-store.ts';
 
-/** What the host answers on trial pages about workspaces, modules, models and files. */
+/** The host's answers about workspaces, modules, models and files on trial pages. */
 
 const HOUR = 3_600_000;
 const ago = (hours: number) => new Date(Date.now() - hours * HOUR).toISOString();

@@ -10,7 +10,7 @@ import { SessionSidebar, type SidebarActions } from '../../../web/sidebar/sessio
 import { manyWorkspaces, sessionStore, WORKSPACES, workspace } from './frame-answers.ts';
 import { usePresses } from './presses.ts';
 
-/** The pieces of the workbench's frame. */
+/** The parts of the workbench around the conversation. */
 export const FRAME_PIECES: Record<string, ComponentType> = {
   sidebar: () => <Sidebar />,
   'sidebar-empty': () => <Sidebar workspaces={[]} />,

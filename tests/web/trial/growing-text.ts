@@ -2,7 +2,9 @@ import { drawMarkdown, type SettledMarkdown } from '../../../web/markdown/growin
 import { markdownChunks } from '../../../web/markdown/markdown.ts';
 import { safeMarkdown } from '../../../web/markdown/safe-markdown.ts';
 
-/** Lets a text grow letter by letter and gives where, had it ended there, it would differ from the same text drawn at once. */
+/**
+ * Lets a text grow letter by letter. Returns the lengths at which it looks different from the same text drawn at once.
+ */
 export function growthFaults(text: string) {
   const answer = document.body.appendChild(document.createElement('div'));
   const settled: SettledMarkdown[] = [];

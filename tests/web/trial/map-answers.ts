@@ -1,7 +1,7 @@
 import type { GeoClientContext } from '../../../contracts/geo-interaction.ts';
 import { sessionStore } from './frame-answers.ts';
 
-/** The host's side of a map on the trial page: it keeps what it is sent, for whoever drives the page. */
+/** The host's side of a map on the trial page. It records what it is sent, so that tests can read it. */
 
 const sent: Record<string, unknown[]> = {};
 Object.assign(window, { sent });

@@ -6,15 +6,16 @@ import GeoCanvasRenderer from '../../../web/map/geo-canvas-renderer.tsx';
 import { sessionStore } from './frame-answers.ts';
 
 /**
- * A map of a town's streets, junctions and quarters. `?links=50000` draws so many streets, `?resource` has them fetched from
- * the host (who opens the page answers), `?ground=light` asks for a basemap. A `scene` of the window's takes the place of it all.
+ * A map of a town's streets, junctions and districts. `?links=50000` sets the number of streets, `?resource` loads them
+ * from the host (the test must answer), and `?ground=light` requests a basemap. If the window has a `scene`, that
+ * replaces everything.
  */
 const query = new URLSearchParams(location.search);
 const LINKS = Number(query.get('links') ?? 400);
 
 const property = (index: number, scale: number) => (((index * 7_919) % 997) / 997) * scale;
 
-/** A grid of streets around a centre, the busier the nearer. */
+/** Returns a grid of streets around a centre. The nearer a street is, the busier. */
 function streets(count: number): GeoFeature[] {
   const side = Math.ceil(Math.sqrt(count / 2));
   return Array.from({ length: count }, (_, index) => {
@@ -35,7 +36,7 @@ function streets(count: number): GeoFeature[] {
   });
 }
 
-/** For who answers in the host's place. */
+/** Used by tests that answer in place of the host. */
 Object.assign(window, { streets });
 
 const points: GeoFeature[] = Array.from({ length: 12 }, (_, index) => ({
@@ -222,7 +223,7 @@ function sceneOf(kinds: readonly string[]): GeoScene {
   };
 }
 
-/** `?request=feature` has the agent ask for that, `?request=screenshot` for a picture. */
+/** `?request=feature` makes the agent ask for features, and `?request=screenshot` for a picture. */
 function askAgain() {
   const kind = query.get('request');
   if (!kind) return;

@@ -4,7 +4,7 @@ import { sessionStore } from './frame-answers.ts';
 import { geoCommands } from './map-answers.ts';
 import { settingsCommands } from './settings-answers.ts';
 
-/** Stands in for the page's kernel on trial pages: answers from here, without a host. */
+/** Replaces the page's kernel on trial pages, with answers from this file instead of a host. */
 
 const source: SourceVersion = {
   sourceVersionId: 'sv_1',

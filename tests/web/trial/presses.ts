@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 
-/** Presses one button after the other, each by one of its two names, as soon as it is there. */
+/** Clicks the buttons one after the other, as soon as each appears. A button has two names, and either will do. */
 export function usePresses(names: readonly string[] = []) {
   useEffect(() => {
     const waiting = [...names];

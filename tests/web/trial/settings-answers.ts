@@ -3,7 +3,7 @@ import type { AvailableModel, ProviderSummary } from '../../../contracts/model.t
 import type { ModuleArchiveInspection } from '../../../contracts/platform-overview.ts';
 import { answering, frameCommands, OVERVIEW } from './frame-answers.ts';
 
-/** What the host answers on trial pages about models, login, archives and earlier data. */
+/** The host's answers about models, the login, archives and earlier data on trial pages. */
 
 const MODELS: AvailableModel[] = [
   model('anvil', 'anvil-4-sonata-20260514', 'Anvil 4 Sonata', 200_000, true, true),
@@ -153,7 +153,7 @@ const STORAGE = {
   logs: '/home/someone/.local/share/orbanquel/logs',
 };
 
-/** Puts a desktop application around the page that has this update. */
+/** Pretends that the page is in a desktop application with this update. */
 export function pretendDesktop(update: Partial<UpdateState>): void {
   const state = { currentVersion: '3.24.0', phase: 'idle', ...update } as UpdateState;
   const answer = async () => state;

@@ -11,7 +11,7 @@ import { WORKSPACES } from './frame-answers.ts';
 import { usePresses } from './presses.ts';
 import { pretendDesktop } from './settings-answers.ts';
 
-/** Settings, model dialogs, diagnostics and the views of the desktop application. */
+/** The settings, the model dialogs, the diagnostics and the views of the desktop application. */
 export const SETTINGS_PIECES: Record<string, ComponentType> = {
   'settings-general': () => <Settings section="general" />,
   'settings-agent': () => <Settings section="agent" />,

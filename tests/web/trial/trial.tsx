@@ -18,7 +18,7 @@ import { FRAME_PIECES } from './frame-pieces.tsx';
 import { MapPiece } from './map-piece.tsx';
 import { SETTINGS_PIECES } from './settings-pieces.tsx';
 
-/** Shows one piece of the workbench alone: `?piece=controls&theme=dark&language=en-US`. */
+/** Shows a single part of the workbench: `?piece=controls&theme=dark&language=en-US`. */
 const PIECES: Record<string, ComponentType> = {
   controls: Controls,
   select: Select,
@@ -219,7 +219,7 @@ function Markdown() {
   );
 }
 
-/** A message that is drawn anew as soon as one of its citations is opened, as happens while the agent goes on. */
+/** A message that is drawn again as soon as one of its citations is opened, as happens while the agent continues. */
 function Message() {
   const openCitation = useCitationOpener();
   const [drawing, setDrawing] = useState(0);
@@ -277,7 +277,7 @@ function Icons() {
   );
 }
 
-/** An answer of 8,000 characters that arrives in small pieces, one a frame. */
+/** An answer of 8,000 characters that arrives in small pieces, one in each frame. */
 function Growing() {
   const text = Array.from({ length: 12 }, (_, part) => `${ANSWER}\n\n第 ${part + 2} 节\n\n`)
     .join('')

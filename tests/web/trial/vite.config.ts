@@ -4,7 +4,7 @@ import { pdfResources } from '../../../scripts/pdf-resources.mjs';
 
 const root = fileURLToPath(new URL('../../..', import.meta.url));
 
-/** Serves the trial page from the sources, with canned answers in place of the page's kernel. */
+/** Serves the trial page from the sources, with prepared answers instead of the page's kernel. */
 export default defineConfig({
   root,
   plugins: [pdfResources()],
@@ -13,7 +13,7 @@ export default defineConfig({
   resolve: {
     alias: [{ find: /^.*\/runtime\/page\.ts$/, replacement: fileURLToPath(new URL('./page.ts', import.meta.url)) }],
   },
-  // Pages under test stay as they were opened, also while somebody edits.
+  // Pages under test must not change while somebody edits the sources.
   server: { port: 0, hmr: false, watch: null },
   logLevel: 'warn',
 });

@@ -22,7 +22,7 @@ CHUNK = 1_000
 
 
 def overlaps(entities, tolerance):
-    """Returns pairs of an entity and another one of the same layer that covers it. Each entity occurs once."""
+    """Returns pairs of an entity and another one of the same layer that it overlaps. Each entity occurs once."""
     originals, twins = {}, {}
     for entity in entities:
         original = originals.setdefault(signature(entity, tolerance), entity)
