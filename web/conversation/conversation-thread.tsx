@@ -35,6 +35,7 @@ import {
   liveRows,
   transcriptRows,
   unansweredMessage,
+  wasStoppedBefore,
   withPendingGroup,
 } from './transcript-rows.ts';
 import { useCitationEvidence } from './use-citation-evidence.ts';
@@ -175,7 +176,7 @@ export function ConversationThread({
             (state ? <EmptyThread /> : <MissingThread onReload={() => onReload(sessionId)} />)}
           <LatestRows rows={rows} draw={drawRow} />
           {live && (live.retry || !isOutcomeShown(rows)) && <RunStatus live={live} />}
-          {unanswered && <InterruptedNote after={unanswered} onGoOn={goOn} />}
+          {unanswered && <InterruptedNote after={unanswered} wasWaiting={wasStoppedBefore(entries)} onGoOn={goOn} />}
           {isBareWorking && !live.retry && !live.outcome && (
             <ExecutionGroup
               activities={[]}
@@ -270,14 +271,23 @@ function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
 }
 
 /** Nobody knows any more what ended the run; without a word it would pass for finished. */
-function InterruptedNote({ after, onGoOn }: { after: TranscriptMessage; onGoOn: () => void }) {
+function InterruptedNote({
+  after,
+  wasWaiting,
+  onGoOn,
+}: {
+  after: TranscriptMessage;
+  wasWaiting: boolean;
+  onGoOn: () => void;
+}) {
   const { t } = useTranslation();
   const isQuestion = after.role === 'user';
   const wasWriting = isQuestion || after.isUnfinished;
+  const text = wasWriting ? 'conversation.interruptedText' : 'conversation.interruptedWork';
   return (
     <div className="outcome" data-status="interrupted" role="status">
       <strong>{t('conversation.interrupted')}</strong>
-      <p>{t(wasWriting ? 'conversation.interruptedText' : 'conversation.interruptedWork')}</p>
+      <p>{t(isQuestion && wasWaiting ? 'conversation.unanswered' : text)}</p>
       <Button variant="outline" onClick={onGoOn}>
         {t(isQuestion ? 'conversation.prepareRetry' : 'conversation.prepareContinue')}
       </Button>

@@ -89,6 +89,12 @@ export function unansweredMessage(entries: readonly TranscriptEntry[]): Transcri
   return !messageOutcome(last) && (last.isUnfinished || isCalling) ? last : undefined;
 }
 
+/** Stopping a run leaves the messages that waited for its end unanswered: nothing was written for them. */
+export function wasStoppedBefore(entries: readonly TranscriptEntry[]): boolean {
+  const answer = entries.findLast(({ message }) => message?.role === 'assistant')?.message;
+  return messageOutcome(answer)?.status === 'cancelled';
+}
+
 function isOfRun(role: string | undefined): boolean {
   return role === 'user' || role === 'assistant' || role === 'toolResult';
 }

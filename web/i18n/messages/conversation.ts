@@ -27,6 +27,7 @@ export const conversationMessages = {
     '这次回答没有完成，已写的部分保留在此。',
     'The answer was broken off. What was written until then is kept.',
   ],
+  'conversation.unanswered': ['这条消息没有得到回答。', 'This message was not answered.'],
   'conversation.answered': ['回答已完成', 'The answer is complete'],
   'conversation.speaker.user': ['你', 'You'],
   'conversation.speaker.assistant': ['Agent', 'Agent'],
