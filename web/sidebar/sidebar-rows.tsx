@@ -30,19 +30,21 @@ export function GroupRow({
   const { t } = useTranslation();
   const name = workspace?.name ?? t('workspaceFlow.standalone');
   return (
-    <h3 className="sidebar-group" style={{ height: HEIGHTS.group }}>
-      <button
-        type="button"
-        className="sidebar-group-toggle"
-        aria-expanded={isExpanded}
-        title={workspace?.path ?? name}
-        onClick={() => onToggle(key)}
-        onContextMenu={workspace && ((event) => onMenu(event, workspace))}
-      >
-        <Icon name="chevron" />
-        <span>{name}</span>
-        <small>{conversations.length}</small>
-      </button>
+    <div className="sidebar-group" style={{ height: HEIGHTS.group }}>
+      <h3>
+        <button
+          type="button"
+          className="sidebar-group-toggle"
+          aria-expanded={isExpanded}
+          title={workspace?.path ?? name}
+          onClick={() => onToggle(key)}
+          onContextMenu={workspace && ((event) => onMenu(event, workspace))}
+        >
+          <Icon name="chevron" />
+          <span>{name}</span>
+          <small>{conversations.length}</small>
+        </button>
+      </h3>
       {workspace && (
         <span className="sidebar-group-actions">
           {workspace.availability === 'ready' && (
@@ -56,7 +58,7 @@ export function GroupRow({
           />
         </span>
       )}
-    </h3>
+    </div>
   );
 }
 
