@@ -101,7 +101,7 @@ it('fetches the lists of built-in providers, and keeps the old one when that fai
   }
 });
 
-it('keeps what the providers’ lists say of their models, and reads lists that hold ids alone', async () => {
+it('stores what the providers’ lists say about their models, and reads lists that contain only ids', async () => {
   const kind = (supported: boolean) => ({ supported });
   const types = { adaptive: kind(true), enabled: kind(false), disabled: kind(true) };
   const server = await startModelServer([], {

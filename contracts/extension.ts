@@ -10,8 +10,8 @@ import type { ModelRecord, ThinkingLevel } from './model-library.ts';
  *     };
  *     export default activate;
  *
- * Extensions are loaded in the order of the command line. A failure while one is loaded is reported and leaves the others
- * working. `console` is safe to use: it writes to the runtime's log.
+ * Extensions are loaded in the order of the command line. If one of them fails, that is reported, and the
+ * others still work. `console` is safe to use: it writes to the runtime's log.
  */
 export type ActivateExtension = (host: ExtensionHost) => void | Promise<void>;
 

@@ -26,7 +26,7 @@ const TITLE = 'Orbanquel Agent';
 export interface DesktopOptions {
   paths?: DesktopPaths;
   platform?: DesktopPlatform;
-  /** Absent where no installers are published for this system. */
+  /** Absent if no installers are published for this system. */
   releases?: ReleaseSource | undefined;
 }
 

@@ -225,8 +225,8 @@ export class HostLifecycle {
   private exit(): void {
     setTimeout(() => process.exit(), FORCED_EXIT_MS).unref();
     this.options.server.close(() => process.exit());
-    // The server also waits for these connections, and a workbench never closes its own. What it was told last, that its
-    // agents have ended, leaves with the end of this turn.
+    // The server also waits for these connections, and a workbench never closes its own. First, the last message, that
+    // the agents have ended, must go out at the end of this turn.
     setImmediate(() => this.options.webSocket.terminateClients());
     this.closeUnusedConnections();
   }

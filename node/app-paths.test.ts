@@ -16,7 +16,7 @@ test.each([
   expect(sessionsDir).toBe(join(HOME, expected, 'sessions'));
 });
 
-test('the folders of the agent and of the user move one by one, and all are absolute', () => {
+test("the agent's and the user's folders can be moved separately, and all paths are absolute", () => {
   const paths = resolveAppPaths({ BRELK_USER_DATA_DIR: 'data', PI_CODING_AGENT_DIR: 'agent', BRELK_APP_ROOT: 'app' });
   expect(paths).toMatchObject({
     resourcesDir: resolve('app'),

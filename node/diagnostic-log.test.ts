@@ -17,7 +17,7 @@ function entries(name: string): Record<string, unknown>[] {
     .map((line) => JSON.parse(line));
 }
 
-test('a full log moves on, and the oldest of three earlier ones goes', () => {
+test('a full log is set aside, and the oldest of three earlier ones is removed', () => {
   const log = createDiagnosticLogger(join(folder, 'x.log'), 10_000);
   for (let count = 1; count <= 6; count += 1)
     log('info', 'filled', { count, text: 'é'.repeat(9_000), path: 'C:\\a\\b' });

@@ -165,7 +165,7 @@ describe('a lease', () => {
   });
 });
 
-test('changes of one file run one after the other, also after a failed one', async () => {
+test('changes of one file run one after the other, even after a failed one', async () => {
   const file = join(folder, 'count.json');
   const increase = async () => {
     const count = Number(readJsonObject(file).count ?? 0);

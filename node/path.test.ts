@@ -21,7 +21,7 @@ test.each([
   expect(toPosixPath(path)).toBe(expected);
 });
 
-test('a path outside its root says so', () => {
+test('the relative path to a place outside its root begins with ".."', () => {
   expect(relativePosixPath('/a/b', '/a/c/d')).toBe('../c/d');
   expect(relativePosixPath('/a', '/a')).toBe('');
 });

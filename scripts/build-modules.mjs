@@ -6,8 +6,8 @@ import { build } from 'rolldown';
 const MODULES = fileURLToPath(new URL('../modules', import.meta.url));
 
 /**
- * Bundles each agent extension that a built-in package declares, from `source/<name>.ts` to `extensions/<name>.mjs`: a
- * package runs without the rest of the repository.
+ * Bundles each agent extension that a built-in package declares, from `source/<name>.ts` to `extensions/<name>.mjs`,
+ * because a package must run without the rest of the repository.
  */
 export async function buildModules() {
   const extensions = packages().flatMap((root) => {

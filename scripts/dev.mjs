@@ -79,7 +79,8 @@ function restartSoon() {
  */
 async function restartHost() {
   const former = host;
-  // The agents' extensions contain what they import from `contracts/`. A mistake in one leaves the last that worked.
+  // The agents' extensions include what they import from `contracts/`, so they are built again. If that fails, the last
+  // working version stays.
   await buildModules().catch((error) => console.error(error.message));
   former.child.kill();
   await former.ended;

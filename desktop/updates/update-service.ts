@@ -19,7 +19,7 @@ export interface UpdateServiceOptions {
   currentVersion: string;
   /** Only a packaged build can be replaced by an update. */
   isEnabled: boolean;
-  /** Absent where no installers are published for this system. */
+  /** Absent if no installers are published for this system. */
   releases?: {
     updater: Pick<ApplicationUpdater, keyof ApplicationUpdater>;
     readLatestRelease(): Promise<string | undefined>;

@@ -28,7 +28,7 @@ export function writeJson(
   res.writeHead(status, {
     'Content-Type': 'application/json',
     'X-Content-Type-Options': 'nosniff',
-    // With a known length, the answer needs one packet instead of four.
+    // With a known length, the answer is sent in one piece instead of four.
     'Content-Length': Buffer.byteLength(text),
     ...headers,
   });

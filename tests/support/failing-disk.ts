@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { createHome, type HostOptions } from './host.ts';
 
 /**
- * A home whose disk goes wrong when a test says so.
+ * A home whose disk fails when a test asks for it.
  *
  *     const disk = createFailingDisk();
  *     const host = await startHost(disk.options);

@@ -1,10 +1,10 @@
 """Draws, edits, inspects and verifies DXF drawings for the Agent Host.
 
-    cad_engine.py --health            tells whether the libraries are there
+    cad_engine.py --health            reports whether the libraries are installed
     cad_engine.py --request <file>    does the work of one request file
 
-Standard output carries exactly one JSON value. A run that has none to give ends with exit code 1 and one sentence for
-the user on standard error, which is why the libraries' own messages are silenced.
+Standard output contains exactly one JSON value. A run without a result ends with exit code 1 and writes one sentence
+for the user to standard error, which is why the libraries' own messages are silenced.
 """
 
 import errno

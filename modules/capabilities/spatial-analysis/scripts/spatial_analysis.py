@@ -1,9 +1,9 @@
 """Runs one spatial analysis of GeoJSON files: reads its request, writes the resulting collection in WGS84 and prints a
 description of the result.
 
-Metres are metres on the ground, anywhere. The coordinate system that the request names for distances is used where it
-keeps lengths true; elsewhere features are measured in planes of their own. No feature is lost on the way: what has no
-usable geometry or no match stays in the result and in the counts. A failure is one sentence on standard error.
+Distances are always metres on the ground. The coordinate system that the request names for them is used if its lengths
+are accurate at the features; otherwise these are measured in planes of their own. No feature is lost: those without a
+usable geometry or a match stay in the result and in the counts. A failure is reported as one sentence on standard error.
 """
 
 import argparse
@@ -322,8 +322,7 @@ def requested_fields(text, right):
 
 
 def matches(left, right, predicate):
-    """Yields pairs of matching features, some at a time. The larger geometries are prepared, which makes the search
-    fast."""
+    """Yields pairs of matching features, some at a time. The larger geometries are prepared for a fast search."""
     asks_left = predicate == "contains" or (predicate == "intersects" and point_count(left) > point_count(right))
     asking, asked = (left, right) if asks_left else (right, left)
     tree = shapely.STRtree(asked)
@@ -393,8 +392,7 @@ def nearest_in_plane(left, right, limit):
 
 
 def nearest_on_ground(left, right, limit):
-    """Projects neighbouring left features into one plane, with all right features that may be nearest to any of
-    them."""
+    """Projects neighbouring left features into one plane, with all right features that may be nearest to one."""
     found = np.full(len(left), -1)
     distances = np.full(len(left), np.inf)
     lefts, left_owners = narrow_parts(left)
@@ -443,8 +441,7 @@ def narrow_parts(shapes):
 
 
 def to_plane(shapes, centres):
-    """Returns metres east and north of one common centre, or one for each shape. Distances from the centre are
-    exact."""
+    """Returns metres east and north of a common centre, or one for each shape, with exact distances from it."""
     shapes = with_points_along(shapes, WORLD)
     points, indexes = shapely.get_coordinates(shapes, return_index=True)
     origins = np.broadcast_to(centres, (len(shapes), 2))[indexes]

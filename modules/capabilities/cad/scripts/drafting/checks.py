@@ -1,5 +1,4 @@
-"""The rules that a drawing can be checked against. Each check names the entities at fault, so that they can be
-found."""
+"""The rules for checking a drawing. Each check names the entities at fault, so that they can be found."""
 
 import re
 from collections import Counter, defaultdict

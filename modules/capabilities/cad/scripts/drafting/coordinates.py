@@ -1,5 +1,4 @@
-"""Projects geographic data onto the flat sheet of a drawing, in metres, and reports if that can't be done
-accurately."""
+"""Projects geographic data onto the flat sheet of a drawing, in metres, and reports if that is inaccurate."""
 
 import re
 
@@ -37,8 +36,7 @@ class SheetCoordinates:
         self.transformer = Transformer.from_crs(self.source, self.system, always_xy=True)
 
     def local_system(self, origin):
-        """Returns a true-to-scale projection around the origin for data in degrees, or else the system of the data
-        itself."""
+        """Returns a true-to-scale projection around the origin for data in degrees, or else the data's own system."""
         if not self.source.is_geographic:
             require_metres(self.source, self.source.name)
             return self.source, origin
@@ -50,8 +48,7 @@ class SheetCoordinates:
         return ProjectedCRS(conversion, "Local", geodetic_crs=self.source.geodetic_crs), (0, 0)
 
     def place(self, points):
-        """Converts an array of [x, y]. East is always to the right, whatever order of axes the system itself
-        prefers."""
+        """Converts an array of [x, y]. East is always to the right, whatever the system's own order of axes."""
         self.check_source(points)
         x, y = self.transformer.transform(points[:, 0], points[:, 1])
         placed = (numpy.column_stack([x, y]) - self.origin) @ self.turn

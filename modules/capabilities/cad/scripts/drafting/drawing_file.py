@@ -79,8 +79,7 @@ def character(match):
 
 
 def written_encoding(content, declared):
-    """Many programs write UTF-8 into old DXF versions that declare another encoding, and their Chinese would be
-    lost."""
+    """Many programs write UTF-8 into old DXF versions that declare another encoding. Chinese text would be lost."""
     if not content.isascii():
         try:
             content.decode("utf-8")
@@ -91,8 +90,7 @@ def written_encoding(content, declared):
 
 
 def save_drawing(document, path):
-    """If an old version can't encode a character of the drawing, it is saved as a newer one that can encode them
-    all."""
+    """If an old version can't encode a character of the drawing, it is saved as a newer one that can."""
     document.saveas(path)
     findings = []
     if document.dxfversion < FIRST_UNICODE_VERSION and b"\\U+" in path.read_bytes():

@@ -40,8 +40,7 @@ class FontCabinet:
         self.lacks_characters = False
 
     def install(self):
-        """Replaces the function that all of the library's painters call, because there is no other way to provide
-        fonts."""
+        """Replaces the function that the library's painters call, because there is no other way to provide fonts."""
         fonts.make_font = self.make
         return self
 

@@ -68,8 +68,7 @@ def region_of(options):
 
 
 def surroundings(region, options):
-    """Returns the region that a picture can show: the picture's shape may widen it, and some measurements are only
-    estimates."""
+    """Returns the region that a picture can show, widened for its shape and for estimated measurements."""
     left, bottom, right, top = region
     width, height = picture_size(region, options)
     reach_x = max(right - left, (top - bottom) * width / height) * 0.6

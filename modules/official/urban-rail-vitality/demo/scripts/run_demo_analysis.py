@@ -1,8 +1,8 @@
 """Rates the vitality around rail stations from activity points and facilities, and leaves tables, maps and a report.
 
-Each activity point counts for its nearest station, if one is near enough; facilities count within a circle around each
-station. Every indicator runs from 0 for the lowest station to 1 for the highest; one that is the same everywhere tells
-stations apart in nothing and counts as 0. A failure is one sentence on standard error.
+Each activity point counts for its nearest station, if one is near enough. Facilities count within a circle around each
+station. Every indicator runs from 0 for the lowest station to 1 for the highest; if it is the same for all stations, it
+counts as 0. A failure is reported as one sentence on standard error.
 """
 
 import argparse
