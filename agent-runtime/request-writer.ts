@@ -61,7 +61,7 @@ export class RequestWriter {
   private readonly forgottenRows = new Set<string>();
   /** The messages of the last request. */
   private written: readonly ContextRow[] = [];
-  /** What the current attempt leaves out. Only when the service accepts it is it clear what had been refused. */
+  /** What the current attempt leaves out. If the service accepts it, this must be what it had refused. */
   private trial: Trial = {};
   private trials: Trial[] | undefined;
   private triedWindow: number | undefined;

@@ -2,8 +2,8 @@ import type { JsonRecord } from './common.ts';
 import type { ModelRecord, ThinkingLevel } from './model-library.ts';
 
 /**
- * What the agent runtime offers to extensions. An extension is an ES module (`.mjs`) inside a module package; the runtime
- * imports it by its path and calls its default export once:
+ * What the agent runtime offers to extensions. An extension is an ES module (`.mjs`) inside a module package. The
+ * runtime imports it by its path and calls its default export once:
  *
  *     const activate: ActivateExtension = (host) => {
  *       host.registerTool({ name: 'count_stations', description: '…', parameters: contract.input, run });

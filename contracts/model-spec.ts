@@ -26,8 +26,8 @@ export function parseModelSpecToModel(spec: string): ModelSpec {
 }
 
 /**
- * Returns the text for a chosen model. It includes the level unless that is "off"; but without "off", some ids would be
- * misread, because their end looks like a level.
+ * Returns the text for a chosen model. It includes the level unless that is "off", which is added only if the end of
+ * the id would otherwise be read as a level.
  */
 export function modelSpecOf({ provider, id }: ModelValue, level: string): string {
   const spec = `${provider}/${id}`;

@@ -2,9 +2,9 @@ import { asFiniteNumber, asInteger, asRecord, asString, type JsonRecord } from '
 import { type ContractDiagnostic, diagnostic, type ParseResult } from './diagnostic.ts';
 
 /**
- * The functions with which every contract parser is written, so that a parser reads like the record that it checks, with
- * one line for each member. `Findings` collects what is wrong. `Fields` reads the members of one record and knows its
- * path.
+ * The functions with which every contract parser is written, so that a parser reads like the record that it checks,
+ * with one line for each member. `Findings` collects what is wrong. `Fields` reads the members of one record and knows
+ * its path.
  *
  *     export function parseMarkerStructured(value: unknown): ParseResult<Marker> {
  *       return parse((findings) => {

@@ -11,7 +11,8 @@ import { ROOT, setup } from './setup.mjs';
 
 /**
  * The development mode, `npm run dev`. An edit in `web/` shows at once in the open page, which keeps its state. An edit
- * in `host/`, `node/`, `contracts/` or `modules/` restarts the host. Models and conversations have a data folder of their own.
+ * in `host/`, `node/`, `contracts/` or `modules/` restarts the host. Models and conversations have a data folder of
+ * their own.
  */
 
 /** The compiler writes several records in a row; wait for the last. */

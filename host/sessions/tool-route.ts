@@ -72,7 +72,8 @@ export function commitByStatus(status: number): CommitState {
 }
 
 /**
- * Adds the route of one tool. The service gets the checked input and never the body, which contains the session's token:
+ * Adds the route of one tool. The service gets the checked input, but never the body, which contains the session's
+ * token:
  *
  *     registerToolRoute(router, 'canvas/inspect', {
  *       service: 'canvas',

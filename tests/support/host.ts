@@ -6,8 +6,8 @@ import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 
 /**
- * Starts the real Agent Host in a home of its own, on a free port. Whatever a test does, the host and everything that it
- * started are gone at the end of the test file, and so are the homes.
+ * Starts the real Agent Host in a home of its own, on a free port. Whatever a test does, the host, everything that it
+ * started and the homes are gone at the end of the test file.
  *
  *     const host = await startHost();
  *     const answer = await host.request('/api/rpc', { method: 'POST', body: { type: 'get_auth' } });

@@ -17,8 +17,8 @@ import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts
 import { createUserData } from './workspaces.ts';
 
 /**
- * Live conversations in this process, each with a real agent process and a workspace of its own. Everything that a client
- * would be sent is in `frames`.
+ * Live conversations in this process, each with a real agent process and a workspace of its own. `frames` contains
+ * everything that a client would be sent.
  *
  *     const live = await createSessions({ baseUrl: server.baseUrl });
  *     const session = await live.open();

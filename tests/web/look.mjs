@@ -7,8 +7,8 @@ import { programFile } from '../../scripts/programs.mjs';
 
 /**
  * Takes pictures of the trial page, with one file for each piece, theme, language and width:
- * `node tests/web/look.mjs <folder> <piece>[:<theme>[:<language>[:<width>]]] …`. Without a theme or a language, it takes
- * a picture in each.
+ * `node tests/web/look.mjs <folder> <piece>[:<theme>[:<language>[:<width>]]] …`. Without a theme or a language, it
+ * takes a picture in each.
  */
 const [folder = 'pictures', ...wishes] = process.argv.slice(2);
 const server = await createServer({ configFile: fileURLToPath(new URL('trial/vite.config.ts', import.meta.url)) });

@@ -150,8 +150,8 @@ class Layer:
 
     def check_place(self):
         """The most common mistake is to name the wrong coordinate system, and the outcome still looks like a result."""
-        # The result gets these coordinates. They are precise to the millimetre, because more digits would make a projected
-        # file half as large again.
+        # The result gets these coordinates. They are precise to the millimetre, because more digits would make a
+        # projected file half as large again.
         self.world = reproject(self.shapes, self.crs, WORLD, decimals=8)
         points = shapely.get_coordinates(self.world)
         if len(points) == 0:
