@@ -54,7 +54,7 @@ export class AgentHostSupervisor {
     this.log = createDiagnosticLogger(this.logFile);
   }
 
-  /** Returns the address of a healthy host. If the start fails, nothing of the host is left running. */
+  /** Starts the host and returns its address once it is healthy. If that fails, nothing of the host is left running. */
   async start(): Promise<string> {
     if (this.child) throw new Error('Agent Host is already running');
     const { paths, login } = this.options;

@@ -91,7 +91,7 @@ export function readSettings(): BrelkSettings {
   });
 }
 
-/** Returns whether the value was saved. `BRELK_SETTINGS` doesn't change. */
+/** Saves the value and returns whether that succeeded. `BRELK_SETTINGS` doesn't change. */
 export function saveBrelkSetting(key: Parameters<typeof writeBrelkSetting>[1], value: unknown): boolean {
   return writeBrelkSetting(PI_AGENT_DIR, key, value);
 }

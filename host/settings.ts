@@ -93,7 +93,7 @@ export function readBrelkSettings(sources: SettingsSources): BrelkSettings {
   };
 }
 
-/** Returns whether the value was written to the disk. If it wasn't, callers continue with their own copy. */
+/** Writes the value and returns whether it is on the disk. If it isn't, callers continue with their own copy. */
 export function writeBrelkSetting(agentDir: string, key: keyof BrelkSettings, value: unknown): boolean {
   try {
     assertHostWriter(agentDir);

@@ -8,7 +8,7 @@ export class UpdatePreparation {
   private activeOperations = 0;
   private token: string | undefined;
 
-  /** Returns the function that ends the operation. Only its first call counts. */
+  /** Counts a new operation and returns the function that ends it. Only the first call of that function counts. */
   beginOperation(): () => void {
     if (this.token !== undefined) throw new Failure('Host is preparing an update', { status: 503 });
     this.activeOperations += 1;

@@ -69,7 +69,7 @@ async function findsLibraries(interpreter) {
   return (await run(interpreter, ['-c', question])).problem === undefined;
 }
 
-/** Returns what the program printed and, if it failed, what went wrong. */
+/** Runs a program. Returns what it printed and, if it failed, what went wrong. */
 function run(command, parameters) {
   return new Promise((resolve) => {
     execFile(command, parameters, { encoding: 'utf8' }, (error, stdout, stderr) => {

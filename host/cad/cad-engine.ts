@@ -51,7 +51,7 @@ export class CadEngine {
     }
   }
 
-  /** Returns the engine's output, which is one JSON value. */
+  /** Runs the engine and returns its output, which is one JSON value. */
   async run(
     session: CadWorkspace,
     jobDirectory: string,

@@ -19,9 +19,9 @@ export function isAllowedApiOrigin(req: IncomingMessage): boolean {
 }
 
 /**
- * Whether the request names an address that nobody else can make lead to this machine. Without a login, this is the
- * only protection against a web page whose own host name was pointed at 127.0.0.1, since its origin equals its `Host`
- * header.
+ * Whether the request uses an address that always means this machine. A host name wouldn't do, because its owner can
+ * point it at 127.0.0.1. The origin of that owner's page then equals its `Host` header, and without a login nothing else
+ * keeps the page out.
  */
 export function hasLocalAddress(req: IncomingMessage): boolean {
   return LOCAL_ADDRESSES.includes(req.headers.host?.replace(/:\d*$/, '') ?? '');
@@ -36,8 +36,8 @@ export function isCalledLocalhost(req: IncomingMessage): boolean {
 }
 
 /**
- * Returns the address of the same page at which only this host can answer. The port is taken from the request, because
- * a tunnel may use a different one.
+ * Returns an address of the same page that only this host can answer. The port is taken from the request, because a
+ * tunnel may use a different one.
  */
 export function unmistakableAddress(req: IncomingMessage, { pathname, search }: URL): string {
   const [, port = ''] = LOCALHOST.exec(req.headers.host ?? '') ?? [];

@@ -100,7 +100,8 @@ interface Prepared {
 }
 
 /**
- * Returns the report, created now or by an earlier attempt. Returns nothing while the user still has to assign records.
+ * Creates the conversion's report, or reads the one from an earlier attempt. Returns nothing while the user still has
+ * to assign records.
  */
 async function prepare(context: MigrationContext, item: MigrationItem): Promise<Prepared | undefined> {
   const { migration } = context;

@@ -274,7 +274,7 @@ async function extract(archive: string, staging: string, selected: readonly Sele
   }
 }
 
-/** Returns the folder of the package. */
+/** Checks an unpacked package and returns its folder. */
 async function validateStaged(staging: string, { id, version }: SelectedModule): Promise<string> {
   const packageRoot = join(staging, id, version);
   const manifest = readManifest(join(packageRoot, 'manifest.json'));

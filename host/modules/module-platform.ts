@@ -28,7 +28,7 @@ export interface ModulePlatformOptions {
   assetOverrides: ReadonlyMap<string, string>;
   /** The installed modules that new conversations can use. */
   enabledModuleIds: readonly string[];
-  /** Returns false if they couldn't be saved. */
+  /** Returns false if the ids couldn't be saved. */
   saveEnabledModuleIds(moduleIds: string[]): boolean;
   pi: Pick<ResolvedExecutable, 'version'>;
   python: Pick<ResolvedExecutable, 'version'>;

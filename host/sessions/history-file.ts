@@ -35,7 +35,7 @@ export class HistoryFile {
     this.path = path;
   }
 
-  /** Returns whether the file exists. If it doesn't, there are no rows. */
+  /** Reads what is new. Returns false if there is no file, and then there are no rows either. */
   read(): boolean {
     return this.withFile((descriptor) => {
       while (this.readSlice(descriptor)) {

@@ -189,7 +189,7 @@ export class PiRpcSession extends SessionState {
     return this.projection.entries;
   }
 
-  /** Returns when the agent process has survived its start. It hasn't answered anything yet. */
+  /** Starts the agent process and returns when it has survived its start. It hasn't answered anything yet. */
   async start(): Promise<void> {
     const { runtime } = this.manager;
     const { signal } = this.startupAbort;

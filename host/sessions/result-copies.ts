@@ -79,7 +79,7 @@ interface Journey {
   staging: string;
 }
 
-/** Returns the manifest if the result was copied. */
+/** Copies a result and returns its manifest, or returns nothing if the result has to stay. */
 async function copyResult(
   { records, files, adapt }: ResultKind,
   name: string,

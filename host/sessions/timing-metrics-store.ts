@@ -47,7 +47,10 @@ export class TimingMetricsStore {
     this.records = readRecords(this.file());
   }
 
-  /** Returns the message with its thinking time, or unchanged if there was no thinking. */
+  /**
+   * Records how long the model thought, and returns the message with that time. A message without thinking is returned
+   * unchanged.
+   */
   recordThinking(message: JsonRecord, startedAt: number, endedAt: number, durationMs: number): JsonRecord {
     if (!hasThinking(message)) return message;
     const key = thinkingKey(message);

@@ -86,7 +86,7 @@ export class SpatialInvocations {
     });
   }
 
-  /** Returns the operation of the call: the existing one, or a new one. Nothing runs yet. */
+  /** Reserves an operation for the call, or returns the one that it already has. Nothing runs yet. */
   async prepare(session: ExecutionContext, call: SpatialAnalysisCall): Promise<SpatialExecution> {
     const request = withoutPaths(await this.spatial.prepare(session, call.input));
     const semanticVersion = this.semanticVersion();

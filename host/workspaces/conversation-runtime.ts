@@ -146,8 +146,8 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 
   /**
-   * Stops what is running in the directory, unless that would interrupt somebody, and completes earlier stops that
-   * failed.
+   * Stops what is running in the directory, and completes earlier stops that failed. Throws if that would interrupt
+   * somebody who hasn't agreed.
    */
   private async makeWay(directory: string, stopCurrent: boolean, signal: AbortSignal): Promise<void> {
     const running = this.sessionIn(directory);
@@ -311,7 +311,7 @@ export class ConversationRuntime implements DirectoryRuntime {
         modelSpec: session.modelSpec || conversation.modelSpec,
         lastStartFailure: failure ?? (started ? null : conversation.lastStartFailure),
       };
-      // This runs after every answer of the agent, and most change nothing.
+      // This runs after every answer of the agent, and most answers change nothing.
       if (!isRecorded(update, conversation)) {
         await store.updateRuntime(manifest.id, conversation.id, update, isCurrent);
       }
