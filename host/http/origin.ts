@@ -20,8 +20,8 @@ export function isAllowedApiOrigin(req: IncomingMessage): boolean {
 
 /**
  * Whether the request uses an address that always means this machine. A host name wouldn't do, because its owner can
- * point it at 127.0.0.1. The origin of that owner's page then equals its `Host` header, and without a login nothing else
- * keeps the page out.
+ * point it at 127.0.0.1. The origin of that owner's page then equals its `Host` header, and without a login nothing
+ * else keeps the page out.
  */
 export function hasLocalAddress(req: IncomingMessage): boolean {
   return LOCAL_ADDRESSES.includes(req.headers.host?.replace(/:\d*$/, '') ?? '');
