@@ -9,6 +9,9 @@ export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006/relationships';
 
 export class SlidePart {
+  /** Those that were made before: the cells of a table want the same few. */
+  private readonly elements = new Map<string, Element>();
+
   private constructor(
     readonly archive: OfficeArchive,
     readonly path: string,
@@ -33,10 +36,14 @@ export class SlidePart {
 
   /** An element for this slide, out of a text with the usual prefixes. */
   element(xml: string): Element {
+    const known = this.elements.get(xml);
+    if (known) return known.cloneNode(true) as Element;
     const names = `xmlns:a="${MAIN}" xmlns:p="${PRESENTATION}" xmlns:r="${RELATIONSHIPS}"`;
     const [element] = parseXml(`<none ${names}>${xml}</none>`).documentElement.children;
     if (!element) throw new Error('There is no element');
-    return this.document.importNode(element, true);
+    const own = this.document.importNode(element, true);
+    this.elements.set(xml, own);
+    return own.cloneNode(true) as Element;
   }
 
   /** Makes a picture of another part one of this slide. Gives the id under which the slide knows it. */
