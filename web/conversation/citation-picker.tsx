@@ -33,7 +33,7 @@ interface CitationInsert {
 
 /** Offers the conversation's evidence as soon as the draft asks for it. */
 export function useCitationInsert(
-  sessionId: string,
+  conversationId: string,
   setError: (error: string) => void,
   onCitationEnvelope: (envelope: CitationEnvelope) => void,
 ): CitationInsert {
@@ -42,7 +42,7 @@ export function useCitationInsert(
   const [envelope, setEnvelope] = useState<CitationEnvelope | null>();
   const listing = useRef(new AbortController());
   useEffect(() => () => listing.current.abort(), []);
-  const isLive = Boolean(useConversationRecord(sessionId)?.liveSessionId);
+  const isLive = Boolean(useConversationRecord(conversationId)?.liveSessionId);
   const openAgain = useEffectEvent(() => {
     if (isOpen && envelope === undefined) void open();
   });
@@ -59,7 +59,7 @@ export function useCitationInsert(
     setError('');
     if (!isLive) return;
     try {
-      const page = await browserKernel.commands.citation.list(sessionId, { offset: 0, signal });
+      const page = await browserKernel.commands.citation.list(conversationId, { offset: 0, signal });
       if (!signal.aborted) setEnvelope(page);
     } catch (cause) {
       if (signal.aborted) return;

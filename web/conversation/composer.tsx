@@ -25,6 +25,7 @@ import { type Submission, sendableId, useSubmission } from './use-submission.ts'
 const MAXIMUM_HEIGHT = 200;
 
 interface ComposerProps {
+  /** The conversation's id, as in all properties of this name in the page; the live session's is a `liveSessionId`. */
   readonly sessionId: string;
   readonly session: ConversationView | undefined;
   readonly streaming: boolean;
@@ -54,7 +55,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const canvases = useSyncExternalStore(canvasContextStore.subscribe, () => canvasContextStore.get(sessionId));
   const upload = useAttachmentUpload(sessionId, setError);
   const citation = useCitationInsert(sessionId, setError, props.onCitationEnvelope);
-  const { step, submit } = useSubmission({ sessionId, onActivate: props.onActivate, setError });
+  const { step, submit } = useSubmission({ conversationId: sessionId, onActivate: props.onActivate, setError });
 
   const { pasteFiles, isDropTarget, dropHandlers } = useFileIntake(upload);
   const { pending } = upload;

@@ -310,15 +310,15 @@ function AnswerEnd({ entries, isAnswered }: { entries: readonly TranscriptEntry[
 }
 
 /** The files that were uploaded to the conversation's workspace; they come through the session store. */
-function useAttachmentList(sessionId: string) {
+function useAttachmentList(conversationId: string) {
   const { t } = useTranslation();
   const [error, setError] = useState('');
   const reload = useCallback(() => {
     setError('');
-    browserKernel.commands.session.listAttachments(sessionId).catch((cause: unknown) => {
+    browserKernel.commands.session.listAttachments(conversationId).catch((cause: unknown) => {
       setError(failureText(cause, t('conversation.attachmentsUnavailable')));
     });
-  }, [sessionId]);
+  }, [conversationId]);
   useEffect(reload, [reload]);
   return { error, reload };
 }
@@ -338,8 +338,8 @@ function useDelayed(flag: boolean, delay: number): boolean {
 }
 
 /** What the user had asked when the answer failed. */
-function promptBefore(sessionId: string, message: TranscriptMessage): string | undefined {
-  const entries = browserKernel.stores.conversation.find(sessionId)?.snapshotEntries ?? [];
+function promptBefore(conversationId: string, message: TranscriptMessage): string | undefined {
+  const entries = browserKernel.stores.conversation.find(conversationId)?.snapshotEntries ?? [];
   const answer = entries.findIndex((entry) => entry.message === message);
   const prompt = entries.slice(0, Math.max(0, answer)).findLast((entry) => entry.message?.role === 'user');
   return prompt && visibleMessageText(prompt.message);

@@ -182,11 +182,11 @@ function CopyMessage({ text, projection }: { text: string; projection: CitationP
 }
 
 /** The markers in a message's text are buttons without a will of their own. */
-function useCitationClicks(sessionId: string): (event: MouseEvent) => void {
+function useCitationClicks(conversationId: string): (event: MouseEvent) => void {
   const openCitation = useCitationOpener();
   return ({ target }) => {
     const marker = target instanceof Element ? target.closest<HTMLElement>('[data-citation-id]') : null;
     const { citationId, citationIds } = marker?.dataset ?? {};
-    if (citationId) openCitation(sessionId, citationIds?.split(',') ?? [citationId]);
+    if (citationId) openCitation(conversationId, citationIds?.split(',') ?? [citationId]);
   };
 }

@@ -12,7 +12,7 @@ const BATCH_SIZE = 200;
  * more; only a running conversation can answer.
  */
 export function useCitationEvidence(
-  sessionId: string,
+  conversationId: string,
   entries: readonly TranscriptEntry[],
   isLive: boolean,
   isRunning: boolean,
@@ -27,7 +27,7 @@ export function useCitationEvidence(
   useEffect(() => {
     if (!isLive || !wanted) return;
     const end = new AbortController();
-    loadEvidence(sessionId, wanted.split(','), end.signal).then(
+    loadEvidence(conversationId, wanted.split(','), end.signal).then(
       (loaded) => {
         if (!end.signal.aborted) setEnvelope(loaded);
       },
@@ -35,7 +35,7 @@ export function useCitationEvidence(
       () => undefined,
     );
     return () => end.abort();
-  }, [sessionId, wanted, isLive, isRunning]);
+  }, [conversationId, wanted, isLive, isRunning]);
 
   return [envelope, setEnvelope];
 }
@@ -44,11 +44,15 @@ function isSpoken(role: string | undefined): boolean {
   return role === 'user' || role === 'assistant';
 }
 
-async function loadEvidence(sessionId: string, ids: readonly string[], signal: AbortSignal): Promise<CitationEnvelope> {
+async function loadEvidence(
+  conversationId: string,
+  ids: readonly string[],
+  signal: AbortSignal,
+): Promise<CitationEnvelope> {
   const pages: CitationEnvelope[] = [];
   for (let start = 0; start < ids.length; start += BATCH_SIZE) {
     const batch = ids.slice(start, start + BATCH_SIZE);
-    pages.push(await browserKernel.commands.citation.list(sessionId, { ids: batch, signal }));
+    pages.push(await browserKernel.commands.citation.list(conversationId, { ids: batch, signal }));
   }
   return joinCitationPages(pages);
 }

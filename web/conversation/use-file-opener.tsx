@@ -17,20 +17,20 @@ interface OpenedFile {
  * Opens a file that a message names: on the canvas when that can read it, else in a card over the page, one at a time. The
  * card has to be drawn by the caller.
  */
-export function useFileOpener(sessionId: string): { open: (file: OpenedFile) => void; card: ReactNode } {
+export function useFileOpener(conversationId: string): { open: (file: OpenedFile) => void; card: ReactNode } {
   const openDocument = useDocumentOpener();
   const [shown, setShown] = useState<OpenedFile>();
   return {
     open(file) {
       const { name, path, mimeType, source } = file;
       const isShownOnCanvas = documentFormatOf(path, mimeType) || (!source && isDrawing(path));
-      if (isShownOnCanvas) openDocument({ sessionId, title: name, path, source });
+      if (isShownOnCanvas) openDocument({ sessionId: conversationId, title: name, path, source });
       else setShown(file);
     },
     card: shown && (
       <FilePreviewCard
         item={{ name: shown.name, path: shown.path, isDirectory: false }}
-        sessionId={sessionId}
+        sessionId={conversationId}
         stackIndex={0}
         initialOffset={0}
         externalSource={shown.external}

@@ -20,11 +20,11 @@ export interface Submission {
  * field; what failed, or was written meanwhile, stays.
  */
 export function useSubmission({
-  sessionId,
+  conversationId,
   onActivate,
   setError,
 }: {
-  sessionId: string;
+  conversationId: string;
   onActivate: (conversationId: string) => Promise<void>;
   setError: (error: string) => void;
 }): Submission {
@@ -33,33 +33,33 @@ export function useSubmission({
   const isInFlight = useRef(false);
 
   function prepare() {
-    const draft = composerDraftStore.getMessage(sessionId);
-    const attachmentIds = composerDraftStore.getPending(sessionId).flatMap((entry) => sendableId(entry) ?? []);
-    const geoContextIds = mapContextStore.get(sessionId).map(({ contextId }) => contextId);
-    const canvasContextIds = canvasContextStore.get(sessionId).map(({ contextId }) => contextId);
+    const draft = composerDraftStore.getMessage(conversationId);
+    const attachmentIds = composerDraftStore.getPending(conversationId).flatMap((entry) => sendableId(entry) ?? []);
+    const geoContextIds = mapContextStore.get(conversationId).map(({ contextId }) => contextId);
+    const canvasContextIds = canvasContextStore.get(conversationId).map(({ contextId }) => contextId);
     const wordless =
       attachmentIds.length > 0 ? 'attachmentOnly' : geoContextIds.length > 0 ? 'geoContextOnly' : 'canvasContextOnly';
     const message = draft.trim() || t(`conversation.${wordless}`);
-    return { draft, prompt: { sessionId, message, attachmentIds, geoContextIds, canvasContextIds } };
+    return { draft, prompt: { sessionId: conversationId, message, attachmentIds, geoContextIds, canvasContextIds } };
   }
 
   async function deliver(mode: SubmissionMode) {
     const { draft, prompt } = prepare();
     let finalMode = mode;
-    if (!stores.session.liveSessionId(sessionId)) {
+    if (!stores.session.liveSessionId(conversationId)) {
       setStep('activating');
-      await onActivate(sessionId);
+      await onActivate(conversationId);
       finalMode = 'prompt';
     }
-    if (stores.session.get().activeSessionId !== sessionId) throw new Error(t('conversation.selectionChanged'));
+    if (stores.session.get().activeSessionId !== conversationId) throw new Error(t('conversation.selectionChanged'));
     setStep('sending');
     await (finalMode === 'steer' ? commands.agent.steer(prompt) : commands.agent.sendPrompt(prompt));
 
     const sent = new Set(prompt.attachmentIds);
-    if (composerDraftStore.getMessage(sessionId) === draft) composerDraftStore.setMessage(sessionId, '');
-    composerDraftStore.setPending(sessionId, (all) => all.filter((entry) => !sent.has(sendableId(entry) ?? '')));
-    for (const id of prompt.geoContextIds) mapContextStore.remove(sessionId, id);
-    for (const id of prompt.canvasContextIds) canvasContextStore.remove(sessionId, id);
+    if (composerDraftStore.getMessage(conversationId) === draft) composerDraftStore.setMessage(conversationId, '');
+    composerDraftStore.setPending(conversationId, (all) => all.filter((entry) => !sent.has(sendableId(entry) ?? '')));
+    for (const id of prompt.geoContextIds) mapContextStore.remove(conversationId, id);
+    for (const id of prompt.canvasContextIds) canvasContextStore.remove(conversationId, id);
   }
 
   return {

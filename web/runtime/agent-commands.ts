@@ -44,8 +44,8 @@ export function createAgentCommands(context: CommandContext): AgentCommands {
         throw error;
       }
     },
-    async abort(sessionId) {
-      await commandData(context, 'abort', { sessionId, clientCommandId: randomUuid() });
+    async abort(conversationId) {
+      await commandData(context, 'abort', { sessionId: conversationId, clientCommandId: randomUuid() });
     },
     async steer({ sessionId, ...prompt }) {
       await commandData(context, 'steer', { sessionId, clientCommandId: randomUuid(), ...withoutEmptyLists(prompt) });
@@ -53,14 +53,14 @@ export function createAgentCommands(context: CommandContext): AgentCommands {
     async followUp({ sessionId, message }) {
       await commandData(context, 'follow_up', { sessionId, message, clientCommandId: randomUuid() });
     },
-    async compact(sessionId) {
-      await commandData(context, 'compact', { sessionId });
+    async compact(conversationId) {
+      await commandData(context, 'compact', { sessionId: conversationId });
     },
-    async setAutoCompaction(sessionId, enabled) {
-      await commandData(context, 'set_auto_compaction', { sessionId, enabled });
+    async setAutoCompaction(conversationId, enabled) {
+      await commandData(context, 'set_auto_compaction', { sessionId: conversationId, enabled });
     },
-    async getState(sessionId) {
-      return (await commandData<JsonRecord | undefined>(context, 'get_state', { sessionId })) ?? {};
+    async getState(conversationId) {
+      return (await commandData<JsonRecord | undefined>(context, 'get_state', { sessionId: conversationId })) ?? {};
     },
     async setModel({ sessionId, model }) {
       await commandData(context, 'set_model', { sessionId, model });

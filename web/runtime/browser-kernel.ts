@@ -122,11 +122,11 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
   }
 
   /** What a message names may have been uploaded in another window. */
-  function followAttachments(sessionId: string, entries: readonly Pick<TranscriptEntry, 'message'>[] = []): void {
-    const known = session.get().attachmentsBySession[sessionId];
+  function followAttachments(conversationId: string, entries: readonly Pick<TranscriptEntry, 'message'>[] = []): void {
+    const known = session.get().attachmentsBySession[conversationId];
     const isMissing = known && entries.some(({ message }) => message?.attachmentIds?.some((id) => !known[id]));
     // A list that can't be had now comes when the conversation is opened again.
-    if (isMissing) commands.session.listAttachments(sessionId).catch(() => {});
+    if (isMissing) commands.session.listAttachments(conversationId).catch(() => {});
   }
 
   function receive(signal: TransportSignal): void {
@@ -152,14 +152,14 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
   }
 
   function isWanted(frame: JsonRecord, conversationId: string | null): boolean {
-    const { type, sessionId } = frame;
+    const { type, sessionId: liveSessionId } = frame;
     if (type === 'live_session_updated' && !session.get().runtimes[String(asRecord(frame.session)?.id)]) return false;
-    if (sessionId && !conversationId && !LIFECYCLE_FRAMES.includes(String(type))) return false;
+    if (liveSessionId && !conversationId && !LIFECYCLE_FRAMES.includes(String(type))) return false;
     return order.accepts(frame, type === 'state' ? liveConversations(frame) : conversationId ? [conversationId] : []);
   }
 
-  function conversationOf({ sessionId, session: runtime }: JsonRecord): string | null {
-    const bound = typeof sessionId === 'string' ? session.conversationForRuntime(sessionId) : null;
+  function conversationOf({ sessionId: liveSessionId, session: runtime }: JsonRecord): string | null {
+    const bound = typeof liveSessionId === 'string' ? session.conversationForRuntime(liveSessionId) : null;
     const named = asRecord(runtime)?.conversationId;
     return bound ?? (typeof named === 'string' ? named : null);
   }
@@ -193,9 +193,9 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     queue.proceed();
   }
 
-  function raise(code: string, sessionId: string, cause: unknown): void {
+  function raise(code: string, conversationId: string, cause: unknown): void {
     const message = failureText(cause);
-    const error = appError({ code, category: 'transport', message, sessionId, retryable: true });
+    const error = appError({ code, category: 'transport', message, sessionId: conversationId, retryable: true });
     dispatch({ type: 'error/raised', error });
   }
 

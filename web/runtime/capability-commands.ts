@@ -80,58 +80,60 @@ export interface ReportCommands {
 
 export function createCitationCommands(context: CommandContext): CitationCommands {
   return {
-    async list(sessionId, { offset = 0, ids, signal } = {}) {
+    async list(conversationId, { offset = 0, ids, signal } = {}) {
       const query = new URLSearchParams({ offset: String(offset), ...(ids && { ids: ids.join(',') }) });
-      const path = `${conversationUrl(sessionId)}/citations?${query}`;
-      const answer = await requestAnswer<{ citations: unknown }>(context, path, { sessionId, signal });
-      return parseCitationEnvelope(answer?.citations) ?? refuse('citation_invalid_response', '引用响应无效', sessionId);
+      const path = `${conversationUrl(conversationId)}/citations?${query}`;
+      const answer = await requestAnswer<{ citations: unknown }>(context, path, { conversationId, signal });
+      return (
+        parseCitationEnvelope(answer?.citations) ?? refuse('citation_invalid_response', '引用响应无效', conversationId)
+      );
     },
-    async detail(sessionId, evidenceId, signal) {
-      const path = `${conversationUrl(sessionId)}/citations/evidence/${encodeURIComponent(evidenceId)}`;
-      const detail = parseCitationDetail(await requestAnswer(context, path, { sessionId, signal }));
-      return detail ?? refuse('citation_invalid_response', '引用详情响应无效', sessionId);
+    async detail(conversationId, evidenceId, signal) {
+      const path = `${conversationUrl(conversationId)}/citations/evidence/${encodeURIComponent(evidenceId)}`;
+      const detail = parseCitationDetail(await requestAnswer(context, path, { conversationId, signal }));
+      return detail ?? refuse('citation_invalid_response', '引用详情响应无效', conversationId);
     },
   };
 }
 
 export function createVideoCommands(context: CommandContext): VideoCommands {
   return {
-    getMetrics(sessionId, resourceId) {
-      const path = `${conversationUrl(sessionId)}/video-resources/${encodeURIComponent(resourceId)}/metrics`;
-      return requestAnswer(context, path, { sessionId });
+    getMetrics(conversationId, resourceId) {
+      const path = `${conversationUrl(conversationId)}/video-resources/${encodeURIComponent(resourceId)}/metrics`;
+      return requestAnswer(context, path, { conversationId });
     },
   };
 }
 
 export function createGeoCommands(context: CommandContext): GeoCommands {
-  const post = <Answer>(sessionId: string, tail: string, body: object) =>
-    requestAnswer<Answer>(context, conversationUrl(sessionId) + tail, { method: 'POST', body, sessionId });
+  const post = <Answer>(conversationId: string, tail: string, body: object) =>
+    requestAnswer<Answer>(context, conversationUrl(conversationId) + tail, { method: 'POST', body, conversationId });
   return {
-    async createContext(sessionId, body) {
-      return (await post<{ reference: GeoClientContext }>(sessionId, '/geo-contexts', body)).reference;
+    async createContext(conversationId, body) {
+      return (await post<{ reference: GeoClientContext }>(conversationId, '/geo-contexts', body)).reference;
     },
-    async getContext(sessionId, contextId) {
-      const path = `${conversationUrl(sessionId)}/geo-contexts/${encodeURIComponent(contextId)}`;
-      return (await requestAnswer<{ context: GeoClientContext }>(context, path, { sessionId })).context;
+    async getContext(conversationId, contextId) {
+      const path = `${conversationUrl(conversationId)}/geo-contexts/${encodeURIComponent(contextId)}`;
+      return (await requestAnswer<{ context: GeoClientContext }>(context, path, { conversationId })).context;
     },
-    saveScreenshot: (sessionId, body) => post(sessionId, '/geo-screenshots', body),
-    respondScreenshot: (sessionId, requestId, body) =>
-      post(sessionId, `/geo-screenshots/${encodeURIComponent(requestId)}/respond`, body),
-    respond: (sessionId, requestId, answer) =>
-      post(sessionId, `/geo-interactions/${encodeURIComponent(requestId)}/respond`, answer),
+    saveScreenshot: (conversationId, body) => post(conversationId, '/geo-screenshots', body),
+    respondScreenshot: (conversationId, requestId, body) =>
+      post(conversationId, `/geo-screenshots/${encodeURIComponent(requestId)}/respond`, body),
+    respond: (conversationId, requestId, answer) =>
+      post(conversationId, `/geo-interactions/${encodeURIComponent(requestId)}/respond`, answer),
   };
 }
 
 export function createCanvasCommands(context: CommandContext): CanvasCommands {
   return {
-    async present(sessionId, body) {
-      const path = `${conversationUrl(sessionId)}/canvas-presentations`;
-      const options = { method: 'POST', body, sessionId };
+    async present(conversationId, body) {
+      const path = `${conversationUrl(conversationId)}/canvas-presentations`;
+      const options = { method: 'POST', body, conversationId };
       return (await requestAnswer<{ canvas: CanvasPresentation }>(context, path, options)).canvas;
     },
-    async createContext(sessionId, body) {
-      const path = `${conversationUrl(sessionId)}/canvas-contexts`;
-      const options = { method: 'POST', body, sessionId };
+    async createContext(conversationId, body) {
+      const path = `${conversationUrl(conversationId)}/canvas-contexts`;
+      const options = { method: 'POST', body, conversationId };
       return (await requestAnswer<{ context: CanvasContext }>(context, path, options)).context;
     },
   };
@@ -139,8 +141,8 @@ export function createCanvasCommands(context: CommandContext): CanvasCommands {
 
 export function createReportCommands(context: CommandContext): ReportCommands {
   return {
-    async loadSource(sessionId, url) {
-      const request = { category: 'session', sessionId } as const;
+    async loadSource(conversationId, url) {
+      const request = { category: 'session', sessionId: conversationId } as const;
       const { content, stale } = await fetchCitationResourceText(context.http, url, request);
       const { length: size } = new TextEncoder().encode(content);
       return { content, encoding: 'utf8', size, ...(stale && { stale }) };
@@ -154,6 +156,6 @@ export function createReportCommands(context: CommandContext): ReportCommands {
   };
 }
 
-function refuse(code: string, message: string, sessionId?: string): never {
-  throw appError({ code, category: 'session', message, sessionId, retryable: false });
+function refuse(code: string, message: string, conversationId?: string): never {
+  throw appError({ code, category: 'session', message, sessionId: conversationId, retryable: false });
 }

@@ -11,13 +11,13 @@ export interface CommandContext extends RpcContext {
   countUserMessages(conversationId: string, text: string): number;
 }
 
-/** The answer to a request that concerns `sessionId`, if that is given. */
+/** The answer to a request, which concerns a conversation if one is given. */
 export function requestAnswer<Answer>(
   { http }: CommandContext,
   path: string,
-  { sessionId, ...options }: RequestOptions & { readonly sessionId?: string } = {},
+  { conversationId, ...options }: RequestOptions & { readonly conversationId?: string } = {},
 ): Promise<Answer> {
-  return requestJson(http, path, options, { category: 'session', sessionId });
+  return requestJson(http, path, options, { category: 'session', sessionId: conversationId });
 }
 
 /** The data that comes with the answer to a command. */

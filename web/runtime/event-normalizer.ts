@@ -56,7 +56,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
     if (typeof frame?.type !== 'string') {
       return protocolFault('malformed_message', 'WebSocket message without a string type');
     }
-    const { type, sessionId } = frame;
+    const { type, sessionId: liveSessionId } = frame;
     const session = asRecord(frame.session);
     switch (type) {
       case 'state': {
@@ -67,12 +67,12 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
         return [{ type: 'session/runtimesReceived', runtimes: liveSessions }];
       }
       case 'event':
-        return normalizeRpcEvent(sessionId, asRecord(frame.event) ?? {});
+        return normalizeRpcEvent(liveSessionId, asRecord(frame.event) ?? {});
       case 'live_session_created':
       case 'live_session_updated':
         return session ? [{ type: 'session/runtimeReceived', runtime: session as LiveRuntime }] : [];
       case 'live_session_closed': {
-        const id = sessionId ?? session?.id;
+        const id = liveSessionId ?? session?.id;
         if (!isFilledText(id)) return protocolFault('malformed_message', 'live_session_closed without a session id');
         return [{ type: 'session/runtimeClosed', liveSessionId: id }];
       }
@@ -86,7 +86,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
         const error = asRecord(frame.error);
         if (error?.category === 'protocol') return [{ type: 'error/raised', error: error as unknown as AppError }];
         const text = 'Server contract diagnostic did not include a protocol AppError';
-        return protocolFault('malformed_contract_diagnostic', text, sessionId);
+        return protocolFault('malformed_contract_diagnostic', text, liveSessionId);
       }
       case 'error': {
         const text = String(frame.message ?? 'Server error');

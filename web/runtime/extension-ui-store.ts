@@ -21,17 +21,17 @@ export class ExtensionUiStore {
   /** Requests that were done without being here: a late failure of their answer must not bring them back. */
   private readonly done = new Set<unknown>();
 
-  has(sessionId: string | null, request: JsonRecord): boolean {
+  has(conversationId: string | null, request: JsonRecord): boolean {
     const { current, queue } = this.get();
-    return [current, ...queue].some((item) => item !== null && sameRequest(item, sessionId, request));
+    return [current, ...queue].some((item) => item !== null && sameRequest(item, conversationId, request));
   }
 
-  requested(sessionId: string | null, request: JsonRecord, activeSessionId: string | null): void {
-    if (this.has(sessionId, request) || this.done.has(request.id)) return;
+  requested(conversationId: string | null, request: JsonRecord, activeSessionId: string | null): void {
+    if (this.has(conversationId, request) || this.done.has(request.id)) return;
     const { current, queue } = this.get();
-    const item = { sessionId, request };
-    if (sessionId === null) this.change({ current: item, queue: current ? [current, ...queue] : queue });
-    else if (sessionId === activeSessionId && !current) this.change({ current: item, queue });
+    const item = { sessionId: conversationId, request };
+    if (conversationId === null) this.change({ current: item, queue: current ? [current, ...queue] : queue });
+    else if (conversationId === activeSessionId && !current) this.change({ current: item, queue });
     else this.change({ current, queue: [...queue, item] });
   }
 
@@ -59,9 +59,9 @@ export class ExtensionUiStore {
   }
 
   /** Everything that a conversation's agent asked or told, or only what `isDropped` says. */
-  dropSession(sessionId: string, isDropped: (request: JsonRecord) => boolean = () => true): void {
+  dropSession(conversationId: string, isDropped: (request: JsonRecord) => boolean = () => true): void {
     const { current, queue } = this.get();
-    const isKept = (item: ExtensionUiItem) => item.sessionId !== sessionId || !isDropped(item.request);
+    const isKept = (item: ExtensionUiItem) => item.sessionId !== conversationId || !isDropped(item.request);
     const kept = queue.filter(isKept);
     this.change({
       current: current && isKept(current) ? current : null,
@@ -76,8 +76,8 @@ export class ExtensionUiStore {
 }
 
 /** Requests without an id are all different. */
-export function sameRequest(item: ExtensionUiItem, sessionId: string | null, request: JsonRecord): boolean {
-  return Boolean(request.id) && item.sessionId === sessionId && item.request.id === request.id;
+export function sameRequest(item: ExtensionUiItem, conversationId: string | null, request: JsonRecord): boolean {
+  return Boolean(request.id) && item.sessionId === conversationId && item.request.id === request.id;
 }
 
 export function promote(state: ExtensionUiState, activeSessionId: string | null): ExtensionUiState {

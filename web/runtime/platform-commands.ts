@@ -47,7 +47,7 @@ const NO_OVERVIEW: PlatformOverview = {
 
 export function createPlatformCommands(context: CommandContext): PlatformCommands {
   const data = <Data>(type: string, fields?: JsonRecord) => commandData<Data>(context, type, fields);
-  const forConversation = (sessionId?: string) => (sessionId ? { sessionId } : {});
+  const forConversation = (id?: string) => (id ? { sessionId: id } : {});
 
   /** One member of the data that answers a command. */
   async function member<Value>(name: string, type: string, fields?: JsonRecord): Promise<Value> {
@@ -72,8 +72,10 @@ export function createPlatformCommands(context: CommandContext): PlatformCommand
     updateModel: (input) => member('model', 'update_model', input),
     deleteModel: (provider, modelId) => data('delete_model', { provider, modelId }),
     deleteModelProvider: (provider) => data('delete_model_provider', { provider }),
-    async getOverview(sessionId) {
-      if (sessionId) return requestAnswer(context, `${conversationUrl(sessionId)}/overview`, { sessionId });
+    async getOverview(conversationId) {
+      if (conversationId) {
+        return requestAnswer(context, `${conversationUrl(conversationId)}/overview`, { conversationId });
+      }
       return (await data<PlatformOverview | undefined>('get_platform_overview')) ?? NO_OVERVIEW;
     },
     openLogsDirectory: () => data('open_logs_directory'),

@@ -101,9 +101,9 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
   /** Rises with every change of a conversation's attachments: a list that was asked for before is out of date. */
   const attachmentTurns = new Map<string, number>();
 
-  function nextTurn(sessionId: string): number {
-    const turn = (attachmentTurns.get(sessionId) ?? 0) + 1;
-    attachmentTurns.set(sessionId, turn);
+  function nextTurn(conversationId: string): number {
+    const turn = (attachmentTurns.get(conversationId) ?? 0) + 1;
+    attachmentTurns.set(conversationId, turn);
     return turn;
   }
 
@@ -113,13 +113,13 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
     if (bound) dispatch({ type: 'session/runtimeClosed', liveSessionId: bound });
   }
 
-  function loadSnapshot(sessionId: string, part?: 'end'): Promise<ConversationSnapshotView> {
-    return fenced(sessionId, async () => {
-      const path = `${conversationUrl(sessionId)}/snapshot${part ? `?${new URLSearchParams({ part })}` : ''}`;
-      const answer = await requestAnswer<LinkedConversationSnapshot>(context, path, { sessionId });
+  function loadSnapshot(conversationId: string, part?: 'end'): Promise<ConversationSnapshotView> {
+    return fenced(conversationId, async () => {
+      const path = `${conversationUrl(conversationId)}/snapshot${part ? `?${new URLSearchParams({ part })}` : ''}`;
+      const answer = await requestAnswer<LinkedConversationSnapshot>(context, path, { conversationId });
       const { snapshot, conversation, workspace, runtime, resourceLinks, hostGeneration, revision } = answer;
       const session = { ...projectConversation(conversation, workspace, runtime), resourceLinks };
-      return { ...snapshot, hostGeneration, revision, sessionId, session };
+      return { ...snapshot, hostGeneration, revision, sessionId: conversationId, session };
     });
   }
 
@@ -148,82 +148,82 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
       }>(context, '/api/conversations', { method: 'POST', body });
       return projectConversation(conversation, { ...manifest, path: directory }, null);
     },
-    async activate(sessionId, body = {}, onReady = () => {}) {
-      const path = `${conversationUrl(sessionId)}/activate`;
+    async activate(conversationId, body = {}, onReady = () => {}) {
+      const path = `${conversationUrl(conversationId)}/activate`;
       const answer = await requestAnswer<{ runtime: SessionMetadata }>(context, path, {
         method: 'POST',
         body,
-        sessionId,
+        conversationId,
       });
       dispatch({ type: 'session/runtimeReceived', runtime: answer.runtime });
-      const loading = loadSnapshot(sessionId);
+      const loading = loadSnapshot(conversationId);
       onReady();
       const snapshot = await loading;
-      dispatch({ type: 'session/snapshotReceived', sessionId, snapshot });
+      dispatch({ type: 'session/snapshotReceived', sessionId: conversationId, snapshot });
       return snapshot.session;
     },
-    async rename({ conversationId: sessionId, ...body }) {
-      await requestAnswer(context, conversationUrl(sessionId), { method: 'PATCH', body, sessionId });
-      dispatch({ type: 'session/updated', session: { id: sessionId, sessionName: body.name } });
+    async rename({ conversationId, ...body }) {
+      await requestAnswer(context, conversationUrl(conversationId), { method: 'PATCH', body, conversationId });
+      dispatch({ type: 'session/updated', session: { id: conversationId, sessionName: body.name } });
     },
-    async moveConversation(sessionId, body) {
-      const path = `${conversationUrl(sessionId)}/move`;
-      const answer = await requestAnswer<ConversationAnswer>(context, path, { method: 'POST', body, sessionId });
-      forgetRuntime(sessionId);
+    async moveConversation(conversationId, body) {
+      const path = `${conversationUrl(conversationId)}/move`;
+      const answer = await requestAnswer<ConversationAnswer>(context, path, { method: 'POST', body, conversationId });
+      forgetRuntime(conversationId);
       const session = projectConversation(answer.conversation, answer.workspace, answer.runtime);
       dispatch({ type: 'session/updated', session });
       return session;
     },
-    listFiles(sessionId, path) {
+    listFiles(conversationId, path) {
       const query = path === undefined ? '' : `?${new URLSearchParams({ path })}`;
-      return requestAnswer(context, `${conversationUrl(sessionId)}/files${query}`, { sessionId });
+      return requestAnswer(context, `${conversationUrl(conversationId)}/files${query}`, { conversationId });
     },
-    readFileContent(sessionId, path) {
+    readFileContent(conversationId, path) {
       const query = new URLSearchParams({ path });
-      return requestAnswer(context, `${conversationUrl(sessionId)}/files/content?${query}`, { sessionId });
+      return requestAnswer(context, `${conversationUrl(conversationId)}/files/content?${query}`, { conversationId });
     },
-    async openInSystem(sessionId, path) {
-      const url = `${conversationUrl(sessionId)}/open`;
-      await requestAnswer(context, url, { method: 'POST', body: { path }, sessionId });
+    async openInSystem(conversationId, path) {
+      const url = `${conversationUrl(conversationId)}/open`;
+      await requestAnswer(context, url, { method: 'POST', body: { path }, conversationId });
     },
-    async listAttachments(sessionId) {
-      const turn = nextTurn(sessionId);
-      const path = `${conversationUrl(sessionId)}/attachments`;
-      const answer = await requestAnswer<{ attachments?: AttachmentRecord[] }>(context, path, { sessionId });
+    async listAttachments(conversationId) {
+      const turn = nextTurn(conversationId);
+      const path = `${conversationUrl(conversationId)}/attachments`;
+      const answer = await requestAnswer<{ attachments?: AttachmentRecord[] }>(context, path, { conversationId });
       const attachments = answer.attachments ?? [];
-      if (attachmentTurns.get(sessionId) === turn) {
-        dispatch({ type: 'session/attachmentsReceived', sessionId, attachments });
+      if (attachmentTurns.get(conversationId) === turn) {
+        dispatch({ type: 'session/attachmentsReceived', sessionId: conversationId, attachments });
       }
       return attachments;
     },
-    async uploadAttachment({ sessionId, file, source }) {
+    async uploadAttachment({ sessionId: conversationId, file, source }) {
       const body = new FormData();
       body.append('file', file, file.name);
-      const path = `${conversationUrl(sessionId)}/attachments?${new URLSearchParams({ source })}`;
+      const path = `${conversationUrl(conversationId)}/attachments?${new URLSearchParams({ source })}`;
       const answer = await requestAnswer<{ attachments?: AttachmentRecord[] }>(context, path, {
         method: 'POST',
         body,
-        sessionId,
+        conversationId,
       });
       const attachment = answer?.attachments?.[0];
       if (!attachment) {
         const fault = { code: 'attachment_upload_invalid_response', message: '附件上传响应无效' };
-        throw appError({ ...fault, category: 'transport', sessionId, retryable: false });
+        throw appError({ ...fault, category: 'transport', sessionId: conversationId, retryable: false });
       }
-      nextTurn(sessionId);
-      dispatch({ type: 'session/attachmentAdded', sessionId, attachment });
+      nextTurn(conversationId);
+      dispatch({ type: 'session/attachmentAdded', sessionId: conversationId, attachment });
       return attachment;
     },
-    async deleteAttachment(sessionId, attachmentId) {
-      const path = `${conversationUrl(sessionId)}/attachments/${encodeURIComponent(attachmentId)}`;
-      await requestAnswer(context, path, { method: 'DELETE', sessionId });
-      nextTurn(sessionId);
-      dispatch({ type: 'session/attachmentRemoved', sessionId, attachmentId });
+    async deleteAttachment(conversationId, attachmentId) {
+      const path = `${conversationUrl(conversationId)}/attachments/${encodeURIComponent(attachmentId)}`;
+      await requestAnswer(context, path, { method: 'DELETE', conversationId });
+      nextTurn(conversationId);
+      dispatch({ type: 'session/attachmentRemoved', sessionId: conversationId, attachmentId });
     },
-    async close(sessionId, stopCurrent = false) {
-      const path = `${conversationUrl(sessionId)}/close`;
-      await requestAnswer(context, path, { method: 'POST', body: { stopCurrent }, sessionId });
-      forgetRuntime(sessionId);
+    async close(conversationId, stopCurrent = false) {
+      const path = `${conversationUrl(conversationId)}/close`;
+      await requestAnswer(context, path, { method: 'POST', body: { stopCurrent }, conversationId });
+      forgetRuntime(conversationId);
     },
     deleteConversation: (conversationId, body) => changeWorkspace(conversationUrl(conversationId), 'DELETE', body),
     updateWorkspace: (workspaceId, body) => changeWorkspace(workspaceUrl(workspaceId), 'PATCH', body),

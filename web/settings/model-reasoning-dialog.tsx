@@ -35,7 +35,7 @@ export function ModelReasoningDialog({
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const { agent, platform } = browserKernel.commands;
-  const sessionId = session?.id;
+  const conversationId = session?.id;
 
   useEffect(() => {
     if (!open || !session) return;
@@ -60,20 +60,20 @@ export function ModelReasoningDialog({
     return () => {
       isShown = false;
     };
-  }, [open, sessionId]);
+  }, [open, conversationId]);
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    if (!sessionId || !model || isSaving) return;
+    if (!conversationId || !model || isSaving) return;
     setSaving(true);
     setError('');
     try {
-      await agent.setModel({ sessionId, model });
+      await agent.setModel({ sessionId: conversationId, model });
       try {
-        await agent.setThinkingLevel({ sessionId, level });
+        await agent.setThinkingLevel({ sessionId: conversationId, level });
       } finally {
         // The new model holds also when the level was refused.
-        await showChoice(sessionId);
+        await showChoice(conversationId);
       }
       onOpenChange(false);
     } catch (cause) {
@@ -127,7 +127,7 @@ export function ModelReasoningDialog({
         />
       </form>
       <ModelRefreshButton
-        sessionId={sessionId}
+        sessionId={conversationId}
         disabled={isLoading || isSaving}
         onBusy={setRefreshing}
         onModels={(refreshed) => {

@@ -39,7 +39,7 @@ export function useSettingsData(session: ConversationView | undefined): Settings
   const [areModelsLoading, setModelsLoading] = useState(true);
   const dataState = useStoreSelector(browserKernel.stores.runtime, ({ health }) => health?.dataState);
   const { setError } = operations;
-  const sessionId = session?.id;
+  const conversationId = session?.id;
 
   useEffect(() => {
     const { platform } = browserKernel.commands;
@@ -58,13 +58,13 @@ export function useSettingsData(session: ConversationView | undefined): Settings
     void read(platform.getAuth(), setLogin);
     void read(platform.getOverview(), setOverview).then(() => isShown && setOverviewLoading(false));
     void Promise.all([
-      read(platform.getAvailableModels(sessionId), setModels),
+      read(platform.getAvailableModels(conversationId), setModels),
       read(platform.getModelProviders(), setProviders),
     ]).then(() => isShown && setModelsLoading(false));
     return () => {
       isShown = false;
     };
-  }, [sessionId, dataState, setError]);
+  }, [conversationId, dataState, setError]);
 
   return {
     operations,

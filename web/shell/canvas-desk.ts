@@ -49,29 +49,29 @@ export function createCanvasDesk(
   }
 
   async function open(request: DocumentOpenRequest): Promise<void> {
-    const { sessionId, source } = request;
-    const cwd = stores.session.find(sessionId)?.cwd;
+    const { sessionId: conversationId, source } = request;
+    const cwd = stores.session.find(conversationId)?.cwd;
     if (!cwd) return;
     navigation += 1;
     const mine = navigation;
-    const isWanted = () => mine === navigation && activeId === sessionId && stores.session.find(sessionId);
+    const isWanted = () => mine === navigation && activeId === conversationId && stores.session.find(conversationId);
 
     // The host resolves the directory; the agent's own results name files below that.
-    const listing = source ? undefined : await commands.session.listFiles(sessionId).catch(() => undefined);
+    const listing = source ? undefined : await commands.session.listFiles(conversationId).catch(() => undefined);
     const root = listing?.path ?? cwd;
     if (!isWanted()) return;
     if (!source && isDrawing(request.path)) {
       const path = relativePath(request.path, cwd, root);
       const resource = { scope: 'session-file', path } as const;
       const drawing = { adapterId: CAD_CANVAS_ADAPTER_ID, resource, title: request.title };
-      await start(sessionId);
-      const presentation = await commands.canvas.present(sessionId, drawing);
+      await start(conversationId);
+      const presentation = await commands.canvas.present(conversationId, drawing);
       if (!isWanted()) return;
-      change(sessionId, (state) => applyCanvasPresentation(state, presentation));
+      change(conversationId, (state) => applyCanvasPresentation(state, presentation));
     } else {
       const view = documentViewFor(request, cwd, root);
       if (!view) return;
-      change(sessionId, (state) => openDocumentTab(state, view));
+      change(conversationId, (state) => openDocumentTab(state, view));
     }
   }
 

@@ -97,9 +97,9 @@ export function createConversationFlow(options: ConversationFlowOptions) {
   function forgetOldHistories(): void {
     const isIdle = (id: string) =>
       !stores.session.find(id)?.liveSessionId && !stores.conversation.find(id)?.live.queued.length;
-    for (const sessionId of [...loaded].filter(isIdle).slice(0, -KEPT_HISTORIES)) {
-      loaded.delete(sessionId);
-      dispatch({ type: 'session/historyForgotten', sessionId });
+    for (const conversationId of [...loaded].filter(isIdle).slice(0, -KEPT_HISTORIES)) {
+      loaded.delete(conversationId);
+      dispatch({ type: 'session/historyForgotten', sessionId: conversationId });
     }
   }
 
