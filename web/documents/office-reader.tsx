@@ -119,7 +119,7 @@ export function OfficeReader({
             <b title={view.title}>{view.title}</b>
             <SourceLabel view={view} />
             <small>
-              <bdi dir="ltr">{positionText(view, position, t)}</bdi>
+              <bdi dir="ltr">{!failure && positionText(view, position, t)}</bdi>
             </small>
           </span>
           <ReaderFileButtons
