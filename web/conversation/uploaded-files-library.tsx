@@ -53,6 +53,7 @@ export function UploadedFilesLibrary({
             {ready.map((record) => {
               const { id, name, relativePath, mimeType, size } = record;
               const isSelected = selectedIds.has(id);
+              const use = t(isSelected ? 'conversation.attachmentSelected' : 'conversation.useAttachment');
               return (
                 <li key={id}>
                   <button
@@ -66,11 +67,11 @@ export function UploadedFilesLibrary({
                   </button>
                   <Button
                     variant="outline"
-                    aria-label={t('conversation.reuseAttachment', { name })}
+                    aria-label={`${use} ${name}`}
                     disabled={isSelected}
                     onClick={() => onReuse(record)}
                   >
-                    {t(isSelected ? 'conversation.attachmentSelected' : 'conversation.useAttachment')}
+                    {use}
                   </Button>
                   <small>
                     {formatByteSize(size)} · {t('conversation.attachmentReadable')}

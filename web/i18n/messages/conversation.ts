@@ -199,7 +199,6 @@ export const conversationMessages = {
   'conversation.attachmentReadable': ['AI 可按需读取', 'Available for AI to read'],
   'conversation.noUploadedFiles': ['本会话还没有已上传文件。', 'This session has no uploaded files yet.'],
   'conversation.previewAttachment': ['查看已上传文件 {{name}}', 'View uploaded file {{name}}'],
-  'conversation.reuseAttachment': ['本轮使用 {{name}}', 'Use {{name}} in message'],
   'conversation.useAttachment': ['本轮使用', 'Use in message'],
   'conversation.attachmentSelected': ['待发送', 'Pending'],
   'conversation.reloadAttachments': ['重新加载文件', 'Reload files'],
