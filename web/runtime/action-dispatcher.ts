@@ -21,8 +21,8 @@ export interface Stores {
 type Effects = { [Type in AppAction['type']]: (action: Extract<AppAction, { type: Type }>) => void };
 
 /**
- * The one door through which the stores change. `returnPrompts` gets the prompts that waited for an agent when that agent
- * ended: they are not sent to another one, nor lost.
+ * The only way to change the stores. When an agent ends, `returnPrompts` gets the prompts that were still waiting for
+ * it, so that they are neither lost nor sent to another agent.
  */
 export function createActionDispatcher(
   stores: Stores,
@@ -31,7 +31,7 @@ export function createActionDispatcher(
   const { runtime, session, conversation, toolExecution, extensionUi } = stores;
   const normalizer = createEventNormalizer();
 
-  /** The agent of a conversation is gone, with everything that it was doing. */
+  /** A conversation's agent has ended, and with it everything that it was doing. */
   function endAgent(conversationId: string): void {
     conversation.streamEnded(conversationId);
     extensionUi.dropSession(conversationId);
@@ -148,7 +148,7 @@ export function createActionDispatcher(
     'conversation/streamEnded': ({ sessionId }) => {
       conversation.streamEnded(sessionId);
       session.setStreaming(sessionId, false);
-      // Nobody waits for an answer any more. What the agent only told stays.
+      // Nobody waits for answers any more, but what the agent only announced stays.
       extensionUi.dropSession(sessionId, isPiExtensionDialogRequest);
       extensionUi.activated(session.get().activeSessionId);
     },
@@ -174,7 +174,7 @@ export function createActionDispatcher(
   };
 
   function dispatch(action: AppAction): void {
-    // The table has one effect for every type; which of them it is only shows at run time.
+    // Each type has its own effect, but the compiler can't tell which one belongs to this action.
     const effect = effects[action.type] as ((action: AppAction) => void) | undefined;
     if (effect) changeTogether(() => effect(action));
   }

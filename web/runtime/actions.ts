@@ -93,7 +93,7 @@ export interface ToolArguments {
   toolCallId: string;
   toolName?: string;
   args?: JsonRecord;
-  /** How many characters came since the last update. */
+  /** How many characters have arrived since the last update. */
   argumentChars: number;
 }
 

@@ -12,7 +12,7 @@ export function rawFileUrl(conversationId: string, path: string, download = fals
   return `${conversationUrl(conversationId)}/files/raw?${query}`;
 }
 
-/** Where the host hands out an image of the workspace for showing. */
+/** The address at which the host serves an image from the workspace. */
 export function filePreviewUrl(conversationId: string, path: string): string {
   return `${conversationUrl(conversationId)}/files/preview?${new URLSearchParams({ path })}`;
 }
@@ -28,7 +28,7 @@ export function downloadUrl(address: string): string {
   return url.pathname + url.search;
 }
 
-/** Why a cited file couldn't be had. */
+/** Why a cited file couldn't be loaded. */
 export function citationErrorCode(response: Response): CitationResourceErrorCode {
   const code = response.headers.get('X-Citation-Error');
   if (isCitationResourceErrorCode(code)) return code;

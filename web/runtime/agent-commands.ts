@@ -7,10 +7,10 @@ import { randomUuid } from './identity.ts';
 export type Prompt = SentPrompt & { readonly sessionId: string };
 
 export interface AgentCommands {
-  /** Sends a prompt, or lets it wait in the page while the agent is busy. */
+  /** Sends a prompt, or queues it in the page while the agent is busy. */
   sendPrompt(prompt: Prompt & { readonly clientCommandId?: string }): Promise<void>;
   abort(conversationId: string): Promise<void>;
-  /** Says something to the run that is under way. */
+  /** Adds a message to the current run. */
   steer(prompt: Prompt): Promise<void>;
   followUp(prompt: { readonly sessionId: string; readonly message: string }): Promise<void>;
   compact(conversationId: string): Promise<void>;
@@ -21,7 +21,10 @@ export interface AgentCommands {
   setThinkingLevel(choice: { readonly sessionId: string; readonly level: string }): Promise<void>;
 }
 
-/** After these nobody knows whether the agent has the prompt: sent again under the same id, it still counts once. */
+/**
+ * These errors leave open whether the agent got the prompt. Sending it again under the same id is safe, because it
+ * counts only once.
+ */
 const UNCERTAIN_DELIVERY = ['delivery_unknown', 'http_network_error'];
 
 export function createAgentCommands(context: CommandContext): AgentCommands {
@@ -71,7 +74,7 @@ export function createAgentCommands(context: CommandContext): AgentCommands {
   };
 }
 
-/** Hands a prompt to the agent now, and shows it until the agent does. */
+/** Sends a prompt to the agent now, and shows it until the agent's own record of it arrives. */
 export async function deliverPrompt(
   context: CommandContext,
   { sessionId, clientCommandId, ...prompt }: QueuedPrompt & { readonly sessionId: string },

@@ -3,15 +3,15 @@ import type { AppAction } from './actions.ts';
 import type { ConversationSnapshotView } from './conversation-snapshot.ts';
 
 /**
- * Frames come over the socket, snapshots over HTTP, and neither waits for the other. The host's clock, which both carry,
- * tells what a snapshot holds already and what came after it: so nothing is shown twice and nothing is left out.
+ * Frames arrive over the socket and snapshots over HTTP, in no fixed order. Both carry a revision from the host, which
+ * tells whether a snapshot already includes an event. That way nothing is shown twice and nothing is left out.
  */
 
 const MAXIMUM_EVENTS = 2_000;
 /** In characters of JSON. */
 const MAXIMUM_EVENT_TEXT = 2 * 1024 * 1024;
 
-/** What came for a conversation while its snapshot was on its way. */
+/** What has arrived for a conversation while its snapshot is loading. */
 interface Fence {
   readonly epoch: number;
   readonly request: number;
@@ -23,16 +23,16 @@ interface Fence {
 type Snapshot = ConversationSnapshotView;
 
 export class BroadcastOrder {
-  /** Rises when the socket or the host changes: a snapshot that was asked for before is worth nothing. */
+  /** Rises when the socket or the host changes. Snapshots that were requested before are then useless. */
   private epoch = 0;
   private hostGeneration: string | undefined;
-  /** The newest revision that counted for each conversation. */
+  /** The newest accepted revision of each conversation. */
   private readonly revisions = new Map<string, number>();
-  /** The revision up to which a conversation's snapshot holds every event. */
+  /** For each conversation, the revision up to which its snapshot includes every event. */
   private readonly covered = new Map<string, number>();
   private readonly requests = new Map<string, number>();
   private readonly closed = new Set<string>();
-  /** Conversations whose snapshot could not be taken over. */
+  /** Conversations whose last snapshot had to be rejected. */
   private readonly missed = new Set<string>();
   private readonly loading = new Map<string, Fence>();
   private readonly fences = new WeakMap<object, Fence>();
@@ -41,7 +41,7 @@ export class BroadcastOrder {
     this.epoch += 1;
   }
 
-  /** Whether a frame still counts. `conversations` are those that it concerns. */
+  /** Whether a frame is still current. `conversations` are the ones that it concerns. */
   accepts(frame: JsonRecord, conversations: readonly string[]): boolean {
     const { type, hostGeneration, revision } = frame;
     if (typeof hostGeneration !== 'string') return true;
@@ -63,23 +63,26 @@ export class BroadcastOrder {
     return true;
   }
 
-  /** Keeps an event for the snapshot that is on its way, if there is one. */
+  /** Keeps an event to apply on top of the snapshot that is loading, if there is one. */
   record(conversationId: string, frame: JsonRecord, action: AppAction): void {
     const fence = this.loading.get(conversationId);
     const { revision } = frame;
     if (!fence || fence.isOverflown || typeof revision !== 'number') return;
     fence.textLength += JSON.stringify(action).length;
     fence.isOverflown = fence.events.length >= MAXIMUM_EVENTS || fence.textLength > MAXIMUM_EVENT_TEXT;
-    // Pieces are put together later on; the kept one stays as it came.
+    // Batching appends later pieces to the action itself, so keep a copy.
     if (!fence.isOverflown) fence.events.push({ revision, action: { ...action } });
   }
 
-  /** Keeps a prompt for the snapshot that is on its way: which of the two is older, no clock tells. */
+  /**
+   * Keeps a prompt to apply on top of the snapshot that is loading. Prompts have no revision that would tell which of
+   * the two is older.
+   */
   recordPrompt(action: Extract<AppAction, { type: 'conversation/promptSent' }>): void {
     this.loading.get(action.sessionId)?.events.push({ revision: Number.POSITIVE_INFINITY, action });
   }
 
-  /** Loads a snapshot and keeps meanwhile what comes for its conversation. */
+  /** Loads a snapshot, and keeps the conversation's events until it is there. */
   async fenced(conversationId: string, load: () => Promise<Snapshot>): Promise<Snapshot> {
     const request = (this.requests.get(conversationId) ?? 0) + 1;
     const fence: Fence = { epoch: this.epoch, request, events: [], textLength: 0, isOverflown: false };
@@ -95,13 +98,16 @@ export class BroadcastOrder {
     }
   }
 
-  /** Whether a snapshot may take the place of what is shown; `liveSessionId` is that of the view, if there is one. */
+  /**
+   * Whether a snapshot may replace what is shown. `liveSessionId` is the one that the page knows, if it knows the
+   * conversation.
+   */
   admits(conversationId: string, snapshot: Snapshot, liveSessionId: string | null | undefined): boolean {
     if (this.closed.has(conversationId)) return false;
     const fence = this.fences.get(snapshot);
     if (fence && (fence.epoch !== this.epoch || fence.request !== this.requests.get(conversationId))) return false;
     const { session, hostGeneration, revision } = snapshot;
-    // One of them has heard of a start or an end that the other hasn't.
+    // Either the page or the snapshot has missed that an agent started or ended.
     const isOtherSession = session && liveSessionId !== undefined && (session.liveSessionId ?? null) !== liveSessionId;
     if (isOtherSession || fence?.isOverflown) {
       this.missed.add(conversationId);
@@ -116,7 +122,7 @@ export class BroadcastOrder {
     return true;
   }
 
-  /** What came after the snapshot was taken, to be done again on top of it. */
+  /** Returns the events that are newer than the snapshot, to be applied on top of it. */
   eventsAfter(conversationId: string, snapshot: Snapshot): AppAction[] {
     this.missed.delete(conversationId);
     const fence = this.fences.get(snapshot);
@@ -128,8 +134,8 @@ export class BroadcastOrder {
   }
 
   /**
-   * Whether a conversation still lacks its snapshot and this frame lets another try succeed: its run is over, or its agent
-   * has started or ended.
+   * Whether a conversation still lacks its snapshot and another try may now succeed, because its run is over or its
+   * agent has started or ended.
    */
   isRetryDue(conversationId: string, { type, event }: JsonRecord): boolean {
     if (!this.missed.has(conversationId)) return false;

@@ -5,8 +5,8 @@ import { streamedText } from './transcript.ts';
 import type { TransportSignal } from './websocket-transport.ts';
 
 /**
- * The kernel between a socket and an HTTP road of which the test decides what arrives first: on one machine the rarest
- * orders never come about by themselves.
+ * Runs the kernel with a socket and an HTTP connection whose order the test decides. On one machine the rare orders
+ * never happen by themselves.
  */
 function openPage() {
   let revision = 0;
@@ -42,7 +42,7 @@ function openPage() {
     deliver: (...frames: JsonRecord[]) => {
       for (const message of frames) receive({ kind: 'message', message });
     },
-    /** As the host has it now. */
+    /** The conversation as the host has it now. */
     snapshot(text: string): JsonRecord {
       return stamped({
         workspace: { id: 'ws', revision: 1, path: '/roads' },
@@ -67,7 +67,7 @@ function openPage() {
       dispatch({ type: 'session/snapshotReceived', sessionId: 'conv', snapshot });
     },
     text() {
-      // Brings out what waits for the next frame.
+      // Any event that isn't batched makes the kernel apply what waits for the next frame.
       receive({ kind: 'message', message: event('compaction_end') });
       const { snapshotEntries = [], live } = stores.conversation.find('conv') ?? {};
       return snapshotEntries.map(({ message }) => streamedText(message)).join('|') + (live?.streamingText ?? '');
@@ -75,7 +75,7 @@ function openPage() {
   };
 }
 
-test('a snapshot and the frames around it give each piece once, whichever comes first', async () => {
+test('a snapshot and the frames around it show each piece once, whichever comes first', async () => {
   const page = openPage();
   page.connect();
   const early = page.piece('one ');
@@ -90,7 +90,7 @@ test('a snapshot and the frames around it give each piece once, whichever comes 
   await shown;
   expect(page.text()).toBe('one two three ');
 
-  // Here the snapshot overtakes a frame that it holds already.
+  // Here the snapshot overtakes a frame that it already includes.
   const overtaken = page.piece('four ');
   const again = page.show();
   page.requests[1]?.(page.snapshot('one two three four '));
@@ -99,7 +99,7 @@ test('a snapshot and the frames around it give each piece once, whichever comes 
   expect(page.text()).toBe('one two three four five');
 });
 
-test('what was asked of an earlier connection or host is thrown away and asked again', async () => {
+test('a snapshot requested over an earlier connection or from an earlier host is dropped and requested again', async () => {
   const page = openPage();
   page.connect();
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });
@@ -115,7 +115,7 @@ test('what was asked of an earlier connection or host is thrown away and asked a
   expect(page.text()).toBe('from the new host!');
 });
 
-test('a conversation that wrote faster than its snapshot loaded is loaded again after its run', async () => {
+test('a conversation whose events outgrew the buffer while its snapshot loaded is loaded again after its run', async () => {
   const page = openPage();
   page.connect();
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });
@@ -129,7 +129,7 @@ test('a conversation that wrote faster than its snapshot loaded is loaded again 
   expect(page.requests.length).toBe(2);
 });
 
-test('a conversation whose snapshot got lost on its way is loaded again', async () => {
+test('a conversation whose snapshot fails to load is loaded again', async () => {
   const page = openPage();
   page.connect();
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });
@@ -140,7 +140,7 @@ test('a conversation whose snapshot got lost on its way is loaded again', async 
   await expect.poll(page.text).toBe('all of it');
 });
 
-test('a waiting prompt that could not be sent says so, and goes before the others when it is sent again', async () => {
+test('a queued prompt that could not be sent says so, and goes first when it is sent again', async () => {
   const page = openPage();
   page.connect();
   for (const message of ['one', 'two']) await page.commands.agent.sendPrompt({ sessionId: 'conv', message });
@@ -157,7 +157,7 @@ test('a waiting prompt that could not be sent says so, and goes before the other
   await expect.poll(() => waiting().map(({ message }) => message)).toEqual(['two']);
 });
 
-test('of an answer whose beginning came while the connection was lost, nothing shows before that is there', async () => {
+test('an answer that began while the connection was lost stays hidden until its beginning has loaded', async () => {
   const page = openPage();
   page.connect();
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });
@@ -169,7 +169,7 @@ test('of an answer whose beginning came while the connection was lost, nothing s
   await expect.poll(page.text).toBe('the beginning and the end');
 });
 
-test('a prompt that goes out while the conversation is being loaded stays in view', async () => {
+test('a prompt that is sent while the conversation loads stays in view', async () => {
   const page = openPage();
   page.connect();
   const shown = page.show();

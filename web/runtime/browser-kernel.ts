@@ -24,7 +24,7 @@ import type { TransportSignal } from './websocket-transport.ts';
 interface BrowserKernelOptions {
   readonly transport: { subscribe(listener: (signal: TransportSignal) => void): () => void };
   readonly http: HostFetch;
-  /** Gets back the prompts whose agent ended before their turn came. */
+  /** Receives the prompts that were still waiting when their agent ended. */
   returnPrompts?(conversationId: string, prompts: readonly QueuedPrompt[]): void;
 }
 
@@ -35,12 +35,12 @@ export interface BrowserKernel {
   dispose(): void;
 }
 
-/** Frames that tell which live sessions there are, and so may name one that the page doesn't know. */
+/** Frames that announce live sessions, so they may name one that the page doesn't know yet. */
 const LIFECYCLE_FRAMES = ['state', 'live_session_created', 'live_session_updated', 'live_session_closed'];
 
 /**
- * Everything of the workbench that isn't seen: keeps the stores true to the host while frames stream in, snapshots load and
- * connections come and go, and sends what the user wants.
+ * The workbench without its views. It keeps the stores in step with the host while frames stream in, snapshots load and
+ * connections come and go, and it sends the user's commands.
  */
 export function createBrowserKernel({ transport, http, returnPrompts }: BrowserKernelOptions): BrowserKernel {
   const stores: Stores = {
@@ -81,7 +81,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       dispatch({ type: 'conversation/queueItemRemoved', sessionId, clientCommandId }),
     failed(sessionId, prompt, cause) {
       const failure = failureText(cause);
-      // The user may have taken it out meanwhile, or got it back with the end of its agent.
+      // Meanwhile the user may have removed the prompt, or got it back because its agent ended.
       const isWaiting = conversation.find(sessionId)?.live.queued.includes(prompt);
       if (isWaiting) dispatch({ type: 'conversation/promptQueued', sessionId, ...prompt, failure });
       raise('queued_prompt_failed', sessionId, cause);
@@ -121,11 +121,11 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
     }
   }
 
-  /** What a message names may have been uploaded in another window. */
+  /** A message may name attachments that were uploaded in another window. */
   function followAttachments(conversationId: string, entries: readonly Pick<TranscriptEntry, 'message'>[] = []): void {
     const known = session.get().attachmentsBySession[conversationId];
     const isMissing = known && entries.some(({ message }) => message?.attachmentIds?.some((id) => !known[id]));
-    // A list that can't be had now comes when the conversation is opened again.
+    // If this fails, the list loads when the conversation is opened again.
     if (isMissing) commands.session.listAttachments(conversationId).catch(() => {});
   }
 
@@ -139,7 +139,7 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       order.trackClosure(action, session.get().sessions);
       const id = conversationOfAction(action);
       if (frame && id) order.record(id, frame, action);
-      // What comes of a run waits for what came before.
+      // Events of a run must wait until the earlier ones have been recovered.
       if (id && recovery.isUnderWay(id) && isOfRun(action)) continue;
       if (batches.take(action)) continue;
       batches.flush();
@@ -180,12 +180,12 @@ export function createBrowserKernel({ transport, http, returnPrompts }: BrowserK
       } else if (action.type === 'runtime/healthReceived') {
         const wasUnready = stores.runtime.get().health?.dataState !== 'ready';
         apply(action);
-        // Refused until now: the host was still taking stock.
+        // The host refused the conversation while it was still taking stock of its data.
         if (wasUnready && action.health.dataState === 'ready') void recovery.start();
       } else {
-        // A snapshot that is on its way may have been taken before.
+        // A snapshot that is loading may have been taken before this prompt.
         if (action.type === 'conversation/promptSent') order.recordPrompt(action);
-        // A conversation that closes now takes what has been written with it.
+        // If this action closes a conversation, text that has already arrived must still reach it first.
         batches.flush();
         apply(action);
       }

@@ -12,7 +12,7 @@ import { conversationUrl } from './addresses.ts';
 import { type CommandContext, requestAnswer } from './command-context.ts';
 import { fetchCitationResourceText } from './host-request.ts';
 
-/** What the canvases and the citation views ask of the host, each for one conversation. */
+/** The requests that canvases and citation views send to the host, each for one conversation. */
 
 export interface CitationCommands {
   list(
@@ -27,7 +27,7 @@ export interface VideoCommands {
 }
 
 export interface GeoCommands {
-  /** Keeps what the user picked, so that a prompt can name it. */
+  /** Stores what the user picked, so that a prompt can refer to it. */
   createContext(conversationId: string, context: GeoClientContext): Promise<Pick<GeoClientContext, 'contextId'>>;
   getContext(conversationId: string, contextId: string): Promise<GeoClientContext>;
   saveScreenshot(
@@ -41,7 +41,7 @@ export interface GeoCommands {
       | { readonly status: 'captured'; readonly dataUrl: string }
       | { readonly status: 'failed'; readonly reason: string },
   ): Promise<JsonRecord>;
-  /** Gives what came of the request: another window may have answered first. */
+  /** Returns how the request was settled, because another window may have answered first. */
   respond(
     conversationId: string,
     requestId: string,
@@ -53,7 +53,7 @@ export interface GeoCommands {
 }
 
 export interface CanvasCommands {
-  /** Shows a file that the user picked, as an agent's tool would. */
+  /** Opens a file that the user picked, just as an agent's tool would. */
   present(
     conversationId: string,
     body: { readonly adapterId: string; readonly resource: CanvasResource; readonly title: string },
@@ -74,7 +74,7 @@ export interface ReportCommands {
     conversationId: string,
     url: string,
   ): Promise<{ readonly content: string; readonly encoding: 'utf8'; readonly size: number; readonly stale?: true }>;
-  /** Gives an address that hands the PDF out once. */
+  /** Returns an address from which the PDF can be downloaded once. */
   exportPdf(title: string, html: string): Promise<{ readonly url: string }>;
 }
 

@@ -2,7 +2,7 @@ import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { CITATION_ENVELOPE_PROTOCOL, CITATION_ENVELOPE_VERSION } from '../../contracts/version.ts';
 import { browserKernel } from './page.ts';
 
-/** Everything that the conversation has cited. */
+/** Loads everything that the conversation has cited. */
 export async function loadAllCitations(conversationId: string, signal?: AbortSignal): Promise<CitationEnvelope> {
   const pages: CitationEnvelope[] = [];
   for (let offset: number | undefined = 0; offset !== undefined; offset = pages.at(-1)?.nextOffset) {
@@ -11,7 +11,7 @@ export async function loadAllCitations(conversationId: string, signal?: AbortSig
   return joinCitationPages(pages);
 }
 
-/** The host gives a conversation's evidence in pages; together they name each source once. */
+/** Joins the pages in which the host sends a conversation's citations, keeping each source once. */
 export function joinCitationPages(pages: readonly CitationEnvelope[]): CitationEnvelope {
   const sources = new Map(pages.flatMap((page) => page.sources.map((source) => [source.sourceVersionId, source])));
   return {

@@ -16,7 +16,7 @@ import { randomUuid } from './identity.ts';
 import { createPlatformCommands, type PlatformCommands } from './platform-commands.ts';
 import { createSessionCommands, type Fenced, type SessionCommands } from './session-commands.ts';
 
-/** Everything that the page can ask of its host. Each command fails with an `AppError`. */
+/** Everything that the page can ask its host to do. Each command fails with an `AppError`. */
 export interface CommandClient {
   readonly agent: AgentCommands;
   readonly session: SessionCommands;
@@ -30,7 +30,7 @@ export interface CommandClient {
 }
 
 export interface ExtensionUiCommands {
-  /** Answers a question of an agent; without a response the user has closed it. The question leaves the screen at once. */
+  /** Answers an agent's question. No `response` means that the user closed it. The question disappears at once. */
   respond(answer: {
     readonly sessionId?: string | null;
     readonly id: unknown;

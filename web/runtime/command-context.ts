@@ -2,12 +2,12 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { AppAction } from './actions.ts';
 import { type RequestOptions, type RpcContext, requestJson, sendRpcCommand } from './host-request.ts';
 
-/** What the commands of the page have to work with. */
+/** What the page's commands work with. */
 export interface CommandContext extends RpcContext {
   dispatch(action: AppAction): void;
-  /** Whether a new prompt has to wait: the agent works, or earlier prompts are still on their way to it. */
+  /** Whether a new prompt has to wait, because the agent is working or earlier prompts are still on their way to it. */
   isBusy(conversationId: string): boolean;
-  /** How often the user has said this in the conversation. */
+  /** How often the user has sent exactly this text in the conversation. */
   countUserMessages(conversationId: string, text: string): number;
 }
 
@@ -20,7 +20,7 @@ export function requestAnswer<Answer>(
   return requestJson(http, path, options, { category: 'session', sessionId: conversationId });
 }
 
-/** The data that comes with the answer to a command. */
+/** Returns the data in the answer to a command. */
 export async function commandData<Data>(
   context: CommandContext,
   type: string,

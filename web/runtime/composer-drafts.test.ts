@@ -3,7 +3,7 @@ import { composerDraftStore } from './composer-drafts.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a draft outlives the page, together with the files that were added since', () => {
+test('a draft outlives the page, together with files that were added later', () => {
   const stored = new Map([['brelk-composer-draft:c', 'half a question']]);
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,

@@ -2,7 +2,7 @@ import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { readStored, store } from '../i18n/stored-value.ts';
 import { createStore } from './create-store.ts';
 
-/** A file that goes with the next message, or is on its way. */
+/** A file to be sent with the next message. It may still be uploading. */
 export interface PendingAttachment {
   readonly localId: string;
   readonly name: string;
@@ -22,8 +22,8 @@ const NOTHING_PENDING: readonly PendingAttachment[] = [];
 const drafts = createStore<Readonly<Record<string, Draft>>>({});
 
 /**
- * What the user is preparing to say in each conversation. It stays while other conversations are in view; the text
- * also outlives the page.
+ * The message that the user is preparing in each conversation. It stays while other conversations are in view, and its
+ * text survives a reload of the page.
  */
 export const composerDraftStore = {
   subscribe: drafts.subscribe,

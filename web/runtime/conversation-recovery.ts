@@ -2,16 +2,16 @@ import { isAppError } from './host-request.ts';
 import { retryDelay } from './retry-delay.ts';
 
 interface ConversationRecoveryOptions {
-  /** The conversation in view. */
+  /** Returns the conversation in view. */
   active(): string | undefined;
   isConnected(): boolean;
-  /** Shows the conversation as the host has it. */
+  /** Loads the conversation as the host has it, and shows it. */
   load(conversationId: string): Promise<void>;
-  /** The first try of a row has failed. */
+  /** Called when the first of several tries has failed. */
   failed(conversationId: string, cause: unknown): void;
 }
 
-/** Fills what the page may have missed of the conversation in view, and tries until that succeeds. */
+/** Loads what the page may have missed of the conversation in view, and retries until that succeeds. */
 export class ConversationRecovery {
   private readonly options: ConversationRecoveryOptions;
   private current: { readonly id: string } | undefined;
@@ -21,7 +21,7 @@ export class ConversationRecovery {
     this.options = options;
   }
 
-  /** Whether something may still be missing of the conversation. */
+  /** Whether parts of the conversation may still be missing. */
   isUnderWay(conversationId: string): boolean {
     return conversationId === this.current?.id && conversationId === this.options.active();
   }
@@ -44,13 +44,13 @@ export class ConversationRecovery {
   private repeat(id: string, cause: unknown, failures: number): boolean {
     const { active, isConnected, failed } = this.options;
     const error = isAppError(cause) ? cause : undefined;
-    // A host that isn't ready says so by itself, and the page starts again as soon as it is.
+    // The page hears when the host becomes ready, and starts a new recovery then.
     if (active() !== id || error?.code === 'host_data_not_ready') return false;
     if (failures === 0) failed(id, cause);
     if (!error?.retryable) return false;
     this.timer = setTimeout(
       () => {
-        // A new connection starts with a recovery of its own.
+        // A new connection starts its own recovery.
         if (isConnected() && active() === id) void this.start(failures + 1);
         else this.current = undefined;
       },

@@ -5,12 +5,12 @@ import type { SessionGeoInteraction } from '../../contracts/session.ts';
 import type { ConversationView } from './conversation-view.ts';
 import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
 
-/** A conversation's history with everything that its run shows at this moment. */
+/** A conversation's history, with everything that its current run shows. */
 export interface ConversationSnapshotView {
   readonly sessionId?: string;
   readonly session?: ConversationView;
   readonly entries?: readonly TranscriptEntry[];
-  /** How many came before these and follow with the next snapshot. */
+  /** How many older entries were left out. They follow with the next snapshot. */
   readonly earlierEntries?: number;
   readonly hostGeneration?: string;
   readonly revision?: number;
@@ -25,7 +25,7 @@ export interface ConversationSnapshotView {
   readonly [member: string]: unknown;
 }
 
-/** What a map of the conversation waits for, and what became of the last request. */
+/** What the agent is asking the user to do on a map, and how the last request ended. */
 export interface GeoInteractionState extends SessionGeoInteraction {
   readonly lastResponse?: GeoInteractionResponse;
 }

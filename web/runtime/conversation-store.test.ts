@@ -30,7 +30,7 @@ test.each<{ name: string; streamed: string; final: ContentPart[]; kept: ContentP
   expect(transcript(store)).toEqual([{ ...message, content: kept }]);
 });
 
-test('an answer that broke off stays, even when an earlier one said the same', () => {
+test('an answer that broke off stays, even when an earlier one has the same text', () => {
   const store = new ConversationStore();
   store.hydrate('c', { entries: [{ message: { role: 'assistant', content: 'Yes. I will.', timestamp: 1 } }] });
   store.messageStarted('c', { role: 'user', content: 'Again?', timestamp: 2 });
@@ -39,7 +39,7 @@ test('an answer that broke off stays, even when an earlier one said the same', (
   expect(transcript(store)?.at(-1)).toMatchObject({ role: 'assistant', content: [text('Yes.')] });
 });
 
-test('a prompt shows once, with its files, whether the agent or the answer to its request is first', () => {
+test('a prompt shows once, with its files, whether its message or the answer to its request arrives first', () => {
   const prompt = { message: 'Look', attachmentIds: ['a'] };
   const seen = (timestamp: number): TranscriptMessage => ({ role: 'user', content: 'Look', timestamp });
   const withFile = (timestamp: number) => ({ ...seen(timestamp), attachmentIds: ['a'] });
@@ -56,7 +56,7 @@ test('a prompt shows once, with its files, whether the agent or the answer to it
   expect([store.find('c')?.live.optimisticPrompt, transcript(store)]).toEqual([null, [withFile(1), withFile(2)]]);
 });
 
-test('a prompt that was sent before the rest of a long history came is not taken for one in it', () => {
+test('a prompt sent before the rest of a long history has loaded is not mistaken for an older one', () => {
   const said = (timestamp: number) => ({ message: { role: 'user', content: 'Look', timestamp } });
   const store = new ConversationStore();
   store.hydrate('c', { entries: [said(3)], earlierEntries: 2 });

@@ -13,7 +13,7 @@ import {
   visibleMessageText,
 } from './transcript.ts';
 
-/** What the user says, with what goes with it. */
+/** A prompt of the user, with everything attached to it. */
 export interface SentPrompt {
   readonly message: string;
   readonly attachmentIds?: readonly string[];
@@ -21,37 +21,40 @@ export interface SentPrompt {
   readonly canvasContextIds?: readonly string[];
 }
 
-/** Waits in the page until the agent is free. Under its own command id it reaches the agent once, however often it is sent. */
+/**
+ * A prompt that waits in the page until the agent is free. Its command id ensures that the agent takes it only once,
+ * however often it is sent.
+ */
 export interface QueuedPrompt extends SentPrompt {
   readonly clientCommandId: string;
-  /** Why it could not be sent. */
+  /** Why it couldn't be sent. */
   readonly failure?: string;
 }
 
-/** What shows of a run before it stands in the transcript. */
+/** What is shown of a run before it is part of the transcript. */
 export interface LiveOverlay {
   readonly active: boolean;
   readonly runId: string | null;
   readonly runStartedAt: number | null;
   readonly retry: RetryState | null;
-  /** How the last run ended without success. */
+  /** How the last run ended, unless it succeeded. */
   readonly outcome: RunOutcome | null;
-  /** A prompt that the agent has taken and not yet shown as a message. */
+  /** A prompt that the agent has accepted but not yet reported as a message. */
   readonly optimisticPrompt: SentPrompt | null;
   readonly streamingText: string;
   readonly streamingThinking: string;
   readonly thinkingStartedAt: number | null;
-  /** Stands still from the first word of the answer on. */
+  /** Set once the answer's first word arrives. */
   readonly thinkingDurationMs: number | null;
   readonly queued: readonly QueuedPrompt[];
 }
 
 export interface ConversationState {
-  /** In order, each once. */
+  /** In order, without duplicates. */
   readonly snapshotEntries: readonly TranscriptEntry[];
-  /** Whether the entries before `firstPlace` are there, too. */
+  /** Whether the entries before `firstPlace` have loaded, too. */
   readonly isWhole: boolean;
-  /** Where the entries begin that came first. */
+  /** Where the entries begin that were loaded first. */
   readonly firstPlace: number;
   readonly live: LiveOverlay;
 }
@@ -70,11 +73,14 @@ const NO_LIVE: LiveOverlay = {
   queued: [],
 };
 const NO_CONVERSATION: ConversationState = { snapshotEntries: [], isWhole: true, firstPlace: 0, live: NO_LIVE };
-/** Holds the place of an entry that is still on its way, so that the later ones keep theirs. */
+/** Stands in for an entry that hasn't loaded yet, so that later entries keep their places. */
 const NOT_YET_THERE: TranscriptEntry = {};
 const NO_STREAM = { streamingText: '', streamingThinking: '', thinkingStartedAt: null, thinkingDurationMs: null };
 
-/** The transcripts, and what is being said at this moment. A piece of streamed text costs the same in any of them. */
+/**
+ * The transcripts, and what is being streamed into them. Adding a piece of text costs the same however long the
+ * transcript is.
+ */
 export class ConversationStore {
   private readonly store = createStore<{ readonly bySession: Readonly<Record<string, ConversationState>> }>({
     bySession: {},
@@ -91,7 +97,7 @@ export class ConversationStore {
     return this.get().bySession[id];
   }
 
-  /** How often the user has said this; what was said before the page's first entries doesn't count. */
+  /** How often the user has sent this text, not counting entries older than the first ones that were loaded. */
   countUserMessages(id: string, text: string): number {
     return userMessages(this.find(id) ?? NO_CONVERSATION, text).length;
   }
@@ -162,11 +168,11 @@ export class ConversationStore {
     });
   }
 
-  /** The entries with the text that was streamed and whose message never came: no history has it. */
+  /** Adds streamed text whose final message never arrived to the entries, because no history contains it. */
   foldOverlay({ live }: ConversationState, entries: readonly TranscriptEntry[]): readonly TranscriptEntry[] {
     const { streamingText, streamingThinking } = live;
     if (!streamingText && !streamingThinking) return entries;
-    // Only the newest message can be the one: an earlier answer may well have said the same.
+    // Compare only the newest message, because an earlier answer may have had the same text.
     const newest = entries.findLast(
       ({ message }) => message?.role === 'assistant' || message?.role === 'user',
     )?.message;
@@ -187,8 +193,8 @@ export class ConversationStore {
   }
 
   /**
-   * The agent has taken a prompt. Mostly its message is there already: then there are more messages with this text than
-   * `earlierCount`, the number of them when the prompt was sent.
+   * Called when the agent has accepted a prompt. Usually its message has arrived by then. That is the case if there are
+   * more messages with this text than `earlierCount`, their number when the prompt was sent.
    */
   promptSent(id: string, prompt: SentPrompt, earlierCount: number): void {
     this.change(id, (state) => {
@@ -206,7 +212,7 @@ export class ConversationStore {
     });
   }
 
-  /** One that waits already keeps its place. */
+  /** A prompt that is already queued keeps its place. */
   promptQueued(id: string, prompt: QueuedPrompt): void {
     this.changeLive(id, ({ queued }) => {
       const place = queued.findIndex(({ clientCommandId }) => clientCommandId === prompt.clientCommandId);
@@ -220,7 +226,7 @@ export class ConversationStore {
     }));
   }
 
-  /** Gives what was waiting. */
+  /** Empties the queue and returns what was in it. */
   queueDrained(id: string): readonly QueuedPrompt[] {
     const { queued } = this.find(id)?.live ?? NO_LIVE;
     if (queued.length > 0) this.changeLive(id, () => ({ queued: [] }));
@@ -278,7 +284,7 @@ function sameText({ message }: SentPrompt, visibleText: string): boolean {
   return message.trimEnd() === visibleText;
 }
 
-/** The agent's own account of a message doesn't name what came with it. */
+/** Messages from the agent don't name what the user attached. */
 function withPromptIds(message: TranscriptMessage, prompt: SentPrompt): TranscriptMessage {
   if (message.attachmentIds || message.geoContextIds || message.canvasContextIds) return message;
   const { attachmentIds, geoContextIds, canvasContextIds } = prompt;
@@ -286,7 +292,7 @@ function withPromptIds(message: TranscriptMessage, prompt: SentPrompt): Transcri
   return ids.length > 0 ? { ...message, ...Object.fromEntries(ids) } : message;
 }
 
-/** The answer with everything that was seen of it, should its final message say less. */
+/** Returns the answer with everything that was streamed, in case its final message contains less. */
 function withStreamed(message: TranscriptMessage, live: LiveOverlay, thinkingMs: number | null): TranscriptMessage {
   const { streamingText: text, streamingThinking: thinking } = live;
   let whole = message;
@@ -300,7 +306,7 @@ function withStreamed(message: TranscriptMessage, live: LiveOverlay, thinkingMs:
   return { ...whole, content: parts.map((part) => (part === first ? { ...part, durationMs } : part)) };
 }
 
-/** One part in the place of all parts of its type; everything else in the message stays. */
+/** Replaces all parts of one type by a single part, and keeps the others. */
 function withOnly(message: TranscriptMessage, whole: ContentPart): TranscriptMessage {
   const parts = contentParts(message);
   const first = parts.find(({ type }) => type === whole.type);

@@ -2,23 +2,20 @@ import type { SessionMetadata } from '../../contracts/live-session.ts';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 
-/**
- * One conversation as the workbench shows it. While the conversation runs, it has every member of its live session as
- * well.
- */
+/** A conversation as the workbench shows it. While its agent runs, it also has every member of its live session. */
 export interface ConversationView extends Partial<Omit<SessionMetadata, 'id' | 'conversationId'>> {
   readonly id: string;
   readonly conversationId?: string;
-  /** Null while the conversation doesn't run. */
+  /** Null while no agent runs for the conversation. */
   readonly liveSessionId?: string | null;
   readonly workspaceRevision?: number;
-  /** Absent until the workspace index or a snapshot has told of it. */
+  /** Absent until the workspace index or a snapshot has supplied it. */
   readonly record?: ConversationRecord;
-  /** Where the files are now that old links in the messages point to; known after a snapshot. */
+  /** Where files are now that old links in the messages point to. Known once a snapshot has loaded. */
   readonly resourceLinks?: Readonly<Record<string, string>>;
 }
 
-/** The live session of a conversation, as far as the host has told of it. */
+/** A conversation's live session, as far as the host has described it. */
 export type LiveRuntime = Partial<SessionMetadata> & { id: string };
 
 interface WorkspacePlace {
@@ -27,7 +24,7 @@ interface WorkspacePlace {
   readonly path: string;
 }
 
-/** Name and place are those of the stored record; the model is the one that runs. */
+/** Takes name and place from the stored record, and the model from the running agent. */
 export function projectConversation(
   record: ConversationRecord,
   workspace: WorkspacePlace,
@@ -54,8 +51,8 @@ interface KnownConversations {
 }
 
 /**
- * A conversation of the workspace index, to be put in view. The index is polled: its live session may have closed since,
- * so only one that still runs is taken.
+ * Finds a conversation in the workspace index. The index is polled and its live session may have closed since, so the
+ * session is taken only if it still runs.
  */
 export function indexedConversation(
   { workspaces, runtimes }: KnownConversations,
@@ -70,7 +67,7 @@ export function indexedConversation(
   return undefined;
 }
 
-/** The conversation that was spoken in last; of equals the first. */
+/** Returns the conversation with the latest message, or the first of several. */
 export function mostRecentConversationId(conversations: readonly ConversationView[]): string | null {
   const times = conversations.map((view) => Date.parse(view.lastConversationAt || view.createdAt || '') || 0);
   return conversations[times.indexOf(Math.max(...times))]?.id ?? null;

@@ -1,16 +1,16 @@
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { hasFrames, onNextFrame } from './next-frame.ts';
 
-/** A value that views watch. It is replaced as a whole, never changed inside. */
+/** A value that views can watch. It is always replaced as a whole and never changed in place. */
 export interface Store<Value> {
   get(): Value;
   set(next: Value | ((current: Value) => Value)): void;
-  /** Calls the listener at once, then after every `set`; the returned function ends that. */
+  /** Calls the listener at once and after every `set`, until the returned function is called. */
   subscribe(listener: (value: Value) => void): () => void;
 }
 
 const diagnose = boundedDiagnostics();
-/** The stores that changed and have not told so yet. */
+/** Stores that have changed but haven't notified their listeners yet. */
 const untold = new Set<() => void>();
 let isChanging = false;
 let cancelTelling: (() => void) | undefined;
@@ -46,7 +46,7 @@ export function createStore<Value>(initial: Value): Store<Value> {
   };
 }
 
-/** Listeners hear of everything that `change` does to a store once, when all of it is done. */
+/** Notifies listeners once, after `change` has made all its changes. */
 export function changeTogether<Result>(change: () => Result, tell = tellUntold): Result {
   if (isChanging) return change();
   isChanging = true;
@@ -59,8 +59,8 @@ export function changeTogether<Result>(change: () => Result, tell = tellUntold):
 }
 
 /**
- * For changes that come in bursts: a run begins and ends with several, and drawing the views after each would hold up the
- * frame. Listeners hear of all of them right before it.
+ * For changes that come in bursts. A run begins and ends with several, and rendering after each would delay the frame,
+ * so listeners are notified of all of them right before it.
  */
 export function changeBeforeFrame<Result>(change: () => Result): Result {
   return changeTogether(change, hasFrames ? tellBeforeFrame : tellUntold);
@@ -78,7 +78,7 @@ function tellUntold(): void {
   for (const tellAll of changed) tellAll();
 }
 
-/** Calls the listener after every change, not with the value that is there already. */
+/** Calls the listener after every change, but not for the current value. */
 export function watchChanges<Value>(store: Store<Value>, listener: () => void): () => void {
   let isFirst = true;
   return store.subscribe(() => {

@@ -2,8 +2,8 @@ import type { AppAction, StreamDelta, ToolArguments } from './actions.ts';
 import { onNextFrame } from './next-frame.ts';
 
 /**
- * Gathers the pieces of answers and of tool arguments until the next frame is drawn, so that views change once a frame
- * however fast an agent writes.
+ * Collects the pieces of answers and of tool arguments until the next frame, so that views render once a frame however
+ * fast an agent writes.
  */
 export class DeltaBatches {
   private readonly apply: (actions: readonly AppAction[]) => void;
@@ -15,7 +15,7 @@ export class DeltaBatches {
     this.apply = apply;
   }
 
-  /** False when the action is none to gather. */
+  /** Returns false for actions that aren't batched. */
   take(action: AppAction): boolean {
     if (action.type === 'conversation/streamDelta') this.takeText(action);
     else if (action.type === 'tool/argumentsUpdated') this.takeArguments(action);

@@ -16,7 +16,7 @@ import type { TransportSignal } from './websocket-transport.ts';
 
 interface NormalizerOptions {
   getActiveSessionId?(): string | null;
-  /** The conversation that a live session belongs to. Without this, ids stand for themselves. */
+  /** Returns the conversation that a live session belongs to. Without this function, ids are used as they are. */
   resolveConversationId?(liveSessionId: string): string | null;
   projectRuntime?(runtime: LiveRuntime): ConversationView | undefined;
 }
@@ -26,13 +26,13 @@ export interface EventNormalizer {
   normalizeMessage(message: unknown): AppAction[];
 }
 
-/** Requests of extensions that want no answer: those that the workbench shows, and those that it has no place for. */
+/** Extensions' requests that need no answer: first those that the workbench shows, then those that it ignores. */
 const SHOWN_METHODS = ['notify', 'set_editor_text'];
 const UNSHOWN_METHODS = ['setStatus', 'setWidget', 'setTitle'];
 
 /**
- * Turns what the host sends into actions, with conversation ids in place of those of live sessions. What it can't
- * understand becomes an error for the user to see; nothing is thrown.
+ * Turns what the host sends into actions, and replaces live session ids by conversation ids. Whatever it can't
+ * understand becomes an error that the user sees. It never throws.
  */
 export function createEventNormalizer(options: NormalizerOptions = {}): EventNormalizer {
   const runCounts = new Map<string, number>();
@@ -149,7 +149,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
   function normalizeRpcEvent(liveSessionId: unknown, event: JsonRecord): AppAction[] {
     const { type } = event;
     if (typeof type !== 'string') return protocolFault('malformed_event', 'RPC event without a string type');
-    // Of the whole host, not of a conversation. The settings learn of the change from their own command.
+    // Concerns the whole host. The settings learn of the change from their own command.
     if (type === 'auth_changed') return [];
     if (type === 'extension_ui_request') return normalizeUiRequest(liveSessionId, event);
     const sessionId = route(liveSessionId);
@@ -216,7 +216,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
         return [{ type: 'session/updated', session: { id: sessionId, sessionName } }];
       }
       case 'response':
-        // Perhaps in another window.
+        // The answer may have been given in another window.
         return event.command === 'extension_ui_response'
           ? [{ type: 'extensionUi/resolved', sessionId, requestId: event.id }]
           : [];
@@ -232,7 +232,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
     }
   }
 
-  /** Never taken for the active conversation's: a question must not open over another conversation. */
+  /** Never falls back to the active conversation, because a question must not open over another one. */
   function normalizeUiRequest(liveSessionId: unknown, request: JsonRecord): AppAction[] {
     const sessionId = isFilledText(liveSessionId) ? route(liveSessionId) : null;
     const method = String(request.method);
@@ -262,7 +262,7 @@ interface ToolEvent extends JsonRecord {
   durationMs?: number;
 }
 
-/** A piece of the answer: text, reasoning, or the arguments of a tool call. */
+/** Handles a piece of the answer: text, reasoning, or a tool call's arguments. */
 function normalizeUpdate(sessionId: string, runId: string | undefined, update: JsonRecord): AppAction[] {
   const { type, delta } = update;
   if (type === 'text_delta' || type === 'thinking_delta') {
@@ -294,7 +294,7 @@ function endOfCall(sessionId: string, message: TranscriptMessage | undefined): A
   return [{ type: 'tool/ended', sessionId, toolCallId: message.toolCallId, ...endFromMessage(message) }];
 }
 
-/** How a call ended, as its message in the transcript tells it. */
+/** Reads how a tool call ended from its message in the transcript. */
 export function endFromMessage({ toolName, content, details, isError, startedAt, durationMs }: TranscriptMessage) {
   return { toolName, result: { content, details }, isError, startedAt, durationMs };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ExtensionUiStore } from './extension-ui-store.ts';
 
-test('a question shows only over its own conversation, and none gets lost on the way', () => {
+test('a question shows only over its own conversation, and none gets lost', () => {
   const store = new ExtensionUiStore();
   const shown = () => store.get().current?.request.id;
   store.activated('a');
@@ -15,7 +15,7 @@ test('a question shows only over its own conversation, and none gets lost on the
   expect(shown()).toBeUndefined();
   store.activated('b');
   expect(shown()).toBe(1);
-  // A message of the agent runtime itself goes before everything.
+  // A message from the agent runtime itself comes before all others.
   store.requested(null, { id: 3 }, 'b');
   expect(shown()).toBe(3);
   for (const id of [3, 1, 2]) {
@@ -25,7 +25,7 @@ test('a question shows only over its own conversation, and none gets lost on the
   expect(store.get()).toEqual({ current: null, queue: [] });
 });
 
-test('a question that the agent has its answer to stays away, though the page believes that the answer got lost', () => {
+test('an answered question does not come back when its answer seems to have failed', () => {
   const store = new ExtensionUiStore();
   store.requested('a', { id: 1 }, 'a');
   store.resolved(1, 'a');

@@ -1,9 +1,9 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import { createStore } from './create-store.ts';
 
-/** Something that an agent asks or tells the user, as the agent sent it. */
+/** A question or a notice from an agent, as the agent sent it. */
 interface ExtensionUiItem {
-  /** The conversation whose agent asks; null for a request of the agent runtime itself. */
+  /** The conversation whose agent asks, or null if the agent runtime itself does. */
   readonly sessionId: string | null;
   readonly request: JsonRecord;
 }
@@ -13,12 +13,15 @@ export interface ExtensionUiState {
   readonly queue: readonly ExtensionUiItem[];
 }
 
-/** What the agents want to show: one thing at a time, and only over the conversation that it belongs to. */
+/** What agents want to show to the user, one item at a time and only over its own conversation. */
 export class ExtensionUiStore {
   private readonly store = createStore<ExtensionUiState>({ current: null, queue: [] });
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
-  /** Requests that were done without being here: a late failure of their answer must not bring them back. */
+  /**
+   * Requests that were settled while they weren't in the store. If sending their answer fails later, they must not come
+   * back.
+   */
   private readonly done = new Set<unknown>();
 
   has(conversationId: string | null, request: JsonRecord): boolean {
@@ -35,7 +38,7 @@ export class ExtensionUiStore {
     else this.change({ current, queue: [...queue, item] });
   }
 
-  /** Without an id, whatever is current is done. */
+  /** Without an id, this settles the current request. */
   resolved(requestId: unknown, activeSessionId: string | null): void {
     const { current, queue } = this.get();
     if (requestId === undefined || requestId === current?.request.id) {
@@ -47,7 +50,7 @@ export class ExtensionUiStore {
     }
   }
 
-  /** What is asked over the conversation that leaves the view waits until it comes back. */
+  /** When its conversation leaves the view, a question waits until the conversation comes back. */
   activated(activeSessionId: string | null): void {
     let state = this.get();
     const { current, queue } = state;
@@ -58,7 +61,7 @@ export class ExtensionUiStore {
     this.change(promote(state, activeSessionId));
   }
 
-  /** Everything that a conversation's agent asked or told, or only what `isDropped` says. */
+  /** Drops everything from a conversation's agent, or only what `isDropped` accepts. */
   dropSession(conversationId: string, isDropped: (request: JsonRecord) => boolean = () => true): void {
     const { current, queue } = this.get();
     const isKept = (item: ExtensionUiItem) => item.sessionId !== conversationId || !isDropped(item.request);
@@ -75,7 +78,7 @@ export class ExtensionUiStore {
   }
 }
 
-/** Requests without an id are all different. */
+/** Requests without an id are never the same. */
 export function sameRequest(item: ExtensionUiItem, conversationId: string | null, request: JsonRecord): boolean {
   return Boolean(request.id) && item.sessionId === conversationId && item.request.id === request.id;
 }

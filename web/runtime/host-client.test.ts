@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AppAction } from './actions.ts';
 import { createHostClient } from './host-client.ts';
 
-/** A host of which only the health matters; nothing answers while that is undefined. */
+/** A host that reports only its health. It doesn't answer while `dataState` is undefined. */
 function createClient(host: { dataState?: string; migration?: object }) {
   const sent: string[] = [];
   const actions: AppAction[] = [];
@@ -19,7 +19,7 @@ function createClient(host: { dataState?: string; migration?: object }) {
   return { ...client, sent, actions };
 }
 
-test('a page that is there before its host says so once and connects as soon as it can', async () => {
+test('a page that opens before its host is ready says so once, and connects as soon as it can', async () => {
   const host: { dataState?: string } = {};
   const { startHostConnection, sent, actions } = createClient(host);
   startHostConnection();

@@ -11,7 +11,7 @@ import type { HostFetch, RequestOptions } from './host-request.ts';
 import { retryDelay } from './retry-delay.ts';
 
 interface HostClientOptions {
-  /** Takes paths of the host. */
+  /** Requests a path from the host. */
   readonly fetch: (path: string, init: RequestInit) => Promise<Response>;
   readonly transport: { connect(): void; forceReconnect(): void };
   dispatch(action: AppAction): void;
@@ -22,12 +22,12 @@ type HostNotice = Hindrance | `workspaceFlow.${'incompatibleHost' | 'indexRepair
 type Hindrance = `workspaceFlow.${'dataInUse' | 'diskFull' | 'diskRefuses'}`;
 
 export interface HostClient {
-  /** Sends a request, unless the host's data can't serve it now. */
+  /** Sends a request, unless the host's data isn't available. */
   readonly hostFetch: HostFetch;
   probeHostHealth(): Promise<HostHealth>;
-  /** Connects to the host the first time that it is called; never fails, but goes on trying. */
+  /** Starts connecting on its first call. It never fails, but keeps trying. */
   startHostConnection(): void;
-  /** Takes a fresh connection in place of one that can't be trusted. */
+  /** Replaces a connection that may be dead. */
   restartHostConnection(): void;
 }
 
@@ -36,7 +36,7 @@ const INVENTORY_PROBE_MS = 500;
 const BLOCKED_PROBE_MS = 1_000;
 
 const HINDRANCES: Record<string, Hindrance> = {
-  // Only one host works with the data at a time.
+  // Only one host may use the data at a time.
   writer_busy: 'workspaceFlow.dataInUse',
   ENOSPC: 'workspaceFlow.diskFull',
   EDQUOT: 'workspaceFlow.diskFull',
@@ -46,21 +46,21 @@ const HINDRANCES: Record<string, Hindrance> = {
   EROFS: 'workspaceFlow.diskRefuses',
 };
 
-/** What stays open while the storage index is made or mended: its own routes, and those that help with it. */
+/** What works while the storage index is built or repaired: its own routes, and those that help to repair it. */
 const UNGATED_PATH =
   /^\/api\/(?:migration(?:\/|$)|workspaces\/[^/]+\/(?:migration|runtime-diagnostics|runtime-recovery))/;
 const UNGATED_COMMANDS = ['get_auth', 'set_auth', 'open_logs_directory'];
 
-/** The page's road to its host: every request asks for the host's health first, so that the page always knows it. */
+/** The page's way to its host. Every request checks the host's health first, so the page always knows it. */
 export function createHostClient({ fetch, transport, dispatch, translate }: HostClientOptions): HostClient {
   let isStarted = false;
   let probe: Promise<HostHealth> | undefined;
   let probeTimer: ReturnType<typeof setTimeout> | undefined;
   let connectTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Since the host answered last. */
+  /** Failed checks since the host last answered. */
   let failures = 0;
 
-  /** Requests that come together share one answer. */
+  /** Simultaneous requests share one answer. */
   function probeHostHealth(): Promise<HostHealth> {
     probe ??= fetchHealth().finally(() => {
       probe = undefined;
@@ -77,7 +77,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     }
     failures = 0;
     dispatch({ type: 'runtime/healthReceived', health });
-    // Whoever asked: from now on the page follows until the data can be used.
+    // Whoever asked, keep checking until the data is available.
     if (health.dataState === 'initializing') probeLater(INVENTORY_PROBE_MS);
     else if (health.dataState === 'blocked') probeLater(BLOCKED_PROBE_MS);
     return health;
@@ -91,7 +91,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     }, delay);
   }
 
-  /** Tells of the first failure of a row, and gives the time to wait before the next try. */
+  /** Reports only the first of several failures in a row, and returns how long to wait before the next try. */
   function reportFailure(cause: unknown): number {
     failures += 1;
     if (failures === 1) {
@@ -147,7 +147,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
   };
 }
 
-/** What keeps the host from the data until it passes; then the host goes on by itself. */
+/** Returns what keeps the host from its data for the moment. Once that has passed, the host continues by itself. */
 export function hindranceOf({ dataState, migration }: HostHealth): Hindrance | undefined {
   return dataState === 'blocked' ? HINDRANCES[String(asRecord(migration)?.code)] : undefined;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { requestJson } from './host-request.ts';
 
-test('an answer that breaks off counts as none: what was asked may have happened', async () => {
+test('an answer that breaks off counts as no answer, because the request may have taken effect', async () => {
   const http = async () =>
     new Response(
       new ReadableStream({

@@ -4,11 +4,11 @@ import type { RpcResponse } from '../../contracts/rpc.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
 import { failureText } from '../i18n/failure-text.ts';
 
-/** One request to the host. Whatever goes wrong reaches the caller as an `AppError`; nothing is sent again by itself. */
+/** Requests to the host. Every failure reaches the caller as an `AppError`, and nothing is retried automatically. */
 
 export interface RequestOptions {
   readonly method?: string;
-  /** Sent as JSON, form data as it is. */
+  /** Sent as JSON, unless it is form data. */
   readonly body?: unknown;
   readonly signal?: AbortSignal;
   readonly headers?: Readonly<Record<string, string>>;
@@ -18,7 +18,7 @@ export type HostFetch = (path: string, options?: RequestOptions) => Promise<Resp
 
 interface RequestContext {
   readonly category: AppError['category'];
-  /** The conversation that the request is about. */
+  /** The conversation that the request concerns. */
   readonly sessionId?: string;
 }
 
@@ -27,10 +27,10 @@ export interface RpcContext {
   liveSessionId(conversationId: string): string | null;
 }
 
-/** Answered by the host as a whole when the conversation doesn't run. */
+/** The host itself answers these when the conversation has no running agent. */
 const SESSIONLESS_COMMANDS = ['get_available_models', 'refresh_models'];
 
-/** The host's answer as it stands; null when it isn't JSON. */
+/** Returns the host's answer, or null if it isn't JSON. */
 export async function requestJson<Answer>(
   http: HostFetch,
   path: string,
@@ -62,7 +62,7 @@ export async function requestJson<Answer>(
   return body as Answer;
 }
 
-/** The text of a cited file; `stale` when the file has changed since it was cited. */
+/** Returns the text of a cited file. `stale` means that the file has changed since it was cited. */
 export async function fetchCitationResourceText(
   http: HostFetch,
   url: string,
@@ -86,7 +86,7 @@ export async function fetchCitationResourceText(
   return { content, stale: headers.get('X-Citation-Resource-Stale') === '1' };
 }
 
-/** Sends a command, which names its conversation, to the agent that runs for it now. */
+/** Sends a command to the agent that currently runs for its conversation. */
 export async function sendRpcCommand(
   { http, liveSessionId }: RpcContext,
   { sessionId, ...command }: JsonRecord & { type: string; sessionId?: string },
@@ -99,7 +99,7 @@ export async function sendRpcCommand(
   const body = boundSession ? { ...command, sessionId: boundSession } : command;
   const context = { category: 'session', sessionId } as const;
   const response = await requestJson<RpcResponse | null>(http, '/api/rpc', { method: 'POST', body }, context);
-  // Without a reply it was somebody else who answered, such as a login page on the way.
+  // Without a reply, something other than the host has answered, such as a proxy's login page.
   if (response && response.success !== false) return response;
   const message = String(response?.error ?? 'RPC command failed');
   const isUnknown = response?.delivery === 'unknown' || message.startsWith('RPC command timed out:');
@@ -117,7 +117,7 @@ export function isAppError(cause: unknown): cause is AppError {
   return typeof error?.code === 'string' && typeof error.category === 'string';
 }
 
-/** The whole answer: one that breaks off leaves as open what has happened as none at all. */
+/** Reads the whole answer here, because one that breaks off says as little about what happened as no answer. */
 async function request(
   http: HostFetch,
   path: string,

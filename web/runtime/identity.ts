@@ -1,9 +1,8 @@
 /**
- * Identifiers and digests. Browsers keep their own UUIDs and SHA-256 for pages from HTTPS or the same machine; the
- * workbench is opened over plain HTTP from the local network as well.
+ * Identifiers and digests. Browsers offer their own UUIDs and SHA-256 only to pages from HTTPS or the same machine, but
+ * the workbench is also opened over plain HTTP from the local network.
  */
 
-/** A random version 4 UUID. */
 export function randomUuid(): string {
   if (crypto.randomUUID) return crypto.randomUUID();
   const bytes = crypto.getRandomValues(new Uint8Array(16));
@@ -12,7 +11,7 @@ export function randomUuid(): string {
   return hexOf(bytes).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
-/** The SHA-256 of the bytes in lower-case hexadecimal digits. */
+/** Returns the SHA-256 in lower-case hexadecimal digits. */
 export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   if (crypto.subtle) return hexOf(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));
   const { sha256 } = await import('@noble/hashes/sha2.js');

@@ -1,7 +1,9 @@
 import { browserKernel } from './page.ts';
 import { useStore, useStoreSelector } from './use-store.ts';
 
-/** The kernel's stores as views read them; each hook draws its view anew when what it returns has changed. */
+/**
+ * Hooks that read the kernel's stores. Each one renders its component again only when the returned value has changed.
+ */
 
 const { stores } = browserKernel;
 
@@ -13,7 +15,7 @@ export function useConversationState(id: string | null | undefined) {
   return useStoreSelector(stores.conversation, ({ bySession }) => (id ? bySession[id] : undefined));
 }
 
-/** The tool calls of a conversation that the page has followed, by their ids. */
+/** Returns the tool calls that the page has followed in a conversation, by their ids. */
 export function useToolExecutions(id: string | null | undefined) {
   return useStoreSelector(stores.toolExecution, ({ bySession }) => (id ? bySession[id] : undefined));
 }

@@ -3,7 +3,7 @@ import { GEO_CONTEXTS_PER_MESSAGE, type GeoClientContext } from '../../contracts
 import { i18n } from '../i18n/i18n.ts';
 import { createStore, watchChanges } from './create-store.ts';
 
-/** What the user picked on a map or a canvas and wants to send with the next message, for each conversation. */
+/** What the user has picked on maps and canvases to send with the next message of each conversation. */
 
 export type MapContext = Pick<GeoClientContext, 'contextId' | 'mode' | 'summary'>;
 export type AttachedCanvasContext = CanvasContext & { readonly displayTitle?: string };
@@ -16,7 +16,10 @@ const NO_CANVASES: readonly AttachedCanvasContext[] = [];
 const maps = createStore<ByConversation<MapContext>>({});
 const canvases = createStore<ByConversation<AttachedCanvasContext>>({});
 
-/** How the user knows what they attached, by its id. Only this page can tell: the history holds nothing but ids. */
+/**
+ * The title that the user saw for each attached context, by its id. The history holds only ids, so only this page knows
+ * them.
+ */
 const names = new Map<string, string>();
 
 export function contextName(contextId: string): string | undefined {
@@ -28,7 +31,7 @@ export const mapContextStore = {
 
   get: (conversationId: string): readonly MapContext[] => maps.get()[conversationId] ?? NO_MAPS,
 
-  /** Fails when the message has as many as it may carry. */
+  /** Fails when the message already has as many contexts as it can take. */
   attach(conversationId: string, context: MapContext): void {
     const attached = mapContextStore.get(conversationId);
     if (attached.some(({ contextId }) => contextId === context.contextId)) return;
@@ -55,7 +58,7 @@ export const canvasContextStore = {
 
   get: (conversationId: string): readonly AttachedCanvasContext[] => canvases.get()[conversationId] ?? NO_CANVASES,
 
-  /** Attached again, a context moves to the end and takes the new title. */
+  /** A context that is attached again moves to the end and takes the new title. */
   add(conversationId: string, context: CanvasContext, displayTitle?: string): void {
     const others = canvasContextStore.get(conversationId).filter(({ contextId }) => contextId !== context.contextId);
     if (displayTitle) names.set(context.contextId, displayTitle);

@@ -1,13 +1,16 @@
-/** A hidden window draws no frames: what waits for one is done after this time. */
+/** A hidden window draws no frames, so whatever waits for one runs after this time. */
 const LONGEST_WAIT_MS = 100;
 const FRAME_MS = 16;
 
-/** False outside a browser. */
+/** False outside browsers. */
 export const hasFrames = typeof requestAnimationFrame === 'function';
 
 const waiting = new Set<() => void>();
 
-/** Runs it right before the next frame is drawn, together with all else that waits for it, so that views are drawn once. */
+/**
+ * Calls `run` right before the next frame, together with everything else that waits for it, so that views render only
+ * once.
+ */
 export function onNextFrame(run: () => void): () => void {
   if (waiting.size === 0) awaitFrame();
   waiting.add(run);
@@ -27,7 +30,7 @@ function awaitFrame(): void {
       try {
         run();
       } catch (fault) {
-        // It reaches the console, and the others still get their turn.
+        // The error still reaches the console, and the other callbacks still run.
         queueMicrotask(() => {
           throw fault;
         });

@@ -5,7 +5,7 @@ import type { QueuedPrompt } from './conversation-store.ts';
 import { createHostClient } from './host-client.ts';
 import { WebSocketTransport } from './websocket-transport.ts';
 
-/** The page's one kernel, and its connection to the host that served the page. */
+/** The page's only kernel, and its connection to the host that served the page. */
 
 const socketUrl = `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`;
 const transport = new WebSocketTransport(() => new WebSocket(socketUrl));
@@ -25,7 +25,7 @@ export const browserKernel: BrowserKernel = createBrowserKernel({
 
 export const { startHostConnection, restartHostConnection, probeHostHealth } = hostClient;
 
-/** Prompts whose agent is gone stand in the message field again, behind what the user is writing there. */
+/** Puts the prompts of an agent that has ended back into the message field, after what the user is writing there. */
 function returnPrompts(conversationId: string, prompts: readonly QueuedPrompt[]): void {
   const texts = [composerDraftStore.getMessage(conversationId), ...prompts.map(({ message }) => message)];
   composerDraftStore.setMessage(conversationId, texts.filter(Boolean).join('\n\n'));

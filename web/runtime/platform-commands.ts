@@ -5,7 +5,7 @@ import type { SelectedModule } from '../../contracts/session-profile.ts';
 import { conversationUrl } from './addresses.ts';
 import { type CommandContext, commandData, requestAnswer } from './command-context.ts';
 
-/** What the workbench asks of the host as a whole: its models, modules, folders and login. */
+/** Commands to the host as a whole, for its models, modules, folders and login. */
 export interface PlatformCommands {
   getAvailableModels(conversationId?: string): Promise<AvailableModel[]>;
   refreshModels(conversationId?: string): Promise<RefreshedModels>;
@@ -19,7 +19,7 @@ export interface PlatformCommands {
   updateModel(input: JsonRecord): Promise<ModelReference>;
   deleteModel(provider: string, modelId: string): Promise<void>;
   deleteModelProvider(provider: string): Promise<void>;
-  /** With a conversation: as its own plan has it. */
+  /** With a conversation, the overview follows that conversation's own plan. */
   getOverview(conversationId?: string): Promise<PlatformOverview>;
   openLogsDirectory(): Promise<void>;
   openModuleDirectory(moduleId: string): Promise<void>;
@@ -49,7 +49,7 @@ export function createPlatformCommands(context: CommandContext): PlatformCommand
   const data = <Data>(type: string, fields?: JsonRecord) => commandData<Data>(context, type, fields);
   const forConversation = (id?: string) => (id ? { sessionId: id } : {});
 
-  /** One member of the data that answers a command. */
+  /** Returns one member of the data in the answer to a command. */
   async function member<Value>(name: string, type: string, fields?: JsonRecord): Promise<Value> {
     return (await data<JsonRecord | undefined>(type, fields))?.[name] as Value;
   }

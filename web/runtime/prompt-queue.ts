@@ -1,7 +1,7 @@
 import type { QueuedPrompt } from './conversation-store.ts';
 
 interface PromptQueueOptions {
-  /** The conversations in which prompts wait for a running agent. */
+  /** The conversations that have queued prompts. */
   waiting(): readonly string[];
   next(conversationId: string): QueuedPrompt | undefined;
   isBusy(conversationId: string): boolean;
@@ -10,12 +10,12 @@ interface PromptQueueOptions {
   failed(conversationId: string, prompt: QueuedPrompt, cause: unknown): void;
 }
 
-/** A prompt that starts a run does so at once; one that is a command of its own starts none. */
+/** A prompt that starts a run does so within this time. Some prompts are commands and start none. */
 const RUN_START_MS = 1_000;
 
 /**
- * Sends the prompts that were written while an agent was busy: in their order, one a run. One that fails stays where it is
- * and holds up the rest until the user sends it again or takes it out.
+ * Sends the prompts that were written while an agent was busy, in order and one for each run. If one fails, it stays
+ * first and holds up the rest until the user sends it again or removes it.
  */
 export class PromptQueue {
   private readonly options: PromptQueueOptions;
@@ -32,7 +32,7 @@ export class PromptQueue {
     return this.sending.has(conversationId);
   }
 
-  /** To be called whenever something has changed. */
+  /** Call this whenever something has changed. */
   proceed(): void {
     for (const id of this.options.waiting()) if (!this.sending.has(id)) void this.drain(id);
   }
@@ -56,7 +56,7 @@ export class PromptQueue {
         continue;
       }
       options.sent(id, prompt);
-      // The host answers over HTTP, and the run's start comes over the socket: often later.
+      // The host answers over HTTP, but reports the start of the run over the socket, often later.
       if (this.startedRuns(id) === runs) await this.nextRun(id);
     }
     this.sending.delete(id);

@@ -5,12 +5,12 @@ import { shareUnchanged } from './share-unchanged.ts';
 
 export interface RuntimeState {
   readonly connection: 'disconnected' | 'connecting' | 'connected';
-  /** The newest one; nothing takes it back. */
+  /** The latest error. It is never cleared. */
   readonly lastError: AppError | null;
   readonly health: HostHealth | null;
 }
 
-/** How the page stands with its host. */
+/** The state of the page's connection to its host. */
 export class RuntimeStore {
   private readonly store = createStore<RuntimeState>({ connection: 'disconnected', lastError: null, health: null });
   readonly get = this.store.get;
@@ -28,7 +28,7 @@ export class RuntimeStore {
     this.change({ connection: 'disconnected' });
   }
 
-  /** Comes with every request that the page makes, and mostly says the same. */
+  /** Health arrives with every request of the page, and is usually unchanged. */
   healthReceived(health: HostHealth): void {
     this.change({ health: shareUnchanged(this.get().health, health) });
   }

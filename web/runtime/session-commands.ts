@@ -17,7 +17,7 @@ export interface SessionCommands {
   list(): Promise<WorkspaceIndex>;
   searchHistory(query: string, signal?: AbortSignal): Promise<ConversationSearchResult[]>;
   create(input: CreateConversationInput): Promise<ConversationView>;
-  /** Starts the conversation's agent and shows the conversation as it is then. `onReady` is called in between. */
+  /** Starts the conversation's agent, calls `onReady`, then shows the conversation as it is by then. */
   activate(conversationId: string, body?: ActivationInput, onReady?: () => void): Promise<ConversationView | undefined>;
   rename(change: {
     readonly conversationId: string;
@@ -25,11 +25,11 @@ export interface SessionCommands {
     readonly expectedRevision: number;
   }): Promise<void>;
   moveConversation(conversationId: string, body: JsonRecord): Promise<ConversationView>;
-  /** For a first look its end is enough. */
+  /** With `'end'`, loads only the newest entries, which is enough for a first look. */
   loadSnapshot(conversationId: string, part?: 'end'): Promise<ConversationSnapshotView>;
   listFiles(conversationId: string, path?: string): Promise<FileListing>;
   readFileContent(conversationId: string, path: string): Promise<FileContent>;
-  /** Opens a file with the program that the host's system has for it. */
+  /** Opens a file with the default program of the host's system. */
   openInSystem(conversationId: string, path: string): Promise<void>;
   listAttachments(conversationId: string): Promise<AttachmentRecord[]>;
   uploadAttachment(upload: {
@@ -38,13 +38,13 @@ export interface SessionCommands {
     readonly source: AttachmentRecord['source'];
   }): Promise<AttachmentRecord>;
   deleteAttachment(conversationId: string, attachmentId: string): Promise<void>;
-  /** Ends the conversation's agent; refused while it works, unless `stopCurrent` is set. */
+  /** Ends the conversation's agent. A working agent is only ended if `stopCurrent` is set. */
   close(conversationId: string, stopCurrent?: boolean): Promise<void>;
   deleteConversation(conversationId: string, body: DeletionInput): Promise<void>;
   updateWorkspace(workspaceId: string, body: JsonRecord): Promise<void>;
   deleteWorkspace(workspaceId: string, body: DeletionInput): Promise<void>;
   deleteIsolatedWorkspace(workspaceId: string, body: DeletionInput): Promise<void>;
-  /** Asks for a report of the storage inventory or, with a body, decides something in it. */
+  /** Requests a report about the storage inventory or, with a body, settles something in it. */
   migration<Answer = JsonRecord>(path?: string, body?: JsonRecord): Promise<Answer>;
 }
 
@@ -61,7 +61,7 @@ export interface DeletionInput {
 }
 
 export interface FileListing {
-  /** The directory as the host resolves it. */
+  /** The directory's path as resolved by the host. */
   readonly path: string;
   readonly items: readonly FileItem[];
 }
@@ -82,7 +82,7 @@ export interface FileContent {
   readonly size: number;
 }
 
-/** Loads a snapshot while keeping what comes for its conversation meanwhile. */
+/** Loads a snapshot, and keeps the conversation's events until it is there. */
 export type Fenced = (
   conversationId: string,
   load: () => Promise<ConversationSnapshotView>,
@@ -98,7 +98,7 @@ const SHORTEST_QUERY = 2;
 
 export function createSessionCommands(context: CommandContext, fenced: Fenced): SessionCommands {
   const { dispatch, liveSessionId } = context;
-  /** Rises with every change of a conversation's attachments: a list that was asked for before is out of date. */
+  /** Rises with every change to a conversation's attachments. A list that was requested before is then out of date. */
   const attachmentTurns = new Map<string, number>();
 
   function nextTurn(conversationId: string): number {
@@ -107,7 +107,7 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
     return turn;
   }
 
-  /** What the host has closed; the frame that tells so may come later. */
+  /** The host has closed this session, but the frame that says so may arrive later. */
   function forgetRuntime(conversationId: string): void {
     const bound = liveSessionId(conversationId);
     if (bound) dispatch({ type: 'session/runtimeClosed', liveSessionId: bound });

@@ -12,7 +12,7 @@ import { createStore } from './create-store.ts';
 import { shareUnchanged } from './share-unchanged.ts';
 
 export interface SessionState {
-  /** The conversations that the user has opened, in the order of their coming. */
+  /** The conversations that the user has opened, oldest first. */
   readonly sessions: readonly ConversationView[];
   /** By the live session's id. */
   readonly runtimes: Readonly<Record<string, LiveRuntime>>;
@@ -22,7 +22,7 @@ export interface SessionState {
   readonly streamingBySession: Readonly<Record<string, boolean>>;
   readonly compactingBySession: Readonly<Record<string, boolean>>;
   readonly attachmentsBySession: Readonly<Record<string, Readonly<Record<string, AttachmentRecord>>>>;
-  /** Rises with every change of a conversation's attachments. */
+  /** Rises with every change to a conversation's attachments. */
   readonly attachmentRevisionBySession: Readonly<Record<string, number>>;
   readonly geoInteractionBySession: Readonly<Record<string, GeoInteractionState>>;
 }
@@ -40,7 +40,7 @@ const BY_CONVERSATION = [
   'geoInteractionBySession',
 ] as const;
 
-/** The opened conversations, the live sessions behind them, and the workspaces that hold them all. */
+/** The opened conversations, their live sessions, and all workspaces. */
 export class SessionStore {
   private readonly store = createStore<SessionState>({
     sessions: [],
@@ -91,7 +91,10 @@ export class SessionStore {
     });
   }
 
-  /** The opened conversations that were deleted since the last index. Those of a workspace that is out of reach are not. */
+  /**
+   * Returns the opened conversations that were deleted since the last index, without those whose workspace is out of
+   * reach.
+   */
   deletedSince({ workspaces }: WorkspaceIndex): string[] {
     const { sessions, workspaces: former } = this.get();
     const ids = (list: readonly WorkspaceIndexEntry[]) =>
@@ -107,7 +110,7 @@ export class SessionStore {
     this.change((state) => withRuntime(state, runtime));
   }
 
-  /** Gives the conversation that the live session belonged to. */
+  /** Returns the conversation that the live session belonged to. */
   runtimeClosed(liveSessionId: string): string | null {
     const conversationId = this.conversationForRuntime(liveSessionId);
     this.change((state) => withoutRuntime(state, liveSessionId));
@@ -141,7 +144,10 @@ export class SessionStore {
     });
   }
 
-  /** Changes an opened conversation. An unknown one is opened by what says whether it runs, and only by that. */
+  /**
+   * Changes an opened conversation. One that the page doesn't know is opened only if the update says whether its agent
+   * runs.
+   */
   upsert(view: ConversationUpdate): void {
     this.change((state) => withView(state, view));
   }
@@ -196,7 +202,9 @@ export class SessionStore {
     });
   }
 
-  /** The agent asks for something on the map; without a request, what it asked for is settled. */
+  /**
+   * Called when the agent asks the user to do something on the map. Without a request, the last one has been settled.
+   */
   geoInteractionUpdated(id: string, request?: GeoInteractionRequest, response?: GeoInteractionResponse): void {
     this.changeGeo(id, ({ waitingRequest: _, ...state }) => {
       if (request) return { ...state, waitingRequest: request };
@@ -204,7 +212,7 @@ export class SessionStore {
     });
   }
 
-  /** The agent asks for a picture of the map; without a request, the one with this id has been settled. */
+  /** Called when the agent asks for a picture of the map. Without a request, the one with this id has been settled. */
   geoScreenshotUpdated(id: string, request?: GeoScreenshotRequest, requestId?: string): void {
     this.changeGeo(id, (state) => {
       const { waitingScreenshotRequest: waiting, ...others } = state;
@@ -269,7 +277,7 @@ function withView(state: SessionState, update: ConversationUpdate): SessionState
   return next;
 }
 
-/** A live session of no conversation is none of the page's business. */
+/** Live sessions without a conversation don't concern the page. */
 function withRuntime(state: SessionState, runtime: LiveRuntime): SessionState {
   const { id, conversationId, workspaceId } = runtime;
   if (!conversationId || !workspaceId) return state;
@@ -287,7 +295,7 @@ function withoutRuntime(state: SessionState, liveSessionId: string): SessionStat
   const { [liveSessionId]: closed, ...runtimes } = state.runtimes;
   if (!closed) return state;
   const view = state.sessions.find(({ id }) => id === closed.conversationId);
-  // The conversation may have started again meanwhile.
+  // The conversation may have started another session meanwhile.
   if (view?.liveSessionId !== liveSessionId) return { ...state, runtimes };
   return withView(
     { ...state, runtimes },

@@ -1,6 +1,6 @@
 /**
- * `next` with every part that equals the one in `previous` taken over from there. The host sends whole records again and
- * again; what hasn't changed in them stays the same object, and views that show only this are not drawn anew.
+ * Returns `next`, but reuses every part of `previous` that is equal. The host keeps sending whole records. With
+ * unchanged parts staying the same objects, views that show only those don't render again.
  */
 export function shareUnchanged<Value>(previous: unknown, next: Value): Value {
   if (Object.is(previous, next) || !isPlain(previous) || !isPlain(next)) return next;

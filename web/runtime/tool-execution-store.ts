@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import { createStore } from './create-store.ts';
 
-/** One call of a tool as the page has followed it. */
+/** A tool call as the page has followed it. */
 export interface ToolExecution {
   readonly toolCallId: string;
   readonly toolName?: string;
@@ -13,7 +13,7 @@ export interface ToolExecution {
   readonly endedAt?: number;
   readonly durationMs?: number;
   readonly partialResult?: unknown;
-  /** Its `content` is what the model reads, its `details` what views and canvases draw. */
+  /** The model reads its `content`, while views and canvases show its `details`. */
   readonly result?: unknown;
   readonly isError?: boolean;
 }
@@ -22,7 +22,9 @@ export type ToolEnd = Pick<ToolExecution, 'toolName' | 'result' | 'isError' | 's
 
 const RECENT_CALLS = 32;
 
-/** The calls of one conversation, in the order of their coming. A change copies the newest of them, however many there are. */
+/**
+ * The tool calls of one conversation, oldest first. A change copies only the newest of them, however many there are.
+ */
 export class ToolExecutions {
   private readonly earlier: ReadonlyMap<string, ToolExecution>;
   private readonly recent: ReadonlyMap<string, ToolExecution>;
@@ -65,7 +67,7 @@ export class ToolExecutionStore {
     this.now = now;
   }
 
-  /** A member given as undefined clears what was there. */
+  /** A member set to undefined is cleared. */
   patch(conversationId: string, toolCallId: string, changes: Partial<ToolExecution>): void {
     if (!toolCallId) return;
     const executions = this.get().bySession[conversationId] ?? new ToolExecutions();
@@ -93,7 +95,7 @@ export class ToolExecutionStore {
       toolName: update.toolName ?? known?.toolName,
       args: update.args ?? known?.args,
       argumentChars: (known?.argumentChars ?? 0) + update.argumentChars,
-      // The last piece may come when the call runs already, or has even ended.
+      // The last piece of the arguments may arrive when the call is already running or has even ended.
       status: known && known.status !== 'preparing' ? known.status : 'preparing',
     });
   }
@@ -106,7 +108,7 @@ export class ToolExecutionStore {
     this.patch(conversationId, toolCallId, endedExecution(end, this.find(conversationId, toolCallId), this.now()));
   }
 
-  /** In place of everything that was known of the conversation: its calls that have ended. */
+  /** Replaces everything known about the conversation by these calls, all of which have ended. */
   replace(conversationId: string, ends: ReadonlyMap<string, ToolEnd>): void {
     const executions = [...ends].map(
       ([toolCallId, end]) => [toolCallId, { toolCallId, ...endedExecution(end) }] as const,
@@ -128,7 +130,7 @@ export class ToolExecutionStore {
   }
 }
 
-/** Without `now` the call ended at some earlier time. */
+/** Without `now`, the call ended at some unknown earlier time. */
 function endedExecution(end: ToolEnd, known?: ToolExecution, now?: number) {
   const { toolName, result, isError } = end;
   const endedAt = end.endedAt ?? now;

@@ -1,9 +1,9 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { messageText } from '../../contracts/message-text.ts';
 
-/** What a conversation's transcript is made of, and what people read of its messages. */
+/** What a conversation's transcript consists of, and what people see of its messages. */
 
-/** A row of the history as the host sends it. Rows without a message mark something else that happened. */
+/** An entry of the history as the host sends it. Entries without a message record other events. */
 export interface TranscriptEntry {
   readonly id?: string;
   readonly type?: string;
@@ -13,7 +13,7 @@ export interface TranscriptEntry {
 
 export interface TranscriptMessage {
   readonly role?: string;
-  /** A text, or a list to be read with `contentParts`. */
+  /** Either text or a list. Read it with `contentParts`. */
   readonly content?: unknown;
   /** In milliseconds. */
   readonly timestamp?: number;
@@ -23,7 +23,7 @@ export interface TranscriptMessage {
   readonly responseId?: string;
   readonly stopReason?: string;
   readonly errorMessage?: string;
-  /** It broke off. Only this page has seen it. */
+  /** The answer broke off. Only this page has seen it. */
   readonly isUnfinished?: boolean;
   readonly toolCallId?: string;
   readonly toolName?: string;
@@ -40,7 +40,7 @@ export interface ContentPart {
   readonly thinking?: string;
   readonly startedAt?: number;
   readonly durationMs?: number;
-  /** Of a tool call, with its `name` and `arguments`. */
+  /** These three belong to a tool call. */
   readonly id?: string;
   readonly name?: string;
   readonly arguments?: JsonRecord;
@@ -54,12 +54,15 @@ export function contentParts(message: Message): ContentPart[] {
   return Array.isArray(content) ? content.filter((part) => asRecord(part) !== undefined) : [];
 }
 
-/** What people read of a message: no thoughts, no tool calls, nothing that the host added for the agent. */
+/** Returns what people see of a message: no reasoning, no tool calls, and nothing that the host added for the agent. */
 export function visibleMessageText(message: Message): string {
   return messageText(message?.content);
 }
 
-/** The agent ended in the middle of it: by itself, or with the application. What the user stops has no error. */
+/**
+ * Whether the agent ended while writing the message, by itself or with the application. A message that the user stopped
+ * has no error.
+ */
 export function wasInterrupted({ stopReason, errorMessage }: TranscriptMessage): boolean {
   return stopReason === 'aborted' && Boolean(errorMessage);
 }
@@ -68,14 +71,14 @@ export function reasoningText(message: Message): string {
   return thoughts(message).filter(Boolean).join('\n');
 }
 
-/** How long the answer's reasoning took, where the host has measured it. */
+/** How long the reasoning took, if the host has measured it. */
 export function reasoningDurationMs(message: Message): number | undefined {
   const durations = contentParts(message).map((part) => (part.type === 'thinking' ? part.durationMs : undefined));
   const measured = durations.find((duration) => Number.isFinite(duration));
   return measured !== undefined && measured >= 0 ? measured : undefined;
 }
 
-/** The text exactly as it was streamed: every piece in its order, with nothing between them and nothing cut off. */
+/** Returns the text exactly as it was streamed, with nothing added between the pieces and nothing trimmed. */
 export function streamedText(message: Message): string {
   if (typeof message?.content === 'string') return message.content;
   const texts = contentParts(message).map((part) => (part.type === 'text' ? part.text : ''));
@@ -86,7 +89,7 @@ export function streamedReasoning(message: Message): string {
   return thoughts(message).join('');
 }
 
-/** By this two entries count as one: an answer arrives as an event, as a row of the history, or as both. */
+/** Entries with the same key are the same. An answer can arrive as an event, in the history, or both ways. */
 export function conversationEntryKey(entry: TranscriptEntry): string {
   const { message, id } = entry;
   if (!message) return typeof id === 'string' && id !== '' ? `id:${id}` : `entry:${JSON.stringify(entry)}`;
@@ -96,7 +99,7 @@ export function conversationEntryKey(entry: TranscriptEntry): string {
   return `msg:${role}:${timestamp ?? ''}:${visibleMessageText(message)}`;
 }
 
-/** The same list when it has the entry already. */
+/** Returns the same list if it already contains the entry. */
 export function appendEntryOnce(
   entries: readonly TranscriptEntry[],
   entry: TranscriptEntry,
@@ -106,7 +109,7 @@ export function appendEntryOnce(
   return isKnown ? entries : [...entries, entry];
 }
 
-/** Spares making the keys of a long transcript, in which all the texts would be read again. */
+/** A cheap first check. Computing the keys of a long transcript would mean reading all its text again. */
 function canBeSame({ message: one, id }: TranscriptEntry, { message: other, id: otherId }: TranscriptEntry): boolean {
   if (!one || !other) return !one && !other && id === otherId;
   if (one.role !== other.role || one.responseId !== other.responseId) return false;

@@ -7,13 +7,13 @@ export type TransportSignal =
 
 type Listener = (signal: TransportSignal) => void;
 
-/** Below it a socket is still connecting, above it closing or closed. */
+/** Lower states mean that a socket is still connecting, higher ones that it is closing or closed. */
 const OPEN = 1;
 const CLOSE_UNSUPPORTED_CLIENT = 4006;
 
 /**
- * The page's one socket to its host: it only listens, and after every loss it connects again by itself. Only a host that
- * doesn't understand this page is left alone until somebody asks for a connection.
+ * The page's only socket to its host. It only receives, and reconnects by itself after every loss. Only if the host
+ * doesn't support this page does it wait until somebody calls `connect`.
  */
 export class WebSocketTransport {
   private readonly open: () => WebSocket;
@@ -32,13 +32,13 @@ export class WebSocketTransport {
     return () => this.listeners.delete(listener);
   }
 
-  /** Opens a socket unless there is one. */
+  /** Opens a socket unless there already is one. */
   connect(): void {
     if (this.ws && this.ws.readyState <= OPEN) return;
     clearTimeout(this.reconnectTimer);
     const socket = this.open();
     this.ws = socket;
-    // What a socket says after it was given up no longer counts.
+    // Events from a socket that has been replaced are ignored.
     const whenCurrent =
       <Event>(handle: (event: Event) => void) =>
       (event: Event) => {
@@ -60,7 +60,7 @@ export class WebSocketTransport {
     });
   }
 
-  /** For when the connection can't be trusted: after the machine has slept, a dead socket looks open for minutes. */
+  /** For connections that may be dead. After the machine has slept, a dead socket can look open for minutes. */
   forceReconnect(): void {
     this.reconnectAttempts = 0;
     const replaced = this.ws;
