@@ -150,7 +150,11 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
   }
   for (const child of article.children) {
     if (child.tagName === 'TABLE') {
-      const header = headerOf(child);
+      let header = headerOf(child);
+      if (heightOf(header) > HIGHEST_HEADER) {
+        for (const row of header) row.classList.remove(HEADER_ROW);
+        header = [];
+      }
       const height = heightOf(header);
       for (const row of rowsOf(child)) add(row, header.includes(row) ? 0 : height);
     } else if (child.tagName === 'OL') for (const note of child.children) add(note);
@@ -170,6 +174,9 @@ function notesIn(elements: readonly Element[], notes: Notes): Element[] {
 function rowsOf(table: Element): Element[] {
   return [...table.children].filter(({ tagName }) => tagName === 'TR');
 }
+
+/** In pixels. A higher one would leave a page too little room for the other rows. */
+const HIGHEST_HEADER = 400;
 
 /** The first rows of a table, where they stand on each of its pages. */
 function headerOf(table: Element): Element[] {
@@ -221,8 +228,9 @@ function partFrom({ article, elements }: Text, line: number): HTMLElement {
     const rest = parent.cloneNode(false) as HTMLElement;
     const columns = parent.querySelector(':scope > colgroup');
     const header = parent.tagName === 'TABLE' ? headerOf(parent) : [];
+    const repeated = header.includes(first) ? [] : header;
     rest.append(
-      ...[...(columns ? [columns] : []), ...header].map((repeated) => repeated.cloneNode(true)),
+      ...[...(columns ? [columns] : []), ...repeated].map((element) => element.cloneNode(true)),
       ...from(first),
     );
     part.append(rest, ...from(parent).slice(1));

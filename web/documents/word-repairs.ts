@@ -109,15 +109,18 @@ function mark(piece: Piece, name: string): void {
 
 /** The style of a table depends on where a cell stands. Not all programs write that with each of them. */
 function markCells({ className, children: rows = [] }: Piece): void {
-  for (const row of rows) if (row.isHeader !== undefined && row.isHeader !== false) mark(row, HEADER_ROW);
+  const isHeader = (row: Piece) => row.isHeader !== undefined && row.isHeader !== false;
+  for (const row of rows) if (isHeader(row)) mark(row, HEADER_ROW);
   if (className === undefined) return;
   const look = new Set(className.split(' '));
+  const headerEnd = rows.findIndex((row) => !isHeader(row));
   function nameOf(line: 'row' | 'col', index: number, end: number): string {
-    const hasFirst = look.has(`first-${line}`);
-    if (hasFirst && index === 0) return `first-${line}`;
+    // All rows that stand on each page look like the first one.
+    const firsts = look.has(`first-${line}`) ? Math.max(1, line === 'row' ? headerEnd : 1) : 0;
+    if (index < firsts) return `first-${line}`;
     if (look.has(`last-${line}`) && end === 0) return `last-${line}`;
     if (look.has(line === 'row' ? 'no-hband' : 'no-vband')) return '';
-    return (index - Number(hasFirst)) % 2 === 0 ? `odd-${line}` : `even-${line}`;
+    return (index - firsts) % 2 === 0 ? `odd-${line}` : `even-${line}`;
   }
   for (const [index, row] of rows.entries()) {
     const cells = row.children ?? [];
