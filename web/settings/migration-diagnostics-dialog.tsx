@@ -122,7 +122,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
       <p>
         {t('workspaceFlow.globalIndex')}
         {t('common.colon')}
-        <b>{dataState ?? t('workspaceFlow.reading')}</b>
+        <b>{t(dataState ? `workspaceFlow.index.${dataState}` : 'workspaceFlow.reading')}</b>
         {t('common.fullStop')}
         {t('workspaceFlow.localFailureHelp')}
       </p>

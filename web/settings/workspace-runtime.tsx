@@ -5,7 +5,7 @@ import { JsonText } from './json-text.tsx';
 
 /** The record of what runs, or ran last, in a workspace. */
 export interface RuntimeDiagnostics extends JsonRecord {
-  readonly phase: string;
+  readonly phase: 'available' | 'starting' | 'running' | 'stopping' | 'stop-unconfirmed' | 'stopped';
   /** Null when nothing ever ran there. */
   readonly generation: string | null;
   readonly conversationId?: string;
@@ -40,7 +40,7 @@ export function WorkspaceRuntime({
       <h3>
         {t('workspaceFlow.runtimeState')}
         {t('common.colon')}
-        {phase}
+        {t(`workspaceFlow.runtime.${phase}`)}
       </h3>
       <div className="diagnostics-actions">
         {generation && (
