@@ -28,7 +28,9 @@ const MODES: readonly (readonly [CadToolMode, IconName])[] = [
 ];
 const NOTICE_MS = 4_000;
 
-/** One revision of a drawing: to look at, to point at and to hand parts of it to the agent, never to change. */
+/**
+ * Shows one revision of a drawing. Users can look around in it and attach parts of it to a message, but not change it.
+ */
 export function CadCanvas({ session, view, active, onContextChange, onAttachContext, contextStatus }: CadCanvasProps) {
   const { t } = useTranslation();
   const host = useRef<HTMLDivElement>(null);
@@ -157,7 +159,7 @@ function SelectionStatus({ selection: { count, layers, handles, truncated } }: {
   );
 }
 
-/** An empty or incomplete sheet must not pass for the whole drawing. */
+/** Names what can't be shown, so that nobody takes an incomplete drawing for the whole one. */
 function MissingEntities({ missing }: { missing: CadViewer['missing'] }) {
   const { t } = useTranslation();
   if (missing.length === 0) return null;
@@ -172,11 +174,11 @@ function MissingEntities({ missing }: { missing: CadViewer['missing'] }) {
 
 interface DrawingWish extends Pick<CadCanvasProps, 'session' | 'view' | 'active' | 'onContextChange'> {
   readonly mode: CadToolMode;
-  /** Above 0 the file is fetched anew each time. */
+  /** How often the user has asked to reload. Above 0, the file is always fetched again. */
   readonly reloads: number;
 }
 
-/** Keeps the drawing in the panel for as long as the panel is in front, and tells what can be seen and chosen in it. */
+/** Loads the drawing while the panel is in front, and reports what is visible and selected in it. */
 function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingWish) {
   const { session, view, active, reloads } = wish;
   const { id: viewId } = view;
@@ -197,7 +199,7 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
   });
   useEffect(retainCadViewer, []);
 
-  // The presentation's record is made anew with every event; its id and revision tell when the drawing is another one.
+  // `view.canvas` is a new object after every event, so only its id and revision tell whether the drawing has changed.
   const { presentationId, revision: wanted } = view.canvas;
   useEffect(() => {
     const panel = host.current;
@@ -251,7 +253,7 @@ function useDrawing(host: React.RefObject<HTMLDivElement | null>, wish: DrawingW
   return { ...state, selection, layers, missing, rectangle, revision, notice };
 }
 
-/** A revision that is told of for a moment. */
+/** Announces a new revision for a moment. */
 function useNotice() {
   const [notice, setNotice] = useState<number>();
   const timer = useRef<number>(undefined);

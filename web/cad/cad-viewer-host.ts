@@ -14,11 +14,11 @@ import { sha256Hex } from '../runtime/identity.ts';
 import { CadViewer, type LayerState } from './cad-viewer.ts';
 
 /**
- * The page's one viewer of drawings, lent to the panel that is in front. It keeps the drawings that were shown open, so that
- * coming back to one is immediate, and how each of them was looked at.
+ * The page's only drawing viewer, lent to the panel in front. It keeps drawings open, so that returning to one is
+ * immediate, and remembers the view of each.
  */
 
-/** What is shown: the revision of a drawing in a view of the canvas. */
+/** A revision of a drawing, shown in one of the canvas's views. */
 interface CadViewSource {
   readonly conversationId: string;
   readonly viewId: string;
@@ -30,9 +30,9 @@ interface SavedView {
   readonly layers: readonly LayerState[];
 }
 
-/** A panel that is replaced by another one doesn't cost the viewer. */
+/** Long enough for one panel to replace another without losing the viewer. */
 const DESTROY_AFTER_MS = 300;
-/** Found on every sheet and beside every usual colour of lines. */
+/** Stands out on every sheet and from the usual line colours. */
 const SELECTION_COLOR = [0.07, 0.4, 0.9] as const;
 
 let viewer: CadViewer | undefined;
@@ -50,7 +50,7 @@ export function retainCadViewer(): () => void {
     users -= 1;
     if (users > 0) return;
     destroyTimer = window.setTimeout(async () => {
-      // Never under a drawing that is being loaded.
+      // Wait for a drawing that is still loading.
       if (users === 0) await loads.catch(() => {});
       if (users === 0) destroyCadViewer();
     }, DESTROY_AFTER_MS);
@@ -65,12 +65,12 @@ function destroyCadViewer(): void {
   savedViews.clear();
 }
 
-/** The viewer, for the panel that has it. */
+/** Returns the viewer if this panel has it. */
 export function cadViewerFor(host: HTMLElement | null): CadViewer | undefined {
   return host && attached?.host === host && viewer && host.contains(viewer.element) ? viewer : undefined;
 }
 
-/** Takes the viewer out of a panel and remembers how its drawing was looked at. */
+/** Takes the viewer out of a panel and remembers the drawing's view. */
 export function detachCadViewer(host: HTMLElement | null): void {
   const own = cadViewerFor(host);
   if (own && attached?.isReady) {
@@ -83,7 +83,7 @@ export function detachCadViewer(host: HTMLElement | null): void {
   if (viewer && host?.contains(viewer.element)) viewer.element.remove();
 }
 
-/** Shows a drawing in a panel. Loads follow one another; one that is no longer wanted ends at its next step. */
+/** Shows a drawing in a panel. Drawings load one after another, and an aborted load stops at its next step. */
 export function loadDrawing(
   host: HTMLElement,
   source: CadViewSource,
@@ -144,7 +144,7 @@ function newViewer(): CadViewer {
   return created;
 }
 
-/** The very revision that the agent presented, or nothing. */
+/** Fetches exactly the revision that the agent presented, and fails if the file is a different one. */
 async function fetchDrawing(url: string, sha256: string, signal: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
   const response = await fetch(url, { cache: 'no-store', signal });
   if (!response.ok) throw new Error(`CAD file request failed (${response.status}).`);
@@ -159,7 +159,7 @@ async function fetchDrawing(url: string, sha256: string, signal: AbortSignal): P
   return bytes;
 }
 
-/** Drawings of other views stay open. */
+/** Closes earlier revisions in this view. Drawings of other views stay open. */
 function closeEarlier(shown: CadViewer, { conversationId, viewId }: CadViewSource, current: string): void {
   for (const title of shown.titles) {
     const [conversation, view] = JSON.parse(title) as unknown[];
@@ -167,7 +167,7 @@ function closeEarlier(shown: CadViewer, { conversationId, viewId }: CadViewSourc
   }
 }
 
-/** What the agent points at comes first, then what the user looked at last. */
+/** Shows the place that the agent points at or, without one, the place that the user saw last. */
 function restoreView(shown: CadViewer, source: CadViewSource): void {
   const saved = savedViews.get(viewKey(source));
   const target = parseCadCanvasTarget(source.canvas.target) ?? saved?.target;
@@ -175,7 +175,7 @@ function restoreView(shown: CadViewer, source: CadViewSource): void {
   for (const { name, isOn, isFrozen } of saved?.layers ?? []) shown.changeLayer(name, { isOn, isFrozen });
 }
 
-/** Gives the sheet the colour that the page's theme has for it, also when that changes. */
+/** Colours the sheet to match the page's theme, and follows changes of it. */
 export function followTheme(shown: CadViewer, host: HTMLElement): () => void {
   const themes = new MutationObserver(() => shown.setColors(sheetColors(host)));
   themes.observe(document.documentElement, { attributeFilter: ['data-theme'] });
@@ -187,7 +187,7 @@ function sheetColors(host: HTMLElement) {
   return { paper: rgbOf(style.getPropertyValue('--canvas-paper').trim() || '#ffffff'), selection: SELECTION_COLOR };
 }
 
-/** Any colour that the browser knows, as shares of red, green and blue. */
+/** Converts any CSS colour to red, green and blue from 0 to 1. */
 function rgbOf(color: string): [number, number, number] {
   const context = document.createElement('canvas').getContext('2d', { willReadFrequently: true });
   if (!context) return [1, 1, 1];
@@ -205,7 +205,7 @@ function drawingTitle({ conversationId, viewId, canvas }: CadViewSource, sha256:
   return JSON.stringify([conversationId, viewId, canvas.revision, sha256]);
 }
 
-/** What the canvas tells the agent about the place that the user looks at. */
+/** What the canvas tells the agent about the place in view. */
 export function cadViewportContext({ center, zoom }: CadViewer, canvas: CanvasPresentation): CadCanvasTarget {
   const units = parseCadCanvasPayload(canvas.payload)?.units ?? parseCadCanvasTarget(canvas.target)?.units ?? null;
   return { kind: 'viewport', center, zoom, units };
@@ -219,10 +219,10 @@ export const EMPTY_CAD_SELECTION: CadCanvasSelection = {
   truncated: false,
 };
 
-/** The first of the chosen entities, and how many there are in all. */
+/** The first of the selected entities, and how many there are in all. */
 export function cadSelectionContext(shown: CadViewer): CadCanvasSelection {
   const listed = shown.firstSelected(CAD_CANVAS_MAX_HANDLES);
-  // Old files hold entities without handles, and names that no drawing program takes any more: the host refuses both.
+  // Old files contain entities without handles, and layer names that are no longer valid. The host refuses both.
   const handles = listed.map(({ handle }) => handle).filter((handle) => HANDLE.test(handle));
   const layers = [...new Set(listed.map(({ layer }) => layer))].filter((layer) => LAYER_NAME.test(layer));
   return {

@@ -3,13 +3,13 @@ import { type Camera, type Colors, DrawingPainter, type LoadedDrawing } from './
 import { readDrawing } from './read-drawing.ts';
 
 /**
- * Shows one of several open drawings in an element of its own, which may be moved about in the page. The wheel and the middle
- * button move the view at any time, the first button where nobody else takes it.
+ * Shows one of several open drawings in an element of its own, which can be moved within the page. The wheel and the
+ * middle button always move the view. The first button does so unless something else handles it.
  */
 
 export type SelectionAction = 'replace' | 'add' | 'remove';
 
-/** Where the drawing is looked at, or what is shown and chosen in it. */
+/** Whether the view has moved, or the selection or the layers have changed. */
 export type ViewerChange = 'view' | 'content';
 
 export interface LayerState {
@@ -24,17 +24,17 @@ interface OpenDrawing {
   readonly title: string;
   readonly drawing: LoadedDrawing;
   readonly camera: Camera;
-  /** In the order of choosing. */
+  /** In the order in which the entities were selected. */
   readonly selection: Set<number>;
-  /** Still to be shown whole: it was opened while nobody looked. */
+  /** The drawing was opened while its element had no size, so it must still be fitted. */
   mustFit: boolean;
 }
 
-/** How near in pixels the pointer must come. */
+/** How close the pointer must be, in pixels. */
 const HIT_PIXELS = 6;
 const FIT_MARGIN = 1.06;
 const WHEEL_STEP = 1.0015;
-/** So long after the last movement the view counts as resting. */
+/** How long after its last movement the view counts as resting. */
 const REST_MS = 250;
 const DEFAULT_COLORS: Colors = { paper: [1, 1, 1], selection: [0, 0.4, 0.36] };
 
@@ -72,7 +72,7 @@ export class CadViewer {
     return this.open.map(({ title }) => title);
   }
 
-  /** Reads a drawing and shows it whole. Fails with what is wrong with the file. */
+  /** Reads a drawing and fits it to the view. Fails with what is wrong with the file. */
   async openBytes(title: string, bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
     const drawing = this.painter.load(await readDrawing(bytes, signal));
     this.current = { title, drawing, camera: { x: 0, y: 0, zoom: 1 }, selection: new Set(), mustFit: true };
@@ -80,7 +80,7 @@ export class CadViewer {
     this.fit();
   }
 
-  /** Shows an open drawing again; false for one that isn't open. */
+  /** Shows a drawing that is already open. Returns false if it isn't. */
   activate(title: string): boolean {
     const found = this.open.find((candidate) => candidate.title === title);
     if (!found) return false;
@@ -98,7 +98,7 @@ export class CadViewer {
     if (this.current === closed) this.current = undefined;
   }
 
-  /** Tells of every change, until the returned function is called. */
+  /** Reports every change until the returned function is called. */
   subscribe(listener: (change: ViewerChange) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -109,7 +109,7 @@ export class CadViewer {
     this.redraw();
   }
 
-  // --- Where the drawing is looked at ---
+  // --- View ---
 
   get zoom(): number {
     return this.current?.camera.zoom ?? 1;
@@ -153,13 +153,13 @@ export class CadViewer {
     const lines = event.deltaMode === event.DOM_DELTA_LINE ? 16 : 1;
     const [x, y] = this.place(event);
     const zoom = Math.min(1e7, Math.max(1e-7, camera.zoom * WHEEL_STEP ** (-event.deltaY * lines)));
-    // What is under the pointer stays there.
+    // Keep the point under the pointer in place.
     const kept = camera.zoom / zoom;
     Object.assign(camera, { x: x + (camera.x - x) * kept, y: y + (camera.y - y) * kept, zoom });
     this.moved();
   }
 
-  /** Until the view rests, a picture in time is worth more than a whole one. */
+  /** While the view moves, a prompt picture matters more than a complete one. */
   private moved(): void {
     this.isMoving = true;
     clearTimeout(this.rest);
@@ -190,20 +190,20 @@ export class CadViewer {
     this.element.addEventListener('lostpointercapture', end);
   }
 
-  /** The point of the model under the pointer. */
+  /** Returns the point of the model under the pointer. */
   private place({ clientX, clientY }: { clientX: number; clientY: number }): [number, number] {
     const { x, y, zoom } = this.current?.camera ?? { x: 0, y: 0, zoom: 1 };
     const { left, top, width, height } = this.element.getBoundingClientRect();
     return [x + (clientX - left - width / 2) / zoom, y - (clientY - top - height / 2) / zoom];
   }
 
-  // --- What is chosen ---
+  // --- Selection ---
 
   get selectionCount(): number {
     return this.current?.selection.size ?? 0;
   }
 
-  /** The first of the chosen entities, in the order of choosing. */
+  /** Returns the first selected entities, in the order in which they were selected. */
   firstSelected(limit: number): { readonly handle: string; readonly layer: string }[] {
     if (!this.current) return [];
     const { handles, layers, entityLayers } = this.current.drawing.model;
@@ -222,7 +222,7 @@ export class CadViewer {
     this.select(nearest === undefined ? [] : [nearest], action);
   }
 
-  /** Everything inside the box between two positions, and everything that crosses its edge. */
+  /** Selects everything that lies in the box between two positions or crosses its edge. */
   selectBetween(
     first: { clientX: number; clientY: number },
     second: { clientX: number; clientY: number },
@@ -262,12 +262,12 @@ export class CadViewer {
     return layers.map(({ color, ...layer }) => ({ ...layer, color: cssColor(color) }));
   }
 
-  /** What the drawing holds and the screen can't show. */
+  /** What the drawing contains but the viewer can't show. */
   get missing(): DrawingModel['missing'] {
     return this.current?.drawing.model.missing ?? [];
   }
 
-  /** Entities of a layer that disappears are no longer chosen. */
+  /** Also deselects the entities of a layer that is hidden. */
   changeLayer(name: string, change: { isOn?: boolean; isFrozen?: boolean }): void {
     if (!this.current) return;
     const { model } = this.current.drawing;
@@ -282,13 +282,13 @@ export class CadViewer {
     for (const listener of this.listeners) listener(change);
   }
 
-  /** After the graphics card was lost and has come back. */
+  /** Draws everything again after the graphics card was lost and has come back. */
   private restore(): void {
     for (const { drawing, selection } of this.open) this.painter.select(drawing, selection);
     this.redraw();
   }
 
-  /** Once a frame, however much has changed. */
+  /** Draws at most once a frame, however much has changed. */
   private redraw(): void {
     cancelAnimationFrame(this.frame);
     this.frame = requestAnimationFrame(() => {

@@ -4,15 +4,15 @@ import { indexedColor } from './entity-colors.ts';
 import { drawEntity } from './entity-drawer.ts';
 import { PieceCollector } from './piece-collector.ts';
 
-/** Turns a DXF file into what the screen shows. */
+/** Turns a DXF file into the model that the viewer shows. */
 export function buildDrawing(bytes: Uint8Array): DrawingModel {
   const pieces = new PieceCollector();
   let hasLayers = false;
   const tables = readDxf(bytes, indexedColor, (record, found) => {
-    // In the order of the file, which is the one that the drawing's author knows.
+    // Keep the file's order of layers, which the drawing's author knows.
     if (!hasLayers) for (const name of found.layers.keys()) pieces.layerNumber(name);
     hasLayers = true;
-    // What lies on a sheet isn't part of the model.
+    // Entities on a paper sheet aren't part of the model.
     if (record.number(67) !== 1) drawEntity(pieces, found, record);
   });
   return pieces.finish(tables);

@@ -1,12 +1,12 @@
 /**
- * A drawing as it is shown: short lines, triangles, dots and texts, each with its layer and the entity it belongs to. All
- * places are relative to `origin`, because drawings lie far from zero.
+ * A drawing in the form in which it is shown: short lines, triangles, dots and texts, each with its layer and entity.
+ * Coordinates are relative to `origin`, because drawings usually lie far from zero.
  */
 export interface DrawingModel {
   readonly origin: readonly [number, number];
-  /** How far the things in each place reach. Endless lines count for nothing. */
+  /** The box around everything in each place, without endless lines. */
   readonly extents: readonly (Place & { readonly box: Box })[];
-  /** How many entities of which types the screen can't show. */
+  /** How many entities of each type can't be shown. */
   readonly missing: readonly { readonly type: string; readonly count: number }[];
   readonly layers: DrawingLayer[];
   /** By the entity's number. */
@@ -14,30 +14,33 @@ export interface DrawingModel {
   readonly entityLayers: Uint32Array;
   readonly chunks: readonly Chunk[];
   readonly texts: readonly DrawingText[];
-  /** How many records were drawn, one above the other. */
+  /** How many records were drawn, each above the one before. */
   readonly depth: number;
 }
 
-/** Which layers must be seen for a thing to be seen. */
+/** The layers that must be visible for something to be shown. */
 export interface Place {
   readonly layer: number;
-  /** Layers of the insertions that it lies in: frozen ones hide everything that they bring. */
+  /** The layers of the insertions around it. If one of these is frozen, everything in the insertion is hidden. */
   readonly within: readonly number[];
 }
 
-/** Pieces of one kind that lie near each other: what is out of view is left out by the chunk. */
+/** Pieces of one kind that lie close together, so that they can be skipped as a whole when they are out of view. */
 export interface Chunk extends Place {
-  /** Of a piece: one for a dot, two for a line, three for a triangle. */
+  /** Corners of each piece: one for a dot, two for a line, three for a triangle. */
   readonly corners: 1 | 2 | 3;
   readonly box: Box;
   readonly points: Float64Array;
-  /** Red, green, blue and 255 for every piece; all 0 for the colour of the sheet. */
+  /** Red, green, blue and 255 for each piece. All 0 means the colour of the sheet. */
   readonly colors: Uint32Array;
-  /** The entity of every piece. */
+  /** The entity of each piece. */
   readonly owners: Uint32Array;
-  /** When every piece was drawn: later ones lie above earlier ones. */
+  /** The drawing order of each piece. Later ones lie above earlier ones. */
   readonly orders: Uint32Array;
-  /** Coarsest first: so many pieces, counted from the first, show all that can be told apart in cells of that size. */
+  /**
+   * Coarsest first. The first `count` pieces look like all of them as long as details smaller than `cell` can't be
+   * seen.
+   */
   readonly details: readonly { readonly cell: number; readonly count: number }[];
 }
 
@@ -59,19 +62,19 @@ export interface DrawingLayer {
 export interface DrawingText extends Place {
   readonly x: number;
   readonly y: number;
-  /** Of a capital letter. */
+  /** The height of a capital letter. */
   readonly height: number;
   readonly rotation: number;
-  /** Width beside the font's own. */
+  /** The letters' width relative to the font's own. */
   readonly stretch: number;
   readonly lines: readonly string[];
   readonly align: 'left' | 'center' | 'right';
   readonly baseline: 'alphabetic' | 'top' | 'middle' | 'bottom';
-  /** Where longer lines are broken, or what the text fills; 0 for neither. */
+  /** The width at which lines are wrapped or which the text must fill, or 0 for neither. */
   readonly width: number;
-  /** Whether the text is made as long as its width, by its letters' width alone or by their height as well. */
+  /** How the text is made to fill its width: by stretching the letters, or by scaling them as a whole. */
   readonly fit?: 'width' | 'size' | undefined;
-  /** Between two baselines, beside the usual. */
+  /** The distance between two baselines, relative to the usual one. */
   readonly spacing: number;
   readonly color: number;
   readonly entity: number;
@@ -87,7 +90,7 @@ export function isShown({ layers }: Pick<DrawingModel, 'layers'>, { layer, withi
   return own !== undefined && isVisible(own) && within.every((around) => layers[around]?.isFrozen !== true);
 }
 
-/** Around everything that can be seen, or around all of it when every layer is hidden. */
+/** The box around everything visible, or around the whole drawing if every layer is hidden. */
 export function boundsOf(model: Pick<DrawingModel, 'layers' | 'extents'>): Box | undefined {
   const shown = model.extents.filter((place) => isShown(model, place));
   const boxes = (shown.length > 0 ? shown : model.extents).map(({ box }) => box);
@@ -113,7 +116,7 @@ export function touches(first: Box, second: Box): boolean {
   );
 }
 
-/** The entities that show something at the point, nearest first, then the one drawn last. */
+/** Returns the entities at a point, the nearest first and, at equal distance, the one drawn last. */
 export function entitiesAt(model: DrawingModel, x: number, y: number, tolerance: number): number[] {
   const found = new Map<number, number>();
   const around = { left: x - tolerance, right: x + tolerance, bottom: y - tolerance, top: y + tolerance };
@@ -126,7 +129,7 @@ export function entitiesAt(model: DrawingModel, x: number, y: number, tolerance:
       const [x1 = 0, y1 = 0] = [points[at], points[at + 1]];
       if (corners === 1) keep(entity, Math.hypot(x - x1, y - y1));
       else if (corners === 2) keep(entity, distanceToLine(x, y, x1, y1, points[at + 2] ?? 0, points[at + 3] ?? 0));
-      // A filled area lies under the lines on it.
+      // Lines win over the filled area that they lie on.
       else if (isInTriangle(x, y, points, at)) keep(entity, tolerance);
     }
   }
@@ -136,7 +139,7 @@ export function entitiesAt(model: DrawingModel, x: number, y: number, tolerance:
   return [...found].sort(([first, near], [second, far]) => near - far || second - first).map(([entity]) => entity);
 }
 
-/** The entities that lie in the box or cross its edge. */
+/** Returns the entities that lie in the box or cross its edge. */
 export function entitiesIn(model: DrawingModel, box: Box): number[] {
   const found = new Set<number>();
   const { left, right, bottom, top } = box;
@@ -178,7 +181,7 @@ function isInTriangle(x: number, y: number, points: Float64Array, at: number): b
   return !(isLeft && (first > 0 || second > 0 || third > 0));
 }
 
-/** Clips the line against the four edges; what is left of it lies in the box. */
+/** Clips the line at the four edges. If anything is left, the line crosses the box. */
 function crossesBox(
   x1: number,
   y1: number,

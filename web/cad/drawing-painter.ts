@@ -1,6 +1,6 @@
 import { type Box, type Chunk, type DrawingModel, type DrawingText, isShown, touches } from './drawing-model.ts';
 
-/** Where a drawing is looked at: a point of it, and how many pixels of the page one of its units takes. */
+/** The point of the drawing at the centre of the view, and how many pixels of the page one drawing unit takes. */
 export interface Camera {
   /** Relative to the model's origin. */
   x: number;
@@ -12,12 +12,15 @@ export interface Camera {
 type Color = readonly [number, number, number];
 
 export interface Colors {
-  /** Of the sheet. */
+  /** The colour of the sheet. */
   readonly paper: Color;
   readonly selection: Color;
 }
 
-/* Places come in two parts: the card counts too coarsely for a whole town, which would tremble when looked at from near. */
+/*
+ * Coordinates come in two parts. A single number is too coarse on the graphics card for a drawing of a whole town,
+ * which would shake when zoomed in.
+ */
 const VERTEX = `#version 300 es
 uniform vec2 center; uniform vec2 center_rest; uniform vec2 scale; uniform float dot_size; uniform float depth;
 in vec2 point; in vec2 point_rest; in vec4 color; in float order; out vec4 ink;
@@ -27,8 +30,11 @@ void main() {
   ink = color;
 }`;
 
-/* White lines are meant for a black sheet, and yellow ones can hardly be seen on a white one: both are moved away from it.
-   A sheet that is nearly white counts as white, or white areas would be as good as gone on it. */
+/*
+ * White lines are meant for a black sheet, and yellow ones are hard to see on a white one, so colours that are too
+ * close to the sheet's are moved away from it. An almost white sheet counts as white, or white areas would all but
+ * vanish on it.
+ */
 const FRAGMENT = `#version 300 es
 precision mediump float;
 uniform vec3 paper; uniform vec4 cover; uniform vec2 contrast; in vec4 ink; out vec4 result;
@@ -48,17 +54,23 @@ const SMALLEST_TEXT = 3;
 const CAPITAL_SHARE = 0.72;
 const LINE_HEIGHT = 5 / 3;
 const DOT_PIXELS = 2;
-/** The largest cell, in pixels, in which a resting picture may leave out what lies under something else. */
+/** When the view rests, details smaller than this many pixels may be left out. */
 const FINE_CELL = 0.75;
-/** Colours nearer to white (on a dark sheet, to black) than the first are moved away, those farther than the second stay. */
+/**
+ * Colours closer to white (on a dark sheet, to black) than the first value are changed. Those farther away than the
+ * second one stay.
+ */
 const LINE_CONTRAST = [0.1, 0.4];
 const AREA_CONTRAST = [0, 0.06];
-/** The last whole picture is moved about as long as it fills this much of the view, and isn't enlarged by more than this. */
+/**
+ * While the view moves, the last complete picture is reused if it covers at least this much of the view and isn't
+ * enlarged by more than this.
+ */
 const LEAST_COVER = 0.6;
 const MOST_ENLARGED = 2;
 const THIN = [[0, 0]] as const;
 const THICK = [...THIN, [1, 0], [0, 1]] as const;
-/** How much of a chosen area is the selection's colour. */
+/** How strongly a selected area takes on the selection's colour. */
 const SELECTED_AREA = 0.6;
 const FRAME_MS = 16;
 const LEAST_PIECES = 40_000;
@@ -67,7 +79,7 @@ interface LoadedChunk {
   readonly chunk: Chunk;
   readonly vertices: WebGLVertexArrayObject;
   readonly buffers: readonly WebGLBuffer[];
-  /** Which of its corners belong to chosen entities. */
+  /** The corners that belong to selected entities. */
   selected: { readonly buffer: WebGLBuffer; readonly count: number } | undefined;
 }
 
@@ -77,9 +89,9 @@ export interface LoadedDrawing {
 }
 
 /**
- * Puts a drawing onto two canvases above each other: lines and areas by the graphics card, texts by the browser, which knows
- * every script. It learns how much the machine draws in a frame, and draws no more than that while the view moves. Drawings
- * outlive the loss of the graphics card; each is forgotten with `release`.
+ * Draws on two canvases, one above the other. The graphics card draws lines and areas, while the browser draws texts,
+ * because it knows every script. The painter measures how much the machine can draw in a frame, and draws no more than
+ * that while the view moves. Drawings survive the loss of the graphics card. Free each one with `release`.
  */
 export class DrawingPainter {
   readonly element: HTMLDivElement;
@@ -89,13 +101,13 @@ export class DrawingPainter {
   private readonly drawings = new Set<LoadedDrawing>();
   private program: WebGLProgram;
   private uniforms: Record<(typeof UNIFORMS)[number], WebGLUniformLocation | null>;
-  /** So many pieces are drawn well within a frame. */
+  /** How many pieces can be drawn within a frame. */
   private quickPieces = 4 * LEAST_PIECES;
   private measured: WebGLSync | undefined;
-  /** Where the last whole picture was taken. */
+  /** The drawing and the view of the last complete picture. */
   private picture: { readonly drawing: LoadedDrawing; readonly camera: Camera } | undefined;
 
-  /** `restored` is called when everything must be drawn anew. */
+  /** `restored` is called when everything must be drawn again. */
   constructor(restored: () => void) {
     const gl = this.shapes.getContext('webgl2', { antialias: true, powerPreference: 'high-performance' });
     if (!gl) throw new Error('CAD viewer could not be initialized.');
@@ -104,7 +116,7 @@ export class DrawingPainter {
     this.uniforms = this.uniformPlaces();
     this.element = document.createElement('div');
     this.element.append(this.shapes, this.letters);
-    // Unless the loss is acknowledged, the browser never gives the canvas back.
+    // Without this, the browser never restores the canvas.
     this.shapes.addEventListener('webglcontextlost', (event) => event.preventDefault());
     this.shapes.addEventListener('webglcontextrestored', () => {
       this.program = linkedProgram(gl);
@@ -115,7 +127,7 @@ export class DrawingPainter {
     });
   }
 
-  /** Gives the graphics card back at once: a page may only hold a few. */
+  /** Frees the graphics card at once, because a page may use it for only a few canvases. */
   destroy(): void {
     for (const drawing of this.drawings) this.release(drawing);
     this.gl.getExtension('WEBGL_lose_context')?.loseContext();
@@ -130,7 +142,7 @@ export class DrawingPainter {
     return [this.element.clientWidth, this.element.clientHeight];
   }
 
-  /** Gives the drawing's shapes to the graphics card. */
+  /** Loads the drawing's shapes into the graphics card. */
   load(model: DrawingModel): LoadedDrawing {
     const drawing = { model, chunks: model.chunks.map((chunk) => this.loadChunk(chunk)) };
     this.drawings.add(drawing);
@@ -146,7 +158,7 @@ export class DrawingPainter {
     }
   }
 
-  /** Prepares the shapes of the chosen entities to be drawn once more, in the colour of the selection. */
+  /** Prepares the selected entities to be drawn a second time, in the selection's colour. */
   select({ model, chunks }: LoadedDrawing, entities: ReadonlySet<number>): void {
     const { gl } = this;
     const isChosen = new Uint8Array(entities.size === 0 ? 0 : model.handles.length);
@@ -170,7 +182,7 @@ export class DrawingPainter {
     }
   }
 
-  /** Gives whether the picture isn't whole, because the view moves and there is too much to draw in time. */
+  /** Returns true if the picture is incomplete, because the view is moving and there is too much to draw in time. */
   draw(
     drawing: LoadedDrawing,
     camera: Camera,
@@ -212,7 +224,7 @@ export class DrawingPainter {
     gl.uniform4f(uniforms.cover, 0, 0, 0, 0);
     this.lookAt(camera.x, camera.y);
     const modes = { 1: gl.POINTS, 2: gl.LINES, 3: gl.TRIANGLES };
-    // Of what was drawn together, lines lie on areas and dots on lines.
+    // Among pieces drawn together, lines lie above areas and dots above lines.
     for (const corners of [3, 2, 1] as const) {
       gl.uniform2fv(uniforms.contrast, corners === 3 ? AREA_CONTRAST : LINE_CONTRAST);
       for (const [index, { chunk, vertices }] of seen.entries()) {
@@ -227,14 +239,14 @@ export class DrawingPainter {
     gl.blendFunc(gl.CONSTANT_ALPHA, gl.ONE_MINUS_CONSTANT_ALPHA);
     for (const { chunk, vertices, selected } of seen) {
       if (!selected) continue;
-      // What lies on a chosen area can still be seen; chosen lines are seen wherever they are.
+      // Selected areas must not hide what lies on them, but selected lines are always visible.
       for (const part of [gl.DEPTH_TEST, gl.BLEND]) {
         if (chunk.corners === 3) gl.enable(part);
         else gl.disable(part);
       }
       gl.bindVertexArray(vertices);
       gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, selected.buffer);
-      // Side by side and above each other: a wide line is more than many graphics cards can draw.
+      // Draw lines several times, each shifted by a pixel, because many graphics cards can't draw wide ones.
       const pixel = 1 / density / camera.zoom;
       for (const [right, up] of chunk.corners === 2 ? THICK : THIN) {
         this.lookAt(camera.x - right * pixel, camera.y - up * pixel);
@@ -248,7 +260,7 @@ export class DrawingPainter {
     return share < 1;
   }
 
-  /** Shows what was drawn last from where the camera is now; false when too little of it would be seen. */
+  /** Shifts and scales the last picture to match the camera. Returns false if it would cover too little of the view. */
   private movePicture(drawing: LoadedDrawing, { x, y, zoom }: Camera): boolean {
     const { picture } = this;
     if (picture?.drawing !== drawing) return false;
@@ -273,7 +285,7 @@ export class DrawingPainter {
     this.gl.uniform2f(this.uniforms.center_rest, x - coarseX, y - coarseY);
   }
 
-  /** Learns from the time until the card has drawn so many pieces. Only one picture at a time is watched. */
+  /** Measures how long the graphics card takes for this many pieces, one picture at a time. */
   private measure(pieces: number): void {
     const { gl } = this;
     if (this.measured || pieces < LEAST_PIECES) return;
@@ -370,7 +382,7 @@ function piecesFor({ details, owners }: Chunk, cell: number): number {
   return details.find((detail) => detail.cell <= cell)?.count ?? owners.length;
 }
 
-/** The value of every piece, for each of its corners. */
+/** Repeats the value of each piece for all its corners. */
 function forCorners<List extends Uint32Array | Float32Array>(
   values: Uint32Array,
   corners: number,
@@ -391,7 +403,7 @@ function drawLines(context: CanvasRenderingContext2D, text: DrawingText, size: n
   for (const [index, line] of lines.entries()) context.fillText(line, 0, first + index * step);
 }
 
-/** Breaks between words, and between any two Chinese characters. */
+/** Breaks lines between words, and between any two Chinese characters. */
 function wrapped(context: CanvasRenderingContext2D, lines: readonly string[], width: number): string[] {
   return lines.flatMap((line) => {
     if (context.measureText(line).width <= width * 1.02) return [line];
@@ -407,7 +419,7 @@ function wrapped(context: CanvasRenderingContext2D, lines: readonly string[], wi
   });
 }
 
-/** As the shapes' colours are moved away from the sheet's. */
+/** Changes a text's colour in the way the shader changes the colours of shapes. */
 function readable(color: number, paper: Color): string {
   const ink: Color = [(color >> 16) / 255, ((color >> 8) & 0xff) / 255, (color & 0xff) / 255];
   const sheet = brightness(paper);

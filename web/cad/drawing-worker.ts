@@ -1,7 +1,7 @@
 import { buildDrawing } from './drawing-builder.ts';
 import type { DrawingModel } from './drawing-model.ts';
 
-/** Reads drawings beside the page: a large one takes seconds. */
+/** Reads drawings outside the page's own thread, because a large one takes seconds. */
 export type DrawingAnswer = { readonly model: DrawingModel } | { readonly failure: string };
 
 self.onmessage = ({ data }: MessageEvent<Uint8Array>) => {

@@ -2,28 +2,28 @@ import { expect, test } from 'vitest';
 import { buildDrawing } from './drawing-builder.ts';
 import { boundsOf, cssColor, entitiesAt, entitiesIn } from './drawing-model.ts';
 
-/** Pairs of a code and a value, as a drawing program writes them. */
+/** Writes pairs of codes and values as a drawing program does. */
 function dxf(...sections: (readonly [string, ...(string | number)[]])[]): Uint8Array {
   const text = sections.flatMap(([name, ...pairs]) => [0, 'SECTION', 2, name, ...pairs, 0, 'ENDSEC']);
   return new TextEncoder().encode(`${[...text, 0, 'EOF'].join('\r\n')}\r\n`);
 }
 
 const layer = (name: string, color: number, flags = 0) => [0, 'LAYER', 2, name, 70, flags, 62, color, 6, 'CONTINUOUS'];
-/** Far from zero, as everything that was surveyed. */
+/** Far from zero, like all surveyed drawings. */
 const [X, Y] = [512_300, 3_456_700];
 const square = (size: number) =>
   [0, 1, 2, 3].flatMap((corner) => [10, X + (corner % 3 ? size : -size), 20, Y + (corner > 1 ? size : -size)]);
 
-test('a drawing is read with its layers, blocks and areas, and each place knows what lies there', () => {
+test('a drawing is read with its layers, blocks and areas, and its entities are found where they lie', () => {
   const model = buildDrawing(
     dxf(
       ['TABLES', ...layer('ROAD', 1), ...layer('OLD', -3), ...layer('SIGNS', 5, 1)],
       ['BLOCKS', 0, 'BLOCK', 2, 'POLE', 10, 1, 20, 0, 0, 'LINE', 8, 0, 62, 0, 10, 1, 20, 0, 11, 1, 21, 2, 0, 'ENDBLK'],
       [
         'ENTITIES',
-        // A half circle over a straight line, from -10 to 10.
+        // A half circle above a straight line, from -10 to 10.
         ...[0, 'LWPOLYLINE', 5, 'a1', 8, 'ROAD', 90, 2, 70, 1, 10, X + 10, 20, Y, 42, 1, 10, X - 10, 20, Y],
-        // The block's line stands at 50, twice as high, in the colour and on the layer of its insertion.
+        // The block's line appears at 50, twice as high, with the colour and the layer of its insertion.
         ...[0, 'INSERT', 5, 'A2', 8, 'ROAD', 62, 3, 2, 'Pole', 10, X + 50, 20, Y, 41, 2, 42, 2],
         ...[0, 'HATCH', 5, 'A3', 8, 'ROAD', 2, 'SOLID', 70, 1, 71, 0, 91, 2],
         ...[92, 3, 72, 0, 73, 1, 93, 4, ...square(100), 97, 0, 92, 2, 72, 0, 73, 1, 93, 4, ...square(80), 97, 0, 75, 0],
@@ -40,7 +40,7 @@ test('a drawing is read with its layers, blocks and areas, and each place knows 
   expect(at(50, 3.9)).toEqual(['A2']);
   expect(at(90, 0)).toEqual(['A3']);
   expect(at(70, 30)).toEqual([]);
-  // What is switched off can't be met.
+  // Nothing can be found on a layer that is switched off.
   expect(at(0, 3)).toEqual([]);
   expect(model.handles).not.toContain('A5');
 
@@ -56,7 +56,7 @@ test('a drawing is read with its layers, blocks and areas, and each place knows 
   expect(pole?.colors).toEqual(Uint32Array.of(0xff00ff00));
 });
 
-test('a drawing is fitted to what can be seen, and what cannot be drawn is named', () => {
+test('a drawing is fitted to what is visible, and names what cannot be drawn', () => {
   const line = (name: string, end: number) => [0, 'LINE', 8, name, 10, 0, 20, 0, 11, end, 21, end];
   const lost = [0, 'INSERT', 8, '0', 2, 'GONE', 10, 0, 20, 0, 0, 'POLYLINE', 8, '0', 70, 16, 0, 'SEQEND'];
   const model = buildDrawing(
@@ -69,7 +69,7 @@ test('a drawing is fitted to what can be seen, and what cannot be drawn is named
   ]);
 });
 
-test('texts come in the script of their code page and without their formatting', () => {
+test('texts are decoded by their code page and lose their formatting codes', () => {
   const encoded = dxf(
     ['HEADER', 9, '$ACADVER', 1, 'AC1015', 9, '$DWGCODEPAGE', 3, 'ANSI_936'],
     [
@@ -100,7 +100,7 @@ test('texts come in the script of their code page and without their formatting',
   ]);
 });
 
-test('what is no drawing is refused', () => {
+test('a file that is not a drawing is refused', () => {
   for (const text of ['', 'Not found', '{"error": 1}\n2\n']) {
     expect(() => buildDrawing(new TextEncoder().encode(text))).toThrow('Not a DXF file');
   }
@@ -108,7 +108,7 @@ test('what is no drawing is refused', () => {
   expect(() => buildDrawing(whole.subarray(0, -30))).toThrow('it ends in the middle');
 });
 
-test('a note points from its text to what it is about', () => {
+test('the line of a note runs from its text to what it is about', () => {
   const line = [304, 'LEADER_LINE{', 10, 0, 20, 0, 91, 0, 305, '}'];
   const leader = [302, 'LEADER{', 290, 1, 10, 4, 20, 3, 11, 1, 21, 0, 40, 2, ...line, 303, '}'];
   const text = [290, 1, 304, '{\\C1;Signal} head', 12, 7, 22, 4, 171, 1, 296, 0];
@@ -119,11 +119,11 @@ test('a note points from its text to what it is about', () => {
   expect(model.texts).toMatchObject([{ lines: ['Signal head'], x: 7, y: 4, height: 1.5, color: 0xffffff }]);
 });
 
-test('a large drawing loses nothing when it is divided', () => {
+test('a large drawing loses nothing when it is split into chunks', () => {
   const count = 20_000;
   const lines = Array.from({ length: count }, (_, index) => {
     const [x, y] = [(index * 7919) % 1009, (index * 104729) % 997];
-    // Every hundredth crosses the whole drawing.
+    // Every hundredth line crosses the whole drawing.
     return [0, 'LINE', 5, index.toString(16), 8, '0', 10, x, 20, y, 11, index % 100 ? x + 1 : 1009 - x, 21, y + 1];
   });
   const { chunks } = buildDrawing(dxf(['ENTITIES', ...lines.flat()]));

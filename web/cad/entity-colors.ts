@@ -12,7 +12,7 @@ export function indexedColor(index: number): number {
   const value = BRIGHTNESS[Math.floor(shade / 2)] ?? 1;
   const pale = shade % 2 === 1 ? 0.5 : 0;
   const channel = (shift: number) => {
-    // One third of the circle is full, one is empty, and between them it rises and falls.
+    // Each channel is full for a third of the colour circle, empty for another, and rises or falls in between.
     const distance = Math.abs(((hue + shift + 180) % 360) - 180);
     const pure = Math.min(1, Math.max(0, 2 - distance / 60));
     return Math.round(255 * value * (pure + (1 - pure) * pale));

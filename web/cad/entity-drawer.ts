@@ -12,7 +12,7 @@ import type { Ink, PieceCollector, Point } from './piece-collector.ts';
 /** x' = a·x + c·y + e and y' = b·x + d·y + f. */
 type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
-/** What an entity takes from the insertion that it lies in. */
+/** What an entity inherits from the insertion that contains it. */
 interface Surroundings {
   readonly matrix: Matrix;
   readonly entity: number;
@@ -26,7 +26,7 @@ interface Surroundings {
 
 const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
 const MIRROR: Matrix = [-1, 0, 0, 1, 0, 0];
-/** These are written in the drawing's own coordinates and never mirrored. */
+/** These are stored in the drawing's own coordinates and are never mirrored. */
 const IN_WORLD = new Set([
   'LINE',
   'POINT',
@@ -41,25 +41,25 @@ const IN_WORLD = new Set([
   'MULTILEADER',
   'WIPEOUT',
 ]);
-/** What says how a drawing is to be used, and the models of attributes. */
+/** These draw nothing themselves. They set up views and lights, or are templates for attributes. */
 const WITHOUT_FORM = new Set(['ATTDEF', 'VIEWPORT', 'LIGHT', 'SEQEND']);
 const DEEPEST_BLOCK = 16;
 const DEGREE = Math.PI / 180;
 const ENDLESS = 1e6;
-/** Points that only hold dimensions in place; no drawing program prints them. */
+/** Holds the points that dimensions are attached to. Drawing programs never print them. */
 const HELPER_LAYER = 'DEFPOINTS';
-/** Colours of multileaders say in their highest byte what the others mean. */
+/** Multileaders store the kind of their colour in its highest byte. */
 const RGB_COLOR = 0xc2;
 const INDEXED_COLOR = 0xc3;
 
-/** Draws an entity of the model, and with it everything that a block brings, which belongs to the block's insertion. */
+/** Draws an entity of the model. Everything in an inserted block belongs to the insertion. */
 export function drawEntity(pieces: PieceCollector, tables: DxfTables, record: DxfRecord): void {
   const entity = pieces.addEntity(record.handle, record.layer);
   const alone = { matrix: IDENTITY, layer: '0', within: [], color: 0xffffff, lineType: 'CONTINUOUS', depth: 0 };
   new EntityDrawer(pieces, tables, { ...alone, entity }, record).draw();
 }
 
-/** Draws one entity in its surroundings. */
+/** Draws a single entity, which may be part of an inserted block. */
 class EntityDrawer {
   private readonly pieces: PieceCollector;
   private readonly tables: DxfTables;
@@ -78,7 +78,7 @@ class EntityDrawer {
     this.record = record;
     const isMirrored = record.number(230, 1) < 0 && !IN_WORLD.has(record.type);
     this.matrix = isMirrored ? multiply(around.matrix, MIRROR) : around.matrix;
-    // On layer "0" a block's parts take the layer of the insertion.
+    // Parts of a block on layer "0" take the layer of the insertion.
     this.layerName = record.layer === '0' && around.depth > 0 ? around.layer : record.layer;
     const layer = tables.layers.get(this.layerName);
     const index = record.number(62, 256);
@@ -173,7 +173,7 @@ class EntityDrawer {
   private drawPolyline(): void {
     const { children } = this.record;
     const flags = this.record.number(70);
-    // Meshes are faces of a body; splines also list the points that only steer them.
+    // Meshes can't be shown. Splines also list control points, which aren't part of the line.
     if ((flags & 0x50) !== 0) {
       this.pieces.addMissing(this.around.entity, 'MESH');
       return;
@@ -186,7 +186,7 @@ class EntityDrawer {
     this.drawBand(points, bulges, (flags & 1) !== 0, widths);
   }
 
-  /** A polyline, as wide as it is on the ground: road markings are drawn so. */
+  /** Draws a polyline with a width in drawing units, as used for road markings. */
   private drawBand(
     points: readonly number[],
     bulges: readonly number[],
@@ -221,7 +221,7 @@ class EntityDrawer {
     }
   }
 
-  /** From one width to another, as arrows are drawn. */
+  /** Draws a line whose width changes from one end to the other, as used for arrows. */
   private drawTapered(path: Path, [from, to]: Point): void {
     if (from <= 0 && to <= 0) {
       this.stroke(path);
@@ -251,7 +251,7 @@ class EntityDrawer {
     }
   }
 
-  /** Fills the notch that two wide lines leave on the outer side of their corner. */
+  /** Fills the notch on the outer side of the corner between two wide lines. */
   private joint(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number, width: number): void {
     const first = Math.hypot(x2 - x1, y2 - y1) || 1;
     const second = Math.hypot(x3 - x2, y3 - y2) || 1;
@@ -292,7 +292,7 @@ class EntityDrawer {
     if (this.record.number(71, 1) !== 0) this.arrow(path, this.arrowSize());
   }
 
-  /** As the entity says itself, else its style, else the drawing. */
+  /** The size comes from the entity, or else from its style, or else from the drawing. */
   private arrowSize(): number {
     const { record, tables } = this;
     const style = tables.dimensionStyles.get(record.text(3).toUpperCase());
@@ -305,7 +305,7 @@ class EntityDrawer {
     return size * (own(40) ?? style?.scale ?? (header('$DIMSCALE', 1) || 1));
   }
 
-  /** At the beginning of the path, pointing there. */
+  /** Draws an arrowhead with its tip at the beginning of the path. */
   private arrow([x = 0, y = 0, toX = 0, toY = 0]: readonly number[], wanted: number): void {
     const length = Math.hypot(toX - x, toY - y);
     if (length === 0) return;
@@ -341,7 +341,7 @@ class EntityDrawer {
     this.drawParts(this.tables.blocks.get(this.tables.blockNames.get(block.record) ?? ''), turned);
   }
 
-  /** Covers what lies under it with the sheet. */
+  /** Covers everything below it with the colour of the sheet. */
   private drawWipeout(): void {
     const { record } = this;
     const [x, y] = record.point();
@@ -391,7 +391,7 @@ class EntityDrawer {
     for (const part of block.entities) new EntityDrawer(this.pieces, this.tables, inner, part).draw();
   }
 
-  /** What the parts of this insertion see around them. */
+  /** Returns what the parts of this insertion inherit. */
   private inside(matrix: Matrix): Surroundings {
     const { entity, depth, within } = this.around;
     const { layer } = this.ink.lists;
@@ -409,7 +409,7 @@ class EntityDrawer {
   private drawText(): void {
     const { record } = this;
     const [horizontal, vertical] = [record.number(72), record.number(record.type === 'ATTRIB' ? 74 : 73)];
-    // "Aligned" and "fit" texts fill the way between their two points.
+    // "Aligned" and "fit" texts fill the space between their two points.
     const isFitted = horizontal === 3 || horizontal === 5;
     const isAligned = (horizontal !== 0 || vertical !== 0) && !isFitted && record.has(11);
     const [[x, y], [endX, endY]] = [record.point(), record.point(11)];
@@ -484,7 +484,7 @@ class EntityDrawer {
     });
   }
 
-  /** A line in the entity's line type. */
+  /** Draws a path with the entity's line type. */
   private stroke(path: readonly number[]): void {
     for (const piece of this.dashed(path)) this.strokeSolid(piece);
   }
@@ -533,7 +533,7 @@ function insertionMatrix(record: DxfRecord, dx: number, dy: number): Matrix {
   return multiply(turned, [scaleX, 0, 0, scaleY, 0, 0]);
 }
 
-/** First the second, then the first. */
+/** Returns the matrix that applies the second one first. */
 function multiply([a, b, c, d, e, f]: Matrix, [a2, b2, c2, d2, e2, f2]: Matrix): Matrix {
   return [a * a2 + c * b2, b * a2 + d * b2, a * c2 + c * d2, b * c2 + d * d2, a * e2 + c * f2 + e, b * e2 + d * f2 + f];
 }

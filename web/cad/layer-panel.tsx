@@ -4,7 +4,7 @@ import type { LayerState } from './cad-viewer.ts';
 
 interface LayerPanelProps {
   readonly layers: readonly LayerState[];
-  /** The layers of what is chosen. */
+  /** The layers of the selected entities. */
   readonly selected: readonly string[];
   readonly onShow: (name: string, isShown: boolean) => void;
   readonly onShowAll: () => void;

@@ -8,7 +8,7 @@ export type Point = readonly [number, number];
 
 const MAXIMUM_PIECES = 12_000_000;
 
-/** Everything that is drawn on one layer within the same insertions. */
+/** Everything drawn on one layer within the same insertions. */
 interface Lists extends Place {
   readonly dots: PieceList;
   readonly lines: PieceList;
@@ -16,7 +16,7 @@ interface Lists extends Place {
   box: Box | undefined;
 }
 
-/** Which entity a piece belongs to, where it is drawn and after what; no colour is the sheet's. */
+/** The entity that a piece belongs to, and how and where it is drawn. No colour means the colour of the sheet. */
 export interface Ink {
   readonly entity: number;
   readonly order: number;
@@ -24,7 +24,7 @@ export interface Ink {
   readonly lists: Lists;
 }
 
-/** Takes the points, lines, triangles and texts of a drawing in the order in which they are drawn, and makes its model of them. */
+/** Collects the points, lines, triangles and texts of a drawing in drawing order, and builds the model from them. */
 export class PieceCollector {
   private origin: [number, number] | undefined;
   private readonly handles: string[] = [];
@@ -32,12 +32,12 @@ export class PieceCollector {
   private readonly layerNumbers = new Map<string, number>();
   private readonly lists = new Map<string, Lists>();
   private readonly texts: DrawingText[] = [];
-  /** By their types. An entity may lack several parts. */
+  /** The entities with missing parts, by the type of the part. One entity may lack several. */
   private readonly missing = new Map<string, Set<number>>();
   private pieces = 0;
   private depth = 0;
 
-  /** Counts an entity of the drawing, and gives its number. */
+  /** Counts an entity of the drawing and returns its number. */
   addEntity(handle: string, layer: string): number {
     this.handles.push(handle);
     return this.entityLayers.push(this.layerNumber(layer)) - 1;
@@ -67,7 +67,7 @@ export class PieceCollector {
     return made;
   }
 
-  /** What is drawn next lies above everything before it. */
+  /** Whatever is drawn next lies above everything before it. */
   nextOrder(): number {
     this.depth += 1;
     return this.depth;
@@ -82,7 +82,7 @@ export class PieceCollector {
     lists.lines.add(entity, order, color, x1 - x, y1 - y, x2 - x, y2 - y);
   }
 
-  /** A line without an end, which is no reason to look at the drawing from farther away. */
+  /** Adds a line without ends. It doesn't count when the drawing is fitted to the view. */
   addEndlessLine({ lists, entity, order, color }: Ink, x1: number, y1: number, x2: number, y2: number): void {
     const [x, y] = this.begin(x1 + y1 + x2 + y2, x1, y1) ?? [];
     if (x === undefined || y === undefined) return;
@@ -107,7 +107,7 @@ export class PieceCollector {
     lists.dots.add(entity, order, color, x1 - x, y1 - y);
   }
 
-  /** Counts a piece and gives what its coordinates are relative to; nothing for one that has no place. */
+  /** Counts a piece and returns the origin that its coordinates are relative to, or nothing if they are invalid. */
   private begin(sum: number, x: number, y: number): readonly [number, number] | undefined {
     if (!Number.isFinite(sum)) return undefined;
     this.pieces += 1;
@@ -133,7 +133,7 @@ export class PieceCollector {
     this.texts.push({ ...placed, box });
   }
 
-  /** Notes that something of an entity can't be shown. */
+  /** Records that part of an entity can't be shown. */
   addMissing(entity: number, type: string): void {
     const entities = this.missing.get(type) ?? new Set();
     this.missing.set(type, entities.add(entity));
@@ -170,7 +170,7 @@ function extend(lists: Lists, x: number, y: number): void {
   if (y > box.top) box.top = y;
 }
 
-/** Roughly where a text ends: enough to find it with the pointer and to fit the drawing. */
+/** Returns roughly the box of a text, which is enough to find it with the pointer and to fit the drawing. */
 function textCorners({
   x,
   y,
@@ -182,7 +182,7 @@ function textCorners({
   baseline,
   width,
 }: Omit<DrawingText, 'box'>): [number, number][] {
-  // Chinese characters are as wide as they are high, others about half of that.
+  // Chinese characters are about twice as wide as others.
   const widthOf = (line: string) => [...line].reduce((sum, character) => sum + (character > '\u2e7f' ? 1.4 : 0.8), 0);
   const longest = Math.max(...lines.map(widthOf)) * height * stretch;
   const across = width > 0 ? Math.min(width, longest) : longest;

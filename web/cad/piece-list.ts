@@ -1,11 +1,14 @@
 import type { Box, Chunk, Place } from './drawing-model.ts';
 
-/** Few enough to be left out or kept together, and enough for one call of the graphics card. */
+/** Small enough that skipping a chunk pays off, and large enough for a single call to the graphics card. */
 const CHUNK_PIECES = 8_192;
-/** Cells across a chunk at its coarsest and at its finest detail but the whole. */
+/** The levels of detail, as numbers of cells across a chunk. Beyond the last one, every piece is drawn. */
 const DETAILS = [48, 96, 192];
 
-/** Lines, triangles or dots of one place while a drawing is read; grows without copying at every step. */
+/**
+ * Collects the lines, triangles or dots of one place while a drawing is read. It grows without copying everything at
+ * each step.
+ */
 export class PieceList {
   private readonly place: Place;
   private readonly corners: 1 | 2 | 3;
@@ -20,7 +23,7 @@ export class PieceList {
     this.corners = corners;
   }
 
-  /** As many points as a piece of this list has corners; no colour is the sheet's. */
+  /** Adds a piece with as many points as this list's pieces have corners. No colour means the colour of the sheet. */
   add(
     entity: number,
     order: number,
@@ -53,7 +56,7 @@ export class PieceList {
     this.count += 1;
   }
 
-  /** The pieces by where they lie, each chunk in the order of what must be seen first. */
+  /** Groups the pieces into chunks by where they lie. Each chunk begins with the pieces that show most of it. */
   finish(): Chunk[] {
     const all = Uint32Array.from({ length: this.count }, (_, piece) => piece);
     return this.count === 0 ? [] : this.split(all);
@@ -77,7 +80,7 @@ export class PieceList {
         if (value < low) low = value;
         else if (value > high) high = value;
       }
-      // What is longer than a half would make both halves as large as the whole.
+      // Long pieces get a chunk of their own, because they would make either half as large as the whole.
       const side = high - low >= (to - from) / 2 ? 2 : (low + high) / 2 < middle ? 0 : 1;
       sides[index] = side;
       counts[side] = (counts[side] ?? 0) + 1;
@@ -121,7 +124,10 @@ export class PieceList {
     };
   }
 
-  /** Of the pieces that begin and end in the same cells as each other, one is enough for whoever can't see into a cell. */
+  /**
+   * Puts the pieces that matter most first. If several begin and end in the same cells, one of them is enough for a
+   * view in which the cells are too small to see into.
+   */
   private byDetail(pieces: Uint32Array, box: Box): Pick<Chunk, 'details'> & { pieces: Uint32Array } {
     const size = Math.max(box.right - box.left, box.top - box.bottom);
     if (pieces.length < 64 || size === 0) return { pieces, details: [] };
@@ -129,7 +135,7 @@ export class PieceList {
     const ordered = new Uint32Array(pieces.length);
     const details: Chunk['details'][number][] = [];
     let count = 0;
-    // From the last one, which lies above the others.
+    // Start with the last piece, which lies above the others.
     const rest = pieces.slice().reverse();
     let left = rest.length;
     for (const cells of DETAILS) {
@@ -141,7 +147,7 @@ export class PieceList {
           const at = (piece * corners + corner) * 2;
           const across = Math.floor(((points[at] ?? 0) - box.left) / cell);
           const up = Math.floor(((points[at + 1] ?? 0) - box.bottom) / cell);
-          // Three corners of ten bits an axis don't fit: of a triangle the last one only counts roughly.
+          // Three corners don't fit into a key at full precision, so a triangle's last corner is rounded.
           key =
             key * 2 ** (corner === 2 ? 12 : 20) +
             (corner === 2 ? ((across >> 4) << 6) | (up >> 4) : (across << 10) | up);
@@ -183,7 +189,10 @@ export class PieceList {
   }
 }
 
-/** Whole numbers up to 2^53: several times as fast as the language's own set, which a large drawing feels. */
+/**
+ * A set of whole numbers up to 2^53. It is several times as fast as the built-in `Set`, which matters for large
+ * drawings.
+ */
 class KeySet {
   private readonly keys: Float64Array;
   private readonly mask: number;
@@ -194,7 +203,7 @@ class KeySet {
     this.mask = size - 1;
   }
 
-  /** Whether the key wasn't there yet. */
+  /** Returns whether the key is new. */
   add(key: number): boolean {
     const wanted = key + 1;
     let place = (Math.imul(key % 2 ** 31, 0x9e3779b1) ^ Math.imul(key / 2 ** 31, 0x85ebca6b)) >>> 8;

@@ -2,7 +2,7 @@ import type { CadViewer, SelectionAction } from './cad-viewer.ts';
 
 export type CadToolMode = 'point' | 'box' | 'pan';
 
-/** Of a box that is being drawn, in pixels from the drawing's corner. */
+/** The selection box while it is drawn, in pixels from the drawing's top left corner. */
 export interface SelectionRectangle {
   readonly left: number;
   readonly top: number;
@@ -10,12 +10,12 @@ export interface SelectionRectangle {
   readonly height: number;
 }
 
-/** A pointer that moved no farther than this was meant to stay. */
+/** If the pointer moves no farther than this, it counts as a click. */
 const CLICK_PIXELS = 4;
 
 /**
- * Takes the first button for choosing, by a click or by a box, unless the mode says that it moves the view. Shift takes away
- * from what is chosen, Ctrl and Cmd add to it. Gives the function that ends it.
+ * Selects with the first button, by a click or by a box, unless the mode uses that button to move the view. Shift
+ * removes from the selection, while Ctrl and Cmd add to it. Returns a function that ends this.
  */
 export function installPointerSelection(
   viewer: CadViewer,

@@ -3,7 +3,7 @@ import type { Path } from './curves.ts';
 
 type Triangle = readonly [x1: number, y1: number, x2: number, y2: number, x3: number, y3: number];
 
-/** What the loops enclose, in triangles. Areas within areas are filled and left out by turns. */
+/** Returns the area that the loops enclose, in triangles. Loops within loops are filled and left out in turn. */
 export function filledArea(loops: readonly Path[]): Triangle[] {
   const areas = loops
     .map((loop) => ({ loop, size: Math.abs(areaOf(loop)), holes: [] as Path[] }))

@@ -1,17 +1,17 @@
-/** Curves as the short straight pieces that a screen shows. Flat lists of coordinates: x, y, x, y, … */
+/** Turns curves into short straight lines, as flat lists of coordinates: x, y, x, y, … */
 
 export type Path = number[];
 
-/** Steps in a full circle: no corner shows until far into a drawing, where a circle fills the screen several times. */
+/** Steps in a full circle. Its corners become visible only when it fills the screen several times over. */
 const STEPS = 96;
 const LEAST_STEPS = 4;
 
-/** From one angle to another, counter-clockwise for growing ones; angles in radians. */
+/** An arc between two angles in radians, counter-clockwise if they grow. */
 export function arc(cx: number, cy: number, radius: number, from: number, to: number): Path {
   return ellipse(cx, cy, [radius, 0], 1, from, to);
 }
 
-/** An ellipse by its longer half-axis and how long the other is beside it. */
+/** An ellipse, given by its longer half-axis and the length of the shorter one relative to it. */
 export function ellipse(
   cx: number,
   cy: number,
@@ -31,14 +31,14 @@ export function ellipse(
   return path;
 }
 
-/** The end of the sweep that starts at `from`, in the positive direction and never empty. */
+/** Returns the end of the sweep that starts at `from`. It is always in the positive direction and never empty. */
 export function sweepEnd(from: number, to: number): number {
   const turn = 2 * Math.PI;
   const end = from + ((((to - from) % turn) + turn) % turn);
   return end - from < 1e-9 ? from + turn : end;
 }
 
-/** A polyline whose segments may be arcs: a bulge is the tangent of a quarter of the arc's angle. */
+/** A polyline whose segments may be arcs. A bulge is the tangent of a quarter of the arc's angle. */
 export function bulgedPath(points: readonly number[], bulges: readonly number[], isClosed: boolean): Path {
   const count = points.length / 2;
   const path: Path = [];
@@ -57,12 +57,12 @@ export function bulgedPath(points: readonly number[], bulges: readonly number[],
   return path;
 }
 
-/** The inner points of the arc between two points. */
+/** Returns the inner points of the arc between two points. */
 function bulgeBetween(x1: number, y1: number, x2: number, y2: number, bulge: number): Path {
   const angle = 4 * Math.atan(bulge);
   const chord = Math.hypot(x2 - x1, y2 - y1);
   if (chord === 0) return [];
-  // The centre lies on the chord's middle perpendicular.
+  // The centre lies on the chord's perpendicular bisector.
   const distance = (chord / 2) * ((1 - bulge * bulge) / (2 * bulge));
   const cx = (x1 + x2) / 2 - ((y2 - y1) / chord) * distance;
   const cy = (y1 + y2) / 2 + ((x2 - x1) / chord) * distance;
@@ -70,7 +70,7 @@ function bulgeBetween(x1: number, y1: number, x2: number, y2: number, bulge: num
   return arc(cx, cy, Math.hypot(x1 - cx, y1 - cy), start, start + angle).slice(2, -2);
 }
 
-/** A rational B-spline through its control points. */
+/** A rational B-spline, given by its control points. */
 export function spline(
   controls: readonly number[],
   knots: readonly number[],
@@ -90,7 +90,7 @@ export function spline(
   return path;
 }
 
-/** By de Boor's scheme, in homogeneous coordinates. */
+/** De Boor's algorithm, in homogeneous coordinates. */
 function splinePoint(
   controls: readonly number[],
   knots: readonly number[],
@@ -122,7 +122,7 @@ function splinePoint(
   return [x / weight, y / weight];
 }
 
-/** A smooth curve through all of the points, for splines that are written without their control points. */
+/** A smooth curve through all the points, for splines that are stored without control points. */
 export function curveThrough(points: readonly number[]): Path {
   const count = points.length / 2;
   if (count < 3) return [...points];

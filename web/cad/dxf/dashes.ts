@@ -1,9 +1,12 @@
 import type { Path } from './curves.ts';
 
-/** A line with more dashes than this is grey from afar and slow from near. */
+/** A line with more dashes than this looks grey from afar and is slow from nearby. */
 const MAXIMUM_DASHES = 2_000;
 
-/** The parts of a path that a dash pattern shows, beginning so far into the pattern. A dot is a single point. */
+/**
+ * Returns the visible parts of a path with a dash pattern. `phase` is where in the pattern the path begins. A dot is a
+ * single point.
+ */
 export function dashedPath(path: readonly number[], dashes: readonly number[], phase: number): Path[] {
   const period = dashes.reduce((sum, dash) => sum + Math.abs(dash), 0);
   let total = 0;

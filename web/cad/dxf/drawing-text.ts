@@ -1,10 +1,10 @@
-/** Texts of a drawing without the codes that set them. */
+/** Reads the texts of a drawing, which contain codes for formatting and special characters. */
 
 const SIGNS: Record<string, string> = { d: '°', p: '±', c: '⌀', '%': '%', u: '', o: '', k: '' };
-/** What stands behind a caret: a blank for the caret itself, else the letter of a control character. */
+/** Codes after a caret. A space stands for the caret itself, and a letter for a control character. */
 const CONTROLS: Record<string, string> = { ' ': '^', I: ' ', J: ' ', M: '' };
 
-/** "%%d" and its like, and characters that are written as their number or behind a caret. */
+/** Replaces codes such as "%%d", and characters that are written as numbers or with a caret. */
 export function plainText(text: string): string {
   return text
     .replace(/\^([ IJM])/g, (_, control: string) => CONTROLS[control] ?? '')
@@ -15,19 +15,21 @@ export function plainText(text: string): string {
 
 interface FormattedText {
   readonly lines: string[];
-  /** Of the whole text, where it begins with them; a height beside the entity's own or in its place. */
+  /**
+   * The formatting at the beginning, if it applies to the whole text. The height may be relative to the entity's own.
+   */
   readonly height?: { readonly value: number; readonly isShare: boolean };
   readonly stretch?: number;
   readonly colorIndex?: number;
 }
 
-/** A text without its formatting codes. What they change in the middle of it is left out. */
+/** Removes formatting codes from a text. Formatting of only a part of it is lost. */
 export function formattedText(text: string): FormattedText {
   let plain = '';
   let begin: { -readonly [Member in keyof Omit<FormattedText, 'lines'>]: FormattedText[Member] } = {};
   let depth = 0;
   let beginDepth = 0;
-  /** How much of the text the group held in which the first codes stand. */
+  /** The length of the text at the end of the group that contains the first codes. */
   let beginLength = Number.POSITIVE_INFINITY;
   for (let index = 0; index < text.length; index += 1) {
     const character = text[index];
@@ -53,7 +55,7 @@ export function formattedText(text: string): FormattedText {
     else if (code === 'U') plain += '\\U';
     else if ('LlOoKk'.includes(code)) continue;
     else {
-      // The rest of the code ends with a semicolon; of a stack the parts are shown beside each other.
+      // The rest of the code ends with a semicolon. The parts of a stacked fraction are shown side by side.
       const end = text.indexOf(';', index);
       if (end < 0) break;
       const value = text.slice(index + 1, end);

@@ -1,11 +1,13 @@
 import { type DxfTokens, dxfTokens } from './dxf-tokens.ts';
 
-/** One record of a DXF file: an entity, a table entry or a block's head, with what belongs to it. */
+/**
+ * A record of a DXF file, such as an entity, a table entry or the head of a block, with everything that belongs to it.
+ */
 export class DxfRecord {
   readonly type: string;
   readonly codes: number[] = [];
   readonly values: string[] = [];
-  /** The vertices of a polyline, the attributes of an insertion. */
+  /** The vertices of a polyline or the attributes of an insertion. */
   readonly children: DxfRecord[] = [];
 
   constructor(type: string) {
@@ -27,7 +29,7 @@ export class DxfRecord {
     return this.codes.includes(code);
   }
 
-  /** Every value of the code, in order. */
+  /** Returns every value with this code, in order. */
   numbers(code: number): number[] {
     return this.codes.flatMap((found, index) => (found === code ? [Number(this.values[index])] : []));
   }
@@ -60,24 +62,27 @@ export interface DxfBlock {
   entities: DxfRecord[];
 }
 
-/** What entities refer to; complete before the first of them is handed out. */
+/** What entities refer to. The tables are complete before the first entity is passed on. */
 export interface DxfTables {
-  /** Variables of the header by their name with the dollar sign. */
+  /** The header's variables, whose names include the dollar sign. */
   header: Map<string, string>;
   layers: Map<string, DxfLayer>;
-  /** Lengths of dashes, gaps (negative) and dots (zero), by the line type's name in capitals. */
+  /** The lengths of dashes, gaps (negative) and dots (zero), by the line type's name in capitals. */
   lineTypes: Map<string, number[]>;
   blocks: Map<string, DxfBlock>;
-  /** By the handles of their records. */
+  /** Names of blocks by the handles of their records. */
   blockNames: Map<string, string>;
   dimensionStyles: Map<string, { arrow: number; scale: number }>;
 }
 
-/** Half a drawing looks like a whole one. */
+/** Truncated files are refused, because half a drawing can look like a whole one. */
 const CUT_OFF = 'The DXF file is damaged: it ends in the middle.';
 const CONTAINERS: Record<string, string> = { POLYLINE: 'VERTEX', INSERT: 'ATTRIB' };
 
-/** Reads the file once and hands out the entities of the model, one by one; a drawing of 50 MB is never held as records. */
+/**
+ * Reads the file once and passes on the model's entities one by one, so that the records of a 50 MB drawing are never
+ * all in memory.
+ */
 export function readDxf(
   bytes: Uint8Array,
   colorOf: (index: number) => number,
@@ -116,7 +121,7 @@ function readHeader(tokens: DxfTokens, header: Map<string, string>): void {
   throw new Error(CUT_OFF);
 }
 
-/** The records up to the end of the section, each with its children. */
+/** Yields the records up to the end of the section, each with its children. */
 function* records(tokens: DxfTokens): Generator<DxfRecord> {
   let current: DxfRecord | undefined;
   let owner: DxfRecord | undefined;
@@ -133,7 +138,7 @@ function* records(tokens: DxfTokens): Generator<DxfRecord> {
       continue;
     }
     if (type === 'SEQEND') {
-      // Its own members belong to nobody.
+      // Nothing needs the members of this record.
       current = undefined;
       continue;
     }

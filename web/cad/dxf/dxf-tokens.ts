@@ -1,18 +1,18 @@
 /**
- * A DXF file as what it is made of: pairs of a group code and a value, in order. Text files of every version and code page,
- * and binary ones.
+ * A DXF file as pairs of a group code and a value, in order. Reads binary files, and text files of every version and
+ * code page.
  */
 export interface DxfTokens {
-  /** Of the pair that `next` moved to. */
+  /** The pair that `next` moved to. */
   readonly code: number;
   readonly value: string;
-  /** False at the end of the file. */
+  /** Returns false at the end of the file. */
   next(): boolean;
 }
 
 const BINARY_MARK = 'AutoCAD Binary DXF\r\n\x1a\0';
 const HEAD_BYTES = 64 * 1024;
-/** Where the file names no encoding that a browser knows. */
+/** For files that name no encoding known to browsers. */
 const FALLBACK_ENCODING = 'utf-8';
 
 export function dxfTokens(bytes: Uint8Array): DxfTokens {
@@ -21,7 +21,7 @@ export function dxfTokens(bytes: Uint8Array): DxfTokens {
   return head.startsWith(BINARY_MARK) ? new BinaryTokens(bytes, decoder) : new TextTokens(decoder.decode(bytes));
 }
 
-/** Since version AC1021 every text is UTF-8; earlier ones name their code page. */
+/** Since version AC1021, all text is UTF-8. Earlier files name their code page. */
 function textDecoder(head: string): TextDecoder {
   const version = /\$ACADVER\s+1\s+AC(\d+)/.exec(head)?.[1];
   const page = /\$DWGCODEPAGE\s+3\s+ANSI_(\d+)/i.exec(head)?.[1];
@@ -111,7 +111,7 @@ class BinaryTokens implements DxfTokens {
   }
 }
 
-/** Whether the code lies in one of the ranges, each given by its first and last code. */
+/** Whether the code lies in one of the ranges. Each range is given by its first and last code. */
 function isBetween(code: number, ...limits: number[]): boolean {
   return limits.some((first, index) => index % 2 === 0 && code >= first && code <= (limits[index + 1] ?? first));
 }

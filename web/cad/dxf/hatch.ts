@@ -1,7 +1,7 @@
 import { arc, bulgedPath, ellipse, type Path, spline } from './curves.ts';
 import type { DxfRecord } from './dxf-document.ts';
 
-/** A filled area: its edges, and either the whole of it or the lines of a pattern. */
+/** A filled area: its edges, and either a solid fill or the lines of a pattern. */
 interface Hatch {
   loops: Path[];
   isSolid: boolean;
@@ -11,15 +11,18 @@ interface Hatch {
 interface PatternLine {
   angle: number;
   base: [number, number];
-  /** From one line of the pattern to the next. */
+  /** The distance from one line of the pattern to the next. */
   offset: [number, number];
   dashes: number[];
 }
 
-/** More lines than this can't be told from a grey area. */
+/** With more lines than this, the area just looks grey. */
 const MAXIMUM_LINES = 4_000;
 
-/** A hatch is the one entity in which the order of the members says what they mean. */
+/**
+ * Reads the members of a hatch in order. It is the only entity in which the meaning of a member depends on its
+ * position.
+ */
 class Members {
   private readonly record: DxfRecord;
   private position = 0;
@@ -28,7 +31,7 @@ class Members {
     this.record = record;
   }
 
-  /** Moves to the next member of the code and gives its number. */
+  /** Moves past the next member with this code and returns its number. */
   take(code: number): number {
     const found = this.record.codes.indexOf(code, this.position);
     if (found < 0) return 0;
@@ -36,7 +39,7 @@ class Members {
     return Number(this.record.values[found]);
   }
 
-  /** The number of the very next member when it has the code. */
+  /** Returns the number of the very next member if it has this code. */
   takeNext(code: number, missing = 0): number {
     return this.record.codes[this.position] === code ? this.take(code) : missing;
   }
@@ -109,14 +112,14 @@ function readEdge(members: Members): Path {
   return spline(points, knotValues, degree, weights);
 }
 
-/** Clockwise edges are written with their angles turned round. */
+/** Clockwise edges are stored with negated angles. */
 function sweep(start: number, end: number, isCounterClockwise: number): [number, number] {
   const from = (start * Math.PI) / 180;
   const to = (end * Math.PI) / 180;
   return isCounterClockwise ? [from, to] : [-from, -to];
 }
 
-/** The pattern's lines within the edges, as pairs of points with their dashes. */
+/** Returns the pattern's lines within the edges, each given by its two ends, with their dashes. */
 export function patternLines(
   loops: readonly Path[],
   { angle, base, offset, dashes }: PatternLine,

@@ -1,13 +1,13 @@
 import type { Path } from './curves.ts';
 import type { DxfRecord } from './dxf-document.ts';
 
-/** A note with lines that point at what it is about. */
+/** A note with lines that point to what it is about. */
 interface Multileader {
-  /** From the arrow's tip to the note. */
+  /** Each runs from the arrow's tip to the note. */
   readonly lines: Path[];
   readonly arrowSize: number;
   readonly text: MultileaderText | undefined;
-  /** What stands in place of a text, by the handle of the block's record. */
+  /** A block that is shown instead of a text, given by the handle of its record. */
   readonly block:
     | {
         readonly record: string;
@@ -32,7 +32,7 @@ const CLOSINGS = new Set([301, 303, 305]);
 
 type Part = 'CONTEXT_DATA{' | 'LEADER{' | 'LEADER_LINE{';
 
-/** The same codes mean other things in each of its parts, which lie within each other in braces. */
+/** The entity consists of parts nested in braces, and the same code means something different in each kind of part. */
 export function readMultileader({ codes, values }: DxfRecord): Multileader {
   const context = new Map<number, string>();
   const lines: Path[] = [];
@@ -79,7 +79,7 @@ function isPart(value: string): boolean {
   return value === 'CONTEXT_DATA{' || value === 'LEADER{' || value === 'LEADER_LINE{';
 }
 
-/** Where all lines of a leader meet, and the short level piece from there to the note. */
+/** Returns the point where a leader's lines meet, and the short straight piece from there to the note. */
 function landing(leader: ReadonlyMap<number, number>): Path {
   const at = (code: number) => leader.get(code) ?? 0;
   if (!leader.has(10)) return [];
