@@ -2,11 +2,11 @@ import type { StyleSpecification } from 'maplibre-gl';
 import { asRecord } from '../../contracts/common.ts';
 import type { GeoScene } from '../../contracts/geo.ts';
 
-/** The grounds that data is drawn on. A ground that can't be had never keeps anybody from the data. */
+/** The basemaps that data is drawn on. If one can't be loaded, the data is still shown. */
 
 type BasemapId = GeoScene['basemap']['id'];
 
-/** Where the styles of the streets and places come from. */
+/** The styles with streets and places. */
 const LIGHT_BASEMAP_STYLE = 'https://tiles.openfreemap.org/styles/positron';
 const DARK_BASEMAP_STYLE = 'https://tiles.openfreemap.org/styles/dark';
 
@@ -18,12 +18,12 @@ const STYLE_ADDRESSES: Record<BasemapId, string | null> = {
 };
 
 const FETCH_LIMIT_MS = 3_000;
-/** A service that didn't answer isn't waited for again with every map. */
+/** After a failure, new maps don't wait for the service again for this long. */
 const REST_AFTER_FAILURE_MS = 60_000;
 
 export interface Basemap {
   readonly style: StyleSpecification;
-  /** The scene asks for streets and places that couldn't be fetched. */
+  /** The scene asks for a basemap that couldn't be loaded. */
   readonly isMissing: boolean;
 }
 
@@ -47,13 +47,13 @@ async function fetchStyle(address: string): Promise<StyleSpecification | undefin
     styles.set(address, localized);
     return localized;
   } catch {
-    // The map says so beside the data.
+    // The map tells the user that its basemap is missing.
     failures.set(address, Date.now());
     return undefined;
   }
 }
 
-/** Without a server for glyphs the map draws all letters with the fonts of the machine. */
+/** Has no glyph server, so the map draws all text with the machine's fonts. */
 function plainStyle(id: BasemapId): StyleSpecification {
   return {
     version: 8,
@@ -62,17 +62,17 @@ function plainStyle(id: BasemapId): StyleSpecification {
   };
 }
 
-/** What shows through areas, also beside the map. */
+/** The colour that shows through areas, on the map and in its legend. */
 export function groundColor(id: BasemapId): string {
   return id === 'dark' ? '#161b22' : '#f7f8fa';
 }
 
-/** Places are named as they are written there, once, where a style names them in two scripts. */
+/** Shows only the local name of a place where the style would show it in two scripts. */
 function withLocalNames(style: StyleSpecification): StyleSpecification {
   const layers = style.layers.map((layer) => {
     const text = layer.type === 'symbol' ? layer.layout?.['text-field'] : undefined;
     if (layer.type !== 'symbol' || !JSON.stringify(text ?? '').includes('"name:nonlatin"')) return layer;
-    // Where people write in Latin letters, the name stands in "name" alone.
+    // Places whose local name is in Latin letters have it only in "name".
     const local = ['coalesce', ['get', 'name:nonlatin'], ['get', 'name']];
     return { ...layer, layout: { ...layer.layout, 'text-field': local } } as typeof layer;
   });

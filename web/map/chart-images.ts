@@ -8,10 +8,10 @@ const HIGHLIGHT = '#0f766e';
 const TOP = -Math.PI / 2;
 const FULL = 2 * Math.PI;
 
-/** Draws the small charts of a scene when the map first needs them, each distinct one once. */
+/** Draws a scene's small charts when the map first needs them, and each distinct one only once. */
 export class ChartImages {
   private readonly map: LibraryMap;
-  /** By what the names of a layer's images begin with. */
+  /** By the prefix of the layer's image names. */
   private readonly charts = new Map<string, GeoChart>();
 
   constructor(map: LibraryMap) {
@@ -19,7 +19,7 @@ export class ChartImages {
     map.setMissingStyleImageResolver((name) => this.addImage(name));
   }
 
-  /** Images of former layers go, so that a changed chart never shows an old one. */
+  /** Removes the images of earlier layers, so that a changed chart never shows an old one. */
   setLayers(layers: readonly GeoLayer[]): void {
     for (const name of this.map.listImages()) {
       if (name.startsWith(CHART_IMAGE_PREFIX)) this.map.removeImage(name);
@@ -61,7 +61,7 @@ function drawOnChart(chart: GeoChart, draw: (context: CanvasRenderingContext2D) 
   return context.getImageData(0, 0, canvas.width, canvas.height);
 }
 
-/** Around the chart: it lies over the chart's number, which the user reads while they pick. */
+/** Draws the mark only around the chart, because it lies above the number in the chart. */
 function drawMark(context: CanvasRenderingContext2D, { size, type }: GeoChart): void {
   context.beginPath();
   if (type === 'bar') {
@@ -71,7 +71,7 @@ function drawMark(context: CanvasRenderingContext2D, { size, type }: GeoChart): 
   stroke(context, HIGHLIGHT, 3);
 }
 
-/** `values` are shares from 0 to 100, here and below. */
+/** Here and below, `values` are percentages. */
 function drawRound(context: CanvasRenderingContext2D, chart: GeoChart, values: readonly number[]) {
   const { size, type } = chart;
   const center = size / 2;

@@ -23,13 +23,13 @@ import { popupContent } from './popup-content.ts';
 export type InteractionMode = 'browse' | GeoInputMode;
 
 export interface InteractionOptions {
-  /** The picks answer the agent, and look so. */
+  /** The selection answers a question of the agent, and is drawn in another colour. */
   readonly forRequest?: boolean;
   readonly targetLayerIds?: readonly string[];
   readonly maxFeatures?: number;
 }
 
-/** What the user is about to hand to the agent. */
+/** What the user has selected but not yet sent to the agent. */
 export type Draft = { readonly summary: string } & (
   | { readonly mode: 'feature'; readonly selection: GeoFeatureSelection }
   | { readonly mode: 'point'; readonly geometry: GeoPoint }
@@ -54,19 +54,19 @@ interface Hit extends BoundLayer {
 }
 
 const DRAFT_SOURCE = 'brelk-geo-user-draft';
-/** Lines and areas of the scene go below it. */
+/** The scene's lines and areas are drawn below this layer. */
 export const LOWEST_DRAFT_LAYER = 'brelk-geo-draft-fill';
 const DRAFT_LAYERS = [LOWEST_DRAFT_LAYER, 'brelk-geo-draft-line', 'brelk-geo-draft-point'];
 const DRAFT_COLOR = '#2563eb';
 
-/** How far beside a thin line or a small point a click still means it, in pixels: exactly first, then ever less so. */
+/** How far a click may miss a thin line or a small point, in pixels. Closer features are tried first. */
 const REACHES = [0, 3, 6];
 const HOVER_REST_MS = 30;
 const NAME_FIELDS = ['name', '名称', 'NAME', 'Name'];
 const LISTED_NAMES = 3;
 const LONGEST_NAME = 100;
 
-/** Turns what the pointer does on the map into a draft, and shows the features under it. */
+/** Turns clicks and drags on the map into a draft, and shows the features under the pointer. */
 export class DraftInteractions {
   private readonly map: LibraryMap;
   private readonly emit: (event: InteractionEvent) => void;
@@ -77,10 +77,10 @@ export class DraftInteractions {
   private hovered: { readonly source: string; readonly id: string } | undefined;
   private hoverTimer: number | undefined;
   private dragStart: GeoPosition | undefined;
-  /** The pointer's way ends with a click like any other. */
+  /** A drag also ends with a click event, which must then be ignored. */
   private hasDragged = false;
   private popup: Popup | undefined;
-  /** Of picked features, as far as they have one. */
+  /** The names of selected features that have one. */
   private readonly names = new Map<string, string>();
   private readonly ending = new AbortController();
 
@@ -98,7 +98,7 @@ export class DraftInteractions {
     signal.addEventListener('abort', () => {
       for (const { unsubscribe } of endings) unsubscribe();
     });
-    // A drag may end outside of the map.
+    // A drag may end outside the map.
     window.addEventListener('mouseup', () => this.endRectangle(), { signal });
   }
 
@@ -113,9 +113,9 @@ export class DraftInteractions {
 
   setMode(mode: InteractionMode, options: InteractionOptions = {}): void {
     if (mode !== this.mode || !this.fits(options)) this.clearDraft();
-    // It would take the pointer's way over what is to be picked now.
+    // An open popup would cover what the user now wants to select.
     if (mode !== this.mode) this.popup?.remove();
-    // Picks that go to the agent instead of to the next message change their colour.
+    // The selection's colour depends on whether it answers the agent, so mark it again.
     this.markSelection(false);
     this.mode = mode;
     this.options = options;
@@ -130,7 +130,7 @@ export class DraftInteractions {
     }
   }
 
-  /** Whether what is picked could also be picked with these options. */
+  /** Whether the current selection is still allowed with these options. */
   private fits({ targetLayerIds, maxFeatures = GEO_CONTEXT_MAX_FEATURES }: InteractionOptions): boolean {
     if (this.draft?.mode !== 'feature') return true;
     const { layerId, featureIds } = this.draft.selection;
@@ -206,7 +206,7 @@ export class DraftInteractions {
     this.updateDraft({ mode, geometry: { type: 'Point', coordinates: [lng, lat] }, summary });
   }
 
-  /** What a click would do something with comes before what lies over it. */
+  /** Finds the feature that a click means. One that reacts to clicks comes before others that cover it. */
   private hitAt(point: { readonly x: number; readonly y: number }): Hit | undefined {
     const layers = this.boundLayers.filter(({ renderedLayerId }) => this.map.getLayer(renderedLayerId));
     const hit =
@@ -221,7 +221,7 @@ export class DraftInteractions {
     return this.mode === 'feature' ? this.canPick(bound) : Boolean(bound.layer.popup?.fields.length);
   }
 
-  /** A label stands for what it names: who clicks a street's name means the street. */
+  /** A click on a label means what it names. Clicking a street's name selects the street. */
   private namedBy(bound: BoundLayer): BoundLayer {
     if (bound.layer.type !== 'label' || (this.mode !== 'feature' && this.isOfUse(bound))) return bound;
     const named = this.boundLayers.find(
@@ -259,7 +259,7 @@ export class DraftInteractions {
   private move(event: MapMouseEvent): void {
     clearTimeout(this.hoverTimer);
     if (this.dragStart) this.drawRectangle(event);
-    // Among tens of thousands of features every look takes its time: not while the map or the pointer moves.
+    // Searching tens of thousands of features takes time, so wait until the map and the pointer rest.
     else
       this.hoverTimer = window.setTimeout(
         () => this.map.isMoving() || this.hover(this.hitAt(event.point)),
@@ -337,7 +337,10 @@ export class DraftInteractions {
     this.markSelection(true);
   }
 
-  /** One feature goes by its own name; of several the first are named, so that two picks don't read alike. */
+  /**
+   * Describes a single feature by its name, and several by the first few names, so that similar selections can be told
+   * apart.
+   */
   private describe(layer: GeoLayer, featureIds: readonly FeatureId[]): string {
     const names = featureIds.flatMap((id) => this.names.get(`${layer.id} ${featureKey(id)}`) ?? []);
     const [name] = names;
@@ -371,7 +374,7 @@ export class DraftInteractions {
   }
 }
 
-/** What the data calls a feature, or what its popup says first. */
+/** Returns the feature's name, or else the first text in its popup. */
 function nameOf({ layer, feature: { properties } }: Hit): string | undefined {
   const fields = [...NAME_FIELDS, ...(layer.popup?.fields ?? []).map(({ field }) => field)];
   const name = fields.map((field) => properties[field]).find((value) => typeof value === 'string' && value.trim());

@@ -1,8 +1,9 @@
 import type { GeoFeature, GeoFeatureCollection } from '../../contracts/geo.ts';
 
 /**
- * The map library tells features apart by numbers, or by texts that look like numbers. Data may have the number 7, the text
- * "7" and the text "A-7" side by side: each feature gets its id as JSON in a property of its own, and the map goes by that.
+ * The map library identifies features only by numbers, or by texts that look like numbers. But data may contain the
+ * number 7, the text "7" and the text "A-7" side by side. So each feature gets its id as JSON in a property of its own,
+ * which the map uses instead.
  */
 export const FEATURE_KEY = 'brelk-feature-key';
 
@@ -14,7 +15,7 @@ export function featureKey(id: FeatureId): string {
   return JSON.stringify(id);
 }
 
-/** Nothing for a feature that the data gives no id. */
+/** Returns nothing if the data gives the feature no id. */
 export function featureIdOf({ id }: { readonly id?: unknown }): FeatureId | undefined {
   return typeof id === 'string' || typeof id === 'number' ? (JSON.parse(String(id)) as FeatureId) : undefined;
 }
@@ -36,12 +37,15 @@ function isFeatureId(id: unknown): id is FeatureId {
 
 const PROTOCOL = 'geodata';
 
-/** An address of published data that the map's own worker fetches and gives its keys, away from the page's thread. */
+/**
+ * Returns an address from which the map's worker loads published data and adds the keys, so that the page isn't
+ * blocked.
+ */
 export function keyedDataUrl(path: string, idField?: string): string {
   return `${PROTOCOL}://${path}${idField === undefined ? '' : `?${encodeURIComponent(idField)}`}`;
 }
 
-/** Run once in the map's worker. */
+/** Runs once in the map's worker. */
 export function serveKeyedData(
   addProtocol: (
     protocol: string,

@@ -37,17 +37,17 @@ const LOAD_LIMIT_MS = 10_000;
 const VIEW_MOTION_MS = 250;
 const DEFAULT_PADDING = 32;
 const MAX_MARKED_FEATURES = 5_000;
-/** The library draws Chinese with these, whatever the ground's own fonts. */
+/** The fonts for Chinese text on every basemap. */
 const LOCAL_FONTS = '"Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", sans-serif';
 
 export type MapEvent =
   | { readonly type: 'draft_changed'; readonly draft: GeoClientContext | null }
   | { readonly type: 'draft_stale'; readonly previousRevision: number; readonly nextRevision: number }
-  /** The ground could not be fetched, or could again. */
+  /** Whether the basemap couldn't be loaded. */
   | { readonly type: 'basemap_changed'; readonly isMissing: boolean }
-  /** Data that the map couldn't fetch; nothing once all of it is there. */
+  /** The map couldn't load some data. No reason means that all of it is there now. */
   | { readonly type: 'data_failed'; readonly reason: string | undefined }
-  /** Data of the scene is on its way, or all of it is drawn. */
+  /** Whether any of the scene's data is still loading. */
   | { readonly type: 'data_loading'; readonly isLoading: boolean }
   | Exclude<InteractionEvent, { type: 'draft_changed' }>;
 
@@ -56,8 +56,8 @@ export function createGeoMapRuntime(container: HTMLElement, onError: (message: s
 }
 
 /**
- * One visualization on a live map. Revisions are drawn one after another in the order of their coming; what the user has chosen
- * (the place, the layers shown) outlives them wherever the new revision leaves it open.
+ * Shows one visualization on a live map. Revisions are drawn one after another, in the order in which they arrive. The
+ * user's position and choice of layers are kept unless a new revision sets them itself.
  */
 export class GeoMapRuntime {
   private readonly container: HTMLElement;
@@ -67,7 +67,7 @@ export class GeoMapRuntime {
   private conversationId: string | undefined;
   private revision = 0;
   private visualizationId = '';
-  /** The map's layers of each layer of the scene, the first drawn first. */
+  /** The ids of the map layers that each of the scene's layers consists of, lowest first. */
   private readonly layerIds = new Map<string, readonly string[]>();
   private readonly visibilityOverrides = new Map<string, boolean>();
   private interactions: DraftInteractions | undefined;
@@ -76,7 +76,7 @@ export class GeoMapRuntime {
   private readonly controls = new Map<string, IControl>();
   private readonly failedSources = new Map<string, string>();
   private updateQueue: Promise<unknown> = Promise.resolve();
-  /** The map's sources whose data is on its way. */
+  /** The map's sources that are still loading. */
   private readonly loadingSources = new Set<string>();
   private isLoadingData = false;
   private isDestroyed = false;
@@ -87,7 +87,7 @@ export class GeoMapRuntime {
     this.onError = onError;
   }
 
-  /** Settles when the envelope is drawn; one that isn't newer than what is drawn changes nothing. */
+  /** Resolves when the envelope is drawn. An envelope that isn't newer than the one shown changes at most the view. */
   apply(envelope: VisualizationEnvelope, conversationId: string): Promise<void> {
     return this.enqueue(() => this.applyEnvelope(envelope, conversationId));
   }
@@ -104,7 +104,7 @@ export class GeoMapRuntime {
     }
   }
 
-  /** Also holds for the maps that later revisions bring. */
+  /** Stays in force when a later revision creates a new map. */
   setInteractionMode(mode: InteractionMode, options?: InteractionOptions): void {
     this.interaction = { mode, options };
     this.interactions?.setMode(mode, options);
@@ -123,7 +123,7 @@ export class GeoMapRuntime {
     if (this.scene) this.applyView(this.scene.view, VIEW_MOTION_MS);
   }
 
-  /** A PNG of the map with its legend, as a data URL. */
+  /** Returns a PNG of the map with its legend, as a data URL. */
   async captureScreenshot(revision: number): Promise<string> {
     await this.updateQueue;
     await document.fonts.ready;
@@ -143,7 +143,7 @@ export class GeoMapRuntime {
     });
   }
 
-  /** Asks again for published data that the host refused before: it gives it out only while the conversation runs. */
+  /** Requests published data again that the host has refused. It serves data only while the conversation is running. */
   retryFailedData(): void {
     const { scene, conversationId } = this;
     if (!scene || this.failedSources.size === 0) return;
@@ -166,7 +166,7 @@ export class GeoMapRuntime {
 
   private enqueue(work: () => Promise<void>): Promise<void> {
     const done = this.updateQueue.then(work);
-    // A failure is its caller's; the next revision is drawn all the same.
+    // The caller handles a failure. The next revision must still be drawn.
     this.updateQueue = done.catch(() => undefined);
     return done;
   }
@@ -175,7 +175,7 @@ export class GeoMapRuntime {
     const { scene, revision, operation } = envelope;
     const { scene: former } = this;
     if (revision === this.revision && this.map && scene && former && !isEqual(scene.view, former.view)) {
-      // The agent points at another place of what is drawn already.
+      // The scene is already drawn, and the agent now points at another place in it.
       this.scene = scene;
       this.applyView(scene.view, VIEW_MOTION_MS);
     }
@@ -196,12 +196,12 @@ export class GeoMapRuntime {
       await this.mount(scene, conversationId);
     } else {
       try {
-        // Every envelope carries the whole scene: what else has changed in it must not wait for the next patch.
+        // Every envelope contains the whole scene, so draw other changes at once instead of waiting for the next patch.
         if (operation === 'patch' || !isEqual(drawnParts(former), drawnParts(scene))) this.reconcile(former, scene);
         else this.applySelection(former, scene);
         if (operation === 'focus') this.applyView(scene.view, VIEW_MOTION_MS);
       } catch {
-        // A map that can't be changed in place is drawn anew.
+        // If the map can't be changed in place, create it again.
         await this.mount(scene, conversationId);
       }
     }
@@ -209,7 +209,7 @@ export class GeoMapRuntime {
     this.scene = scene ?? undefined;
     this.conversationId = conversationId;
     this.revision = revision;
-    // A new map, or a view that was dropped with the former revision, starts in the mode that the user is in.
+    // Apply the user's current mode to a new map, and to one that has just lost its draft.
     this.interactions?.setMode(this.interaction.mode, this.interaction.options);
   }
 
@@ -234,7 +234,7 @@ export class GeoMapRuntime {
       dragRotate: false,
       pitchWithRotate: false,
       touchPitch: false,
-      // What lies beyond the antimeridian could not be named to the agent.
+      // The agent's coordinates can't describe places beyond the antimeridian.
       renderWorldCopies: false,
       canvasContextAttributes: { preserveDrawingBuffer: true },
     });
@@ -308,7 +308,10 @@ export class GeoMapRuntime {
     this.liveMap().addSource(mapSourceId(source.id), sourceSpecification(source, scene, conversationId));
   }
 
-  /** Labels of the ground stay above the scene's lines and areas, its points and labels above everything. */
+  /**
+   * The basemap's labels stay above the scene's lines and areas. The scene's points and labels are drawn above
+   * everything.
+   */
   private addLayers(scene: GeoScene): void {
     const map = this.liveMap();
     this.chartImages?.setLayers(scene.layers);
@@ -369,7 +372,7 @@ export class GeoMapRuntime {
       () => new NavigationControl({ showCompass: false }),
       'top-right',
     );
-    // With the tools and the legend, and with what the agent may ask meanwhile.
+    // Fullscreen includes the tools and the legend, and any question that the agent asks meanwhile.
     const container = this.container.closest<HTMLElement>('.map-panel') ?? this.container;
     isWanted('fullscreen', controls?.fullscreen === true, () => new FullscreenControl({ container }), 'top-right');
     isWanted('scale', true, () => new ScaleControl({ maxWidth: 110 }), 'bottom-left');
@@ -464,12 +467,12 @@ function isEqual(one: unknown, other: unknown): boolean {
 function contextView(map: LibraryMap): GeoContextView {
   const { lng, lat } = map.getCenter();
   const [west = -180, south = -90, east = 180, north = 90] = map.getBounds().toArray().flat();
-  // Rounding may carry the edge of the world a hair too far.
+  // Rounding can push the bounds slightly past the edge of the world.
   const bounds: GeoBounds = [Math.max(west, -180), Math.max(south, -90), Math.min(east, 180), Math.min(north, 90)];
   return { center: [lng, lat], zoom: map.getZoom(), bounds, bearing: map.getBearing(), pitch: map.getPitch() };
 }
 
-/** Pages from a plain address in the local network have no `randomUUID`. */
+/** `randomUUID` is missing on pages that were opened over plain HTTP from the local network. */
 function randomId(): string {
   return Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

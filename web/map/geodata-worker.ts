@@ -1,4 +1,4 @@
 import { serveKeyedData } from './feature-keys.ts';
 
-/** Imported into the worker of the map library, which offers this there. */
+/** This file is imported into the map library's worker, where `addProtocol` is a global function. */
 serveKeyedData((globalThis as unknown as { addProtocol: Parameters<typeof serveKeyedData>[0] }).addProtocol);

@@ -4,19 +4,21 @@ import { i18n } from '../i18n/i18n.ts';
 import { groundColor } from './basemaps.ts';
 import { drawableColor, NO_DATA_COLOR, USUAL_FILL_OPACITY } from './visual-values.ts';
 
-/** What the colours and sizes of a layer stand for: the same words beside the live map and in its pictures. */
+/** Explains the colours and sizes of layers, in the same words beside the live map and in pictures of it. */
 
 export interface LegendClass {
   readonly label: string;
   readonly color: string;
-  /** Of a line's width or a circle's radius. */
+  /** The line's width or the circle's radius. */
   readonly size: number;
 }
 
 export interface LegendSection {
   readonly layerId: string;
   readonly channel: 'color' | 'size';
-  /** The layer's, and what it shows where that doesn't say it; a layer's second section says only what is new. */
+  /**
+   * The layer's title, and what it shows if the title doesn't say so. A layer's second section names only what is new.
+   */
   readonly title: string;
   readonly mark: LegendMark;
   readonly classes: readonly LegendClass[];
@@ -29,7 +31,7 @@ const USUAL_COLORS = { circle: '#2563eb', line: '#2563eb', fill: '#60a5fa', labe
 const USUAL_SIZES: Record<LegendMark, number> = { circle: 5, line: 3.5, fill: 0 };
 const SIZE_CHANNELS: Partial<Record<GeoLayer['type'], string>> = { circle: 'radius', line: 'width' };
 
-/** A layer in a word: the mark that its row in the list of layers carries. */
+/** Returns the mark that stands for a layer in the list of layers. */
 export function layerMark({ type, encoding, chart }: GeoLayer): {
   readonly mark: LegendMark;
   readonly colors: string[];
@@ -47,7 +49,7 @@ function outputsOf(visual: VisualValue | undefined): string[] {
   return visual.mode === 'step' ? [String(visual.default), ...outputs] : outputs;
 }
 
-/** What each layer shows; nothing for one that looks the same everywhere. */
+/** Explains each visible layer, except those that look the same everywhere. */
 export function legendOf({ layers, basemap }: GeoScene, isShown: (layer: GeoLayer) => boolean): LegendSection[] {
   const ground = groundColor(basemap.id);
   return layers.filter(isShown).flatMap((layer) => {
@@ -59,7 +61,7 @@ export function legendOf({ layers, basemap }: GeoScene, isShown: (layer: GeoLaye
   });
 }
 
-/** Colours as they look on the map, where the ground shows through. */
+/** Returns colours as they look on the map, where the background shows through. */
 function shadeOf({ type, encoding: { opacity } }: GeoLayer, ground: string): (color: string) => string {
   const share = opacity?.mode === 'constant' ? Number(opacity.value) : type === 'fill' ? USUAL_FILL_OPACITY : 1;
   return (color) => (share < 1 ? `color-mix(in srgb, ${color} ${100 * share}%, ${ground})` : color);
@@ -140,7 +142,7 @@ function formatNumber(value: number, format: GeoValueFormat | undefined): string
   return new Intl.NumberFormat(i18n.language, options).format(value);
 }
 
-/** The popup names fields for people. */
+/** Popups have readable names for fields. */
 function fieldLabel({ popup }: GeoLayer, field: string): string {
   return popup?.fields.find((shown) => shown.field === field)?.label ?? field;
 }

@@ -2,17 +2,17 @@ import type { LayerSpecification } from 'maplibre-gl';
 import type { GeoChart, GeoLayer } from '../../contracts/geo-layers.ts';
 import { colorValue, labelValue, numberValue, type StyleValue, USUAL_FILL_OPACITY } from './visual-values.ts';
 
-/** How the layers of a scene are drawn: each becomes one or two layers of the map, the first drawn first. */
+/** How a scene's layers are drawn. Each becomes one or more layers of the map, lowest first. */
 
 interface MapLayers {
-  /** The layers that the pointer meets. */
+  /** The layers that react to the pointer. */
   readonly interactiveIds: readonly string[];
   readonly specs: readonly LayerSpecification[];
 }
 
 export const CHART_IMAGE_PREFIX = 'brelk-chart-image-';
 
-/** As the service of the basemaps has it. Where it can't be fetched, the map draws the letters with the machine's own fonts. */
+/** The font that the basemap service offers. If it can't be reached, the map uses the machine's fonts. */
 const LABEL_FONT = ['Noto Sans Regular'];
 
 type Settings = Readonly<Record<string, StyleValue>>;
@@ -24,7 +24,7 @@ type Part = readonly [
   filter?: StyleValue,
 ];
 
-/** Of the parts' names, those that the pointer meets: not halos, casings and marks. */
+/** The suffixes of the parts that react to the pointer. Halos, casings and marks don't. */
 const INTERACTIVE = ['', '-lines'];
 const isLine = ['in', ['geometry-type'], ['literal', ['LineString', 'MultiLineString']]];
 
@@ -45,7 +45,7 @@ function whenMarked(hovered: StyleValue, selected: StyleValue, otherwise: StyleV
   return ['case', isSelected, selected, isHovered, hovered, otherwise];
 }
 
-/** Seen whatever the colours of the data are; the selection's own colour may be one of them. */
+/** Outlines a selected feature, because the data may use the same colour as the selection. */
 function outlined(color: StyleValue, ink: string): StyleValue {
   return ['case', isSelected, ink, color];
 }
@@ -120,7 +120,7 @@ function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Pa
     'line-opacity': 0.9,
   };
   const dash = encoding.dash?.mode === 'constant' ? encoding.dash.value : undefined;
-  // A pattern without any length has nothing to repeat.
+  // A pattern without any length can't be repeated.
   const hasDash = Array.isArray(dash) && dash.some((length) => length > 0);
   const main = {
     'line-color': selectionColor(colorValue(encoding.color, '#2563eb')),
@@ -144,7 +144,9 @@ function fillParts({ encoding }: GeoLayer): Part[] {
   return [['', 'fill', {}, paint]];
 }
 
-/** A street's label stands in its middle: at its beginning nobody could tell which of a junction's streets it names. */
+/**
+ * A street's label is placed at its middle. At its beginning, nobody could tell which street of a junction it names.
+ */
 function labelParts({ encoding }: GeoLayer, ink: string, paper: string): Part[] {
   const text = {
     'text-field': labelValue(encoding.textField),
@@ -204,7 +206,7 @@ function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string
   ];
 }
 
-/** The name carries the rounded shares, so that features with equal shares have one image. */
+/** The image's name contains the rounded shares, so that features with equal shares use the same image. */
 function chartImageName(layerId: string, { type, valueFields, maxValue = 1 }: GeoChart): StyleValue {
   const values = valueFields.map((field): StyleValue => ['max', 0, ['to-number', ['get', field], 0]]);
   const [first = 0] = values;

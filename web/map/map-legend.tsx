@@ -1,7 +1,7 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { LegendClass, LegendMark, LegendSection } from './legend.ts';
 
-/** What the colours and sizes on the map mean, for the layers that are shown. */
+/** Explains the colours and sizes of the layers that are shown. */
 export function MapLegend({ sections }: { sections: readonly LegendSection[] }) {
   const { t } = useTranslation();
   if (sections.length === 0) return null;

@@ -8,8 +8,9 @@ import { isPageOutdated, OutdatedPage } from '../shared/outdated-page.ts';
 import { createGeoMapRuntime, type GeoMapRuntime } from './geo-map-runtime.ts';
 
 /**
- * The live map, with what is said about it over its edges: the map itself keeps its size and place while somebody picks on it.
- * Revisions that come while it is behind another tab are drawn when it returns. */
+ * The live map, with messages over its edges, so that the map doesn't move while the user selects something on it.
+ * Revisions that arrive while another tab is in front are drawn when the map returns.
+ */
 export function MapMount({
   envelope,
   session,

@@ -33,7 +33,10 @@ const MODES: readonly (readonly [InteractionMode, IconName])[] = [
   ['viewport', 'maximize'],
 ];
 
-/** A map that the agent shows: to look at, to pick on for the next message, and to answer the agent's questions. */
+/**
+ * A map from the agent. Users look at it, select things on it for their next message, and answer the agent's questions
+ * with it.
+ */
 export function MapPanel({ envelope, session, ...props }: MapPanelProps) {
   const { t } = useTranslation();
   const { scene, visualizationId } = envelope;
@@ -67,7 +70,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
     runtime?.setInteractionMode(next);
   };
 
-  /** One thing at a time, and what goes wrong is said; the draft stays for another try. */
+  /** Runs one task at a time and reports its failure. The draft is kept for another try. */
   const perform = async (work: () => Promise<void>) => {
     setBusy(true);
     setError('');
@@ -204,7 +207,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
   );
 }
 
-/** The user's choices go as the map's do: with the layer that they were made for. */
+/** Like the map itself, this forgets the user's choice for a layer that is removed. */
 function useLayerChoices({ layers }: GeoScene) {
   const [choices, setChoices]: [ReadonlyMap<string, boolean>, Dispatch<SetStateAction<ReadonlyMap<string, boolean>>>] =
     useState<ReadonlyMap<string, boolean>>(new Map());

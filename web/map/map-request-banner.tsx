@@ -3,7 +3,7 @@ import type { GeoInteractionRequest } from '../../contracts/geo-interaction.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 
-/** What the agent wants to know from the map, and how long it will wait. */
+/** Shows what the agent wants the user to select on the map, and how long it will wait. */
 export function MapRequestBanner({
   request,
   isBusy,

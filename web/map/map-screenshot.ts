@@ -4,9 +4,9 @@ import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { type LegendSection, legendOf } from './legend.ts';
 
-/** Pictures of the map for reports and for the agent: as drawn, with what its colours mean, its layers and its description. */
+/** Pictures of the map for reports and for the agent, with its legend, layers and description. */
 
-/** A large layer takes its time; the agent that asked waits a little longer. */
+/** Large layers take time. The agent waits slightly longer than this. */
 const RENDER_LIMIT_MS = 50_000;
 const PROBE_SIZE = 16;
 
@@ -19,7 +19,7 @@ const LINE_HEIGHT = 18;
 const KEY_ROW = 17;
 const KEY_INDENT = 30;
 
-/** Runs `capture` once the map has drawn everything that it has. */
+/** Runs `capture` once the map has drawn all its data. */
 export function waitForMapRender<Result>(
   map: LibraryMap,
   capture: () => Result,
@@ -155,7 +155,7 @@ function drawLayer(
   context.fillText(shortened(context, title, Math.max(1, width - typeWidth - 28)), x + 18, y + 18);
 }
 
-/** What the colours and sizes mean, each section under the shortest column so far. Gives the height that it takes. */
+/** Draws the legend, putting each section into the shortest column. Returns the height that it takes. */
 function drawKey(
   context: CanvasRenderingContext2D,
   sections: readonly LegendSection[],
@@ -166,7 +166,7 @@ function drawKey(
   let column = 0;
   let former: string | undefined;
   for (const { layerId, title, mark, classes } of sections) {
-    // What a layer shows stays together.
+    // Keep a layer's sections together.
     if (layerId !== former) column = heights.indexOf(Math.min(...heights));
     former = layerId;
     const x = MARGIN + column * (columnWidth + COLUMN_GAP);
@@ -189,7 +189,7 @@ function drawKey(
   return sections.length > 0 ? Math.max(...heights) + 10 : 0;
 }
 
-/** The scale, and whose streets these are: both lie over the map as elements of their own. */
+/** Draws the scale and the basemap's attribution, which are separate elements above the map. */
 function drawMapNotes(context: CanvasRenderingContext2D, container: HTMLElement, width: number, height: number): void {
   const scale = container.querySelector<HTMLElement>('.maplibregl-ctrl-scale');
   const source = container.querySelector('.maplibregl-ctrl-attrib-inner')?.textContent;

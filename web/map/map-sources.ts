@@ -5,23 +5,23 @@ import { conversationUrl } from '../runtime/addresses.ts';
 import { FEATURE_KEY, keyedDataUrl, withFeatureKeys } from './feature-keys.ts';
 import geodataWorkerUrl from './geodata-worker.ts?worker&url';
 
-/** How the data of a scene gets onto the map. */
+/** Loads a scene's data into the map. */
 
 const PREFIX = 'brelk-source-';
 
 let workers: Promise<void> | undefined;
 
-/** The map's workers, once a page. They read published data through `feature-keys`. */
+/** Starts the map's workers once for the page. They load published data through `feature-keys`. */
 export async function startWorkers(): Promise<void> {
   if (!workers) {
-    // The library would wait for ever for a script that isn't there, as after an update of the workbench.
+    // If a script is missing, for example after an update of the workbench, the library would wait for it forever.
     const answers = await Promise.all([mapWorkerUrl, geodataWorkerUrl].map((url) => fetch(url, { method: 'HEAD' })));
     const missing = answers.find(({ ok }) => !ok);
     if (missing) throw new Error(`HTTP ${missing.status}: ${missing.url}`);
     setWorkerUrl(mapWorkerUrl);
-    // They outlive each map: new ones would be asked for data before they had read the script again.
+    // Keeps the workers alive between maps. New ones would be asked for data before they had loaded the script again.
     prewarm();
-    // By this ending the library knows a module; another text it would only evaluate.
+    // The library recognises a module by this ending, and runs anything else as a plain script.
     workers ??= importScriptInWorkers(`${geodataWorkerUrl}#.mjs`);
   }
   await workers;
@@ -31,7 +31,7 @@ export function mapSourceId(id: string): string {
   return PREFIX + id;
 }
 
-/** Nothing for a source of the basemap or of the map's own. */
+/** Returns nothing for sources that belong to the basemap or the map itself. */
 export function sceneSourceId(id: string | undefined): string | undefined {
   return id?.startsWith(PREFIX) ? id.slice(PREFIX.length) : undefined;
 }
@@ -45,7 +45,7 @@ export function sourceSpecification(
   return { type: 'geojson', data, promoteId: FEATURE_KEY, buffer: tileMargin(source, scene) };
 }
 
-/** Whether a source on the map takes another's data; otherwise it has to be added anew. */
+/** Whether a source on the map can take the new data. Otherwise it must be added again. */
 export function isSameKind(source: GeoSource, scene: GeoScene, other: GeoSource, otherScene: GeoScene): boolean {
   return (
     source.type === other.type &&
@@ -55,8 +55,8 @@ export function isSameKind(source: GeoSource, scene: GeoScene, other: GeoSource,
 }
 
 /**
- * How far each tile holds what its neighbours do, in units of 1/512 of a tile. Points and labels reach far; a net of streets is
- * drawn more than twice as fast with the little that the width of a line needs.
+ * How far tiles overlap, in units of 1/512 of a tile. Points and labels need a wide margin. Lines and areas need
+ * little, and a street network is then drawn more than twice as fast.
  */
 function tileMargin({ id }: GeoSource, { layers }: GeoScene): number {
   const isFlat = layers.every(({ sourceId, type }) => sourceId !== id || type === 'line' || type === 'fill');

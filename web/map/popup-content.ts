@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { GeoLayer, GeoValueFormat } from '../../contracts/geo-layers.ts';
 
-/** What a feature's popup says, built of texts alone: nothing in the data can become markup. */
+/** Builds a feature's popup from text nodes only, so that nothing in the data can become markup. */
 export function popupContent(layer: GeoLayer, properties: JsonRecord): HTMLElement {
   const content = document.createElement('div');
   const header = document.createElement('strong');

@@ -14,7 +14,7 @@ export function useGeoInteraction(conversationId: string) {
   return useStoreSelector(stores.session, ({ geoInteractionBySession }) => geoInteractionBySession[conversationId]);
 }
 
-/** The agent's question on this map. While it waits, the map takes just what was asked for. */
+/** Handles the agent's question on this map. While it waits, only what it asks for can be selected. */
 export function useAgentRequest({
   session: { id },
   envelope: { visualizationId, revision },
@@ -33,7 +33,7 @@ export function useAgentRequest({
   const { t } = useTranslation();
   const { waitingRequest, lastResponse } = useGeoInteraction(id) ?? {};
   const request = waitingRequest?.visualizationId === visualizationId ? waitingRequest : undefined;
-  // The question may arrive before the page has read the revision that it is about.
+  // The question may arrive before the revision that it refers to.
   const isOutdated = request !== undefined && revision > request.sceneRevision;
   const waiting = isOutdated ? undefined : request;
 
@@ -59,7 +59,7 @@ export function useAgentRequest({
   const tellEnd = useEffectEvent(() => {
     if (!lastResponse) return;
     const isAnswered = lastResponse.status === 'submitted' || lastResponse.status === 'cancelled';
-    // What was said while the user picked is over with the question.
+    // Once the question is answered, errors from selecting no longer matter.
     setError(isAnswered ? '' : t('geo.requestEnded', { status: lastResponse.status, reason: lastResponse.reason }));
   });
   useEffect(() => tellEnd(), [lastResponse]);

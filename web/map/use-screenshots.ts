@@ -11,7 +11,7 @@ import { useGeoInteraction } from './use-agent-request.ts';
 
 const NOTICE_MS = 10_000;
 
-/** Pictures of the map, for the user and for the agent that asked for one. */
+/** Takes pictures of the map, for the user and for an agent that asks for one. */
 export function useScreenshots({
   session: { id },
   envelope: { visualizationId, revision },
@@ -56,9 +56,9 @@ export function useScreenshots({
         const dataUrl = await map.captureScreenshot(sceneRevision);
         return await geo.respondScreenshot(id, requestId, { status: 'captured', dataUrl });
       } catch (cause) {
-        // Another window was faster.
+        // Another window has already answered.
         if (isGone(cause)) return {};
-        // The agent waits for any answer; the user is told what went wrong.
+        // The agent needs an answer in any case, and the user sees what went wrong.
         await fail('capture_failed').catch(() => undefined);
         throw cause;
       }
@@ -68,7 +68,7 @@ export function useScreenshots({
   const { waitingScreenshotRequest } = useGeoInteraction(id) ?? {};
   const request = waitingScreenshotRequest?.visualizationId === visualizationId ? waitingScreenshotRequest : undefined;
   useEffect(() => {
-    // The request may arrive before the page has read the revision that it is about.
+    // The request may arrive before the revision that it refers to.
     if (!request || !runtime || !active || revision < request.sceneRevision || answered.current === request.requestId) {
       return;
     }

@@ -1,10 +1,10 @@
 import type { VisualOutput, VisualValue } from '../../contracts/geo-layers.ts';
 
-/** What the map evaluates for each feature: a value, or an operator followed by its arguments. */
+/** A value that the map computes for each feature, either a constant or an operator with its arguments. */
 export type StyleValue =
   string | number | boolean | null | readonly StyleValue[] | { readonly [option: string]: StyleValue };
 
-/** Stands for a property that holds no number; below every number that data has. */
+/** Stands for a property without a number. It is lower than any number in the data. */
 const NO_NUMBER = -Number.MAX_VALUE;
 export const NO_DATA_COLOR = '#9ca3af';
 export const USUAL_FILL_OPACITY = 0.5;
@@ -17,14 +17,14 @@ export function numberValue(visual: VisualValue | undefined, otherwise: number):
   return styleValue(visual, otherwise);
 }
 
-/** A label's constant text names the property that it shows. */
+/** A constant text of a label is the name of the property to show. */
 export function labelValue(visual: VisualValue | undefined): StyleValue {
   if (visual?.mode !== 'constant') return styleValue(visual, '');
   const field = String(visual.value);
   return ['case', ['has', field], ['to-string', ['get', field]], field];
 }
 
-/** A feature without a number is in none of the numbered classes: a road that nobody counted is no empty road. */
+/** A feature without a number belongs to no class. A road where nobody counted isn't an empty road. */
 function styleValue(
   visual: VisualValue | undefined,
   otherwise: VisualOutput,
@@ -51,11 +51,11 @@ function styleValue(
 
 function numberOf(field: string): StyleValue {
   const property = ['get', field];
-  // An empty property would count as 0.
+  // An empty property would otherwise count as 0.
   return ['match', ['to-string', property], '', NO_NUMBER, ['to-number', property, NO_NUMBER]];
 }
 
-/** Colours may have five or seven digits, which no browser draws: the last one is left out. */
+/** Browsers can't draw colours with five or seven digits, so their last digit is dropped. */
 export function drawableColor<Output extends VisualOutput>(output: Output): Output | string {
   if (typeof output !== 'string') return output;
   if (output.length === 6) return output.slice(0, 4);
