@@ -17,13 +17,13 @@ import { videoOffsetSeconds } from '../../contracts/video-time.ts';
 import { joinWorkspacePath } from '../shared/documents.ts';
 import type { CadView, CanvasView, DocumentView, GeoView, VideoView } from './canvas-view.ts';
 
-/** The workspace in which a conversation's files lie. */
+/** The conversation, and the workspace that contains its files. */
 export interface ViewContext {
   readonly sessionId: string;
   readonly cwd: string;
 }
 
-/** Makes a view from a presentation; nothing when the presentation clears the view or can't be shown. */
+/** Makes a view from a presentation. Returns nothing if the presentation clears the view or can't be shown. */
 export interface CanvasAdapter<Kind extends CanvasView['kind'] = CanvasView['kind']> {
   readonly adapterId: string;
   readonly kind: Kind;
@@ -130,7 +130,7 @@ function reduceCad(_: CanvasView | undefined, canvas: CanvasPresentation): CadVi
   const isShown = parseCadCanvasPayload(canvas.payload) && readTarget(canvas, parseCadCanvasTarget) !== 'invalid';
   if (!isShown) return undefined;
   const { title, revision } = canvas;
-  // The file that the drawing was opened from keeps its name and its first content. An earlier revision names itself.
+  // The first revision keeps the name of the file that the drawing was opened from. Later ones show their number.
   const name = ` · r${revision}`;
   const isNamed = revision === 1 || title.endsWith(name);
   return { ...head(canvas), title: isNamed ? title : title + name, kind: 'cad', revision };

@@ -8,7 +8,7 @@ import type { CanvasTabState } from './canvas-tabs.ts';
 import type { CanvasRendererProps, CanvasView, DocumentPosition } from './canvas-view.ts';
 import { isLegacyPresentation } from './legacy-presentations.ts';
 
-/** What the user shows the agent of a view: as it stands in the revision that they see. */
+/** What the user attaches from a view, as it is in the revision that they see. */
 export interface CanvasAttachRequest {
   readonly viewId: string;
   readonly revision: number;
@@ -24,17 +24,17 @@ interface ReportedContext {
 
 type AttachStatus = CanvasRendererProps['contextStatus'];
 
-/** The component that draws a view, the same at every call. */
+/** Returns the component that draws a view. It must be the same one at every call. */
 type RendererFor = (view: CanvasView) => ComponentType<CanvasRendererProps>;
 
 const KIND_ICONS: Record<CanvasView['kind'], IconName> = { geo: 'map', video: 'video', cad: 'cad', document: 'file' };
 
-/** A browser lets the oldest drawing surface die when a page has more than sixteen, and a dead map stays blank. */
+/** Browsers discard the oldest WebGL canvas when a page has more than sixteen, and its map would stay blank. */
 const MAXIMUM_DRAWN = 8;
 
 /**
- * The results of a conversation in tabs. A view is drawn when its tab comes to the front, and then stays as it is until many
- * others have been in front.
+ * Shows a conversation's results in tabs. A view is drawn when its tab first comes to the front, and is kept until
+ * enough others have been there.
  */
 export function CanvasPane({
   session,
@@ -63,7 +63,7 @@ export function CanvasPane({
   const active = tabs.find(({ id }) => id === state.activeId);
   const { status, report, attach, canAttach } = useAttachment(active, onShareContext);
 
-  /** The one in front comes last. */
+  /** The view in front comes last. */
   const [drawn, setDrawn] = useState<readonly string[]>([]);
   if (state.open && active && drawn.at(-1) !== active.id) {
     setDrawn([...drawn.filter((id) => id !== active.id), active.id].slice(-MAXIMUM_DRAWN));
@@ -166,7 +166,7 @@ function CanvasTabs({
     tabOf(list.current, view.id)?.focus();
   }
 
-  // A closed tab takes the focus with it.
+  // Closing a tab would lose the focus, so move it to the tab that is now in front.
   const isClosing = useRef(false);
   useLayoutEffect(() => {
     if (isClosing.current && open && activeId) tabOf(list.current, activeId)?.focus();
@@ -175,7 +175,7 @@ function CanvasTabs({
 
   return (
     <div ref={list} className="canvas-tabs">
-      {/* The buttons that close the tabs stand between them and are none. */}
+      {/* The close buttons between the tabs aren't tabs themselves. */}
       <div
         role="tablist"
         aria-label={t('canvas.views')}
@@ -219,7 +219,7 @@ function tabOf(list: HTMLElement | null, id: string): HTMLElement | null {
   return list?.querySelector<HTMLElement>(`#${CSS.escape(`canvas-tab-${id}`)}`) ?? null;
 }
 
-/** One attachment at a time. What becomes of it is shown only while the view that it was made of is still in front. */
+/** Attaches one thing at a time. The outcome is shown only while its view is still in front. */
 function useAttachment(
   active: CanvasView | undefined,
   onShareContext: (request: CanvasAttachRequest) => Promise<void>,
@@ -247,7 +247,7 @@ function useAttachment(
     report({ id, canvas }: CanvasView, target?: unknown, selection?: unknown) {
       const context = { ...(target !== undefined && { target }), ...(selection !== undefined && { selection }) };
       reported.current.set(id, { revision: canvas?.revision, ...context });
-      // Something else is chosen now, which is not attached.
+      // The user has selected something else, which isn't attached yet.
       const isOther = id === active?.id && contentOf(active, context) !== attached.current;
       if (isOther) setStatus((former) => (former === 'busy' ? former : 'idle'));
     },
@@ -269,7 +269,7 @@ function useAttachment(
   };
 }
 
-/** What the user has chosen, or where they are. A video that plays on is still the same one. */
+/** Identifies what the user has selected, or else where they are. A video stays the same while it plays. */
 function contentOf({ kind }: CanvasView, { target, selection }: Pick<ReportedContext, 'target' | 'selection'>): string {
   return kind === 'video' ? '' : (JSON.stringify(selection ?? target) ?? '');
 }

@@ -4,15 +4,17 @@ import { canvasAdapterFor } from './canvas-adapters.ts';
 import type { CanvasView, DocumentView } from './canvas-view.ts';
 import type { DerivedCanvasViews } from './canvas-views.ts';
 
-/** Which views of a conversation stand in tabs, and what the user opened beside the agent's results. */
+/**
+ * Which of a conversation's views are open in tabs, and what the user has opened in addition to the agent's results.
+ */
 export interface CanvasTabState {
   readonly tabIds: readonly string[];
   readonly activeId: string | null;
   readonly open: boolean;
-  /** The last presentation that this state has answered. */
+  /** The last presentation that was brought to the front. */
   readonly presentationKey: string | null;
   readonly documents: readonly DocumentView[];
-  /** Views that the user asked the host to present. */
+  /** Views that the host presented because the user asked for them. */
   readonly resources?: readonly CanvasView[];
 }
 
@@ -24,7 +26,7 @@ export const EMPTY_CANVAS_TABS: CanvasTabState = {
   documents: [],
 };
 
-/** The derived views with those that the user opened. */
+/** Adds the views that the user opened to those from the agent's results. */
 export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabState): DerivedCanvasViews {
   const views = new Map(derived.views.map((view) => [view.id, view]));
   for (const document of tabs.documents) views.set(document.id, document);
@@ -38,7 +40,10 @@ export function mergeCanvasViews(derived: DerivedCanvasViews, tabs: CanvasTabSta
   return { ...derived, views: [...views.values()] };
 }
 
-/** Lets go of tabs whose view is gone, and brings a new presentation to the front. Gives the same state when nothing changes. */
+/**
+ * Closes tabs whose view is gone, and brings a new presentation to the front. Returns the same state if nothing
+ * changes.
+ */
 export function foldCanvasTabState(state: CanvasTabState, merged: DerivedCanvasViews): CanvasTabState {
   const { views, presentation } = merged;
   const viewIds = new Set(views.map(({ id }) => id));
@@ -64,7 +69,7 @@ export function focusCanvasTab(state: CanvasTabState, id: string): CanvasTabStat
   return { ...state, tabIds, activeId: id, open: true };
 }
 
-/** The view itself stays and can be opened again. */
+/** Closes only the tab. Its view can be opened again. */
 export function closeCanvasTab(state: CanvasTabState, id: string): CanvasTabState {
   const tabIds = state.tabIds.filter((tabId) => tabId !== id);
   const neighbour = tabIds[state.tabIds.indexOf(id)] ?? tabIds.at(-1) ?? null;
@@ -87,7 +92,7 @@ export function openDocumentTab(state: CanvasTabState, view: DocumentView): Canv
   return focusCanvasTab({ ...state, documents }, view.id);
 }
 
-/** Shows what the host presents because the user asked for it. */
+/** Shows what the host presents at the user's request. */
 export function applyCanvasPresentation(state: CanvasTabState, presentation: CanvasPresentation): CanvasTabState {
   const { resources = [] } = state;
   const previous = resources.find(({ id }) => id === presentation.viewId);
@@ -97,8 +102,8 @@ export function applyCanvasPresentation(state: CanvasTabState, presentation: Can
 }
 
 /**
- * The view of a document that the user opens; nothing for what the canvas can't read. `listingRoot` is the workspace
- * directory as the host resolves it: under the same path the agent's results name the same file.
+ * Returns the view of a document that the user opens, or nothing if the canvas can't show it. `listingRoot` is the
+ * workspace directory as the host resolves it. With it, a file gets the same path here as in the agent's results.
  */
 export function documentViewFor(
   request: DocumentOpenRequest,

@@ -5,14 +5,14 @@ import type { VisualizationEnvelope } from '../../contracts/geo.ts';
 import type { VideoSceneItem } from '../../contracts/video.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 
-/** What the canvas can show beside a conversation: the results of its tools, and the files that the user opened. */
+/** What the canvas can show beside a conversation: results of its tools, and files that the user has opened. */
 export type CanvasView = DocumentView | GeoView | VideoView | CadView;
 
 interface ViewBase {
-  /** Also of the view's tab, its panel and its reading position. */
+  /** Also identifies the view's tab, its panel and its reading position. */
   readonly id: string;
   readonly title: string;
-  /** What the view was made from; absent for a document that the user opened. */
+  /** The presentation that the view was made from. Documents that the user opened have none. */
   readonly canvas?: CanvasPresentation;
 }
 
@@ -22,11 +22,11 @@ export interface DocumentView extends ViewBase {
   readonly path: string;
   readonly source?: SourceVersion;
   readonly format: DocumentCanvasFormat;
-  /** Every change brings the view to its locator or target again. */
+  /** Whenever this changes, the view scrolls to its locator or target again. */
   readonly navigationId: number;
   readonly canvasTarget?: DocumentCanvasTarget;
   readonly locator?: CitationLocator;
-  /** Of a file that the user opened: how often. */
+  /** How often the user has opened this file. */
   readonly revision?: number;
 }
 
@@ -42,7 +42,7 @@ export interface VideoView extends ViewBase {
   readonly revision: number;
 }
 
-/** The drawing is read from the presentation. */
+/** The drawing's file is named in the presentation. */
 export interface CadView extends ViewBase {
   readonly kind: 'cad';
   readonly canvas: CanvasPresentation;
@@ -52,21 +52,21 @@ export interface CadView extends ViewBase {
 /** Where a reader has got to in a document. */
 export interface DocumentPosition {
   readonly scrollTop: number;
-  /** The navigation that was followed last. */
+  /** The last navigation that was followed. */
   readonly navigationId: number;
   readonly pdfPage?: number;
-  /** "page-width", or a number as text. */
+  /** Either "page-width" or a number. */
   readonly pdfScale?: string;
 }
 
 export interface CanvasRendererProps {
   readonly session: ConversationView;
   readonly view: CanvasView;
-  /** The canvas is open and this view is in front. */
+  /** Whether the canvas is open and this view is in front. */
   readonly active: boolean;
-  /** Of the conversation, by the view's id; renderers read and write it. */
+  /** The conversation's reading positions by view id. Renderers read and update them. */
   readonly documentPositions: Map<string, DocumentPosition>;
-  /** Tells what "attach" would attach now. */
+  /** Reports what "attach" would attach now. */
   readonly onContextChange: (target?: unknown, selection?: unknown) => void;
   readonly onAttachContext: () => void;
   readonly contextStatus: 'idle' | 'busy' | 'done' | 'error';

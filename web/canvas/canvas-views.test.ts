@@ -61,7 +61,7 @@ function document(revision: number, page?: number) {
   };
 }
 
-test('every result that a conversation has shown opens in a tab, the last one in front', () => {
+test('every result that a conversation has shown opens in a tab, with the last one in front', () => {
   const history = [
     result('1', document(1)),
     result('2', map(2)),
@@ -92,7 +92,7 @@ test('every result that a conversation has shown opens in a tab, the last one in
   expect(closeCanvasTab(tabs, 'video:b').activeId).toBe('video:c');
 });
 
-test('a running conversation changes only the views that its new results concern', () => {
+test('new results change only the views that they concern', () => {
   const history = [result('1', document(1)), result('2', map(1))];
   const { message } = result('3', document(2, 4));
   const running = new ToolExecutions().with({

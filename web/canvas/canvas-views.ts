@@ -9,15 +9,15 @@ import type { CanvasView } from './canvas-view.ts';
 import { geoPresentation, videoPresentation, videoViewId } from './legacy-presentations.ts';
 
 export interface DerivedCanvasViews {
-  /** In the order of their first coming. */
+  /** In the order in which they first appeared. */
   readonly views: readonly CanvasView[];
-  /** The last one that made or cleared a view. */
+  /** The last presentation that created, changed or cleared a view. */
   readonly presentation: { readonly key: string; readonly id: string } | null;
-  /** When each cleared view was cleared. */
+  /** The time at which each cleared view was cleared. */
   readonly cleared?: Readonly<Record<string, string>>;
 }
 
-/** What one tool result asks to be shown, in its order. */
+/** Something that a tool result presents. */
 interface Presented {
   readonly key: string;
   readonly presentation: CanvasPresentation;
@@ -33,8 +33,8 @@ interface PresentedResult {
 }
 
 /**
- * Results never change, and this is asked for with every change of a conversation: each is read once, and an unchanged view
- * stays the same object.
+ * The views are derived again after every change to a conversation. Results never change, so each is read only once,
+ * and unchanged views stay the same objects.
  */
 const presentedResults = new WeakMap<object, PresentedResult>();
 const reducedViews = new WeakMap<
@@ -42,7 +42,10 @@ const reducedViews = new WeakMap<
   { readonly previous: CanvasView | undefined; readonly place: string; readonly view: CanvasView | undefined }
 >();
 
-/** The views that a conversation's tools have made, from its history and the results that it doesn't hold yet. */
+/**
+ * Returns the views that a conversation's tools have made, from its history and from results that aren't part of it
+ * yet.
+ */
 export function deriveCanvasViews(
   entries: readonly TranscriptEntry[],
   executions: ToolExecutions | undefined,
@@ -66,10 +69,10 @@ class Derivation {
   private readonly context: ViewContext | undefined;
   private readonly place: string;
   private readonly views = new Map<string, CanvasView>();
-  /** The highest that was seen of each view, shown or not. */
+  /** The highest revision seen of each view, whether it was shown or not. */
   private readonly revisions = new Map<string, number>();
   private readonly cleared = new Map<string, string>();
-  /** One count for all videos of the conversation. */
+  /** All videos of a conversation share one revision count. */
   private videoRevision = -1;
   private last: DerivedCanvasViews['presentation'] = null;
 

@@ -5,8 +5,8 @@ import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../..
 import type { VideoEnvelope, VideoSceneItem } from '../../contracts/video.ts';
 
 /**
- * Maps and videos that came before tools could present on the canvas, and that some tools still send in this form. `key`
- * tells one tool result from another. Their presentations can't be attached to a prompt.
+ * Reads maps and videos in the form used before tools could present on the canvas. Some tools still use it. `key`
+ * identifies the tool result. Users can't attach these views to a prompt.
  */
 
 const LEGACY = 'legacy:';

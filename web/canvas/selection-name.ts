@@ -4,7 +4,10 @@ import { i18n } from '../i18n/i18n.ts';
 
 const LISTED_LAYERS = 2;
 
-/** What the user chose in a view, in words by which they tell one choice from another; nothing without a choice. */
+/**
+ * Describes what the user has selected in a view, so that selections can be told apart. Returns nothing if nothing is
+ * selected.
+ */
 export function selectionName(selection: unknown): string | undefined {
   const { summary } = asRecord(selection) ?? {};
   if (typeof summary === 'string') return summary;
