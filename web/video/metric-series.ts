@@ -1,13 +1,13 @@
 import { asRecord } from '../../contracts/common.ts';
 import { anyText, finite, integer, list, members } from '../../contracts/parser-kit.ts';
 
-/** What was counted along a recording, one value every so many seconds. */
+/** Counts along a recording, with one value per interval. */
 export interface MetricSeries {
   readonly id: string;
   readonly label: string;
   readonly unit: string;
   readonly sampleIntervalSeconds: number;
-  /** By their whole seconds from the start. */
+  /** By the second at which the interval starts. */
   readonly values: ReadonlyMap<number, number>;
 }
 
@@ -20,7 +20,7 @@ const series = members({
 });
 const sample = members({ offsetSeconds: integer(0), value: finite() });
 
-/** Whatever can be read of the host's answer; the rest is left out. */
+/** Reads the host's answer and skips whatever is invalid. */
 export function parseMetricSeries(answer: unknown): MetricSeries[] {
   const found = list(asRecord(answer)?.metrics) ?? [];
   return found.flatMap((value) => {
@@ -36,7 +36,7 @@ export function parseMetricSeries(answer: unknown): MetricSeries[] {
   });
 }
 
-/** The value that stands at a second of the recording, if there is one. */
+/** Returns the value for a second of the recording, if there is one. */
 export function valueAt({ sampleIntervalSeconds, values }: MetricSeries, second: number): number | undefined {
   return values.get(second - (second % sampleIntervalSeconds));
 }

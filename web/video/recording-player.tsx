@@ -9,18 +9,18 @@ import { type MetricSeries, parseMetricSeries, valueAt } from './metric-series.t
 
 interface RecordingPlayerProps {
   readonly conversationId: string;
-  /** Nothing while the conversation doesn't run: the host gives recordings out only then. */
+  /** Empty while the conversation isn't running. The host serves recordings only while it is. */
   readonly liveSessionId: string | null | undefined;
   readonly item: VideoSceneItem;
   readonly active: boolean;
-  /** In a narrow place: without the line about the recording. */
+  /** For narrow places. Hides the line about the recording. */
   readonly compact?: boolean;
   readonly action?: ReactNode;
-  /** Told the clock time that the picture shows, whenever it changes. */
+  /** Called with the clock time of the picture whenever it changes. */
   readonly onTime?: ((target: { kind: 'timestamp'; at: string }) => void) | undefined;
 }
 
-/** One recording with the clock that hung beside the camera, and what was counted at that moment. */
+/** Plays a recording, and shows the camera's clock and the counts at that moment. */
 export function RecordingPlayer(props: RecordingPlayerProps) {
   const { conversationId, liveSessionId, item, active, compact, action, onTime } = props;
   const { t } = useTranslation();
@@ -119,7 +119,7 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   );
 }
 
-/** Nothing until the host has answered, and nothing when it can't. */
+/** Returns nothing until the host has answered, or if it can't. */
 function useMetrics(
   conversationId: string,
   liveSessionId: RecordingPlayerProps['liveSessionId'],
@@ -143,7 +143,7 @@ function useMetrics(
   return metrics;
 }
 
-/** As it stands in the recording's own time. */
+/** Returns the time of day in the recording's own time zone. */
 function timeOfDay(timestamp: string): string {
   return timestamp.slice(11, 19);
 }

@@ -18,14 +18,14 @@ interface VideoWorkspaceProps {
   readonly onTime: (target: { kind: 'timestamp'; at: string }) => void;
 }
 
-/** One recording, or two beside each other for as long as the user wants to compare them. */
+/** Shows one recording, or two side by side while the user compares them. */
 function VideoWorkspace({ session, view, active, onTime }: VideoWorkspaceProps) {
   const { item, compareItem, revision } = view;
   const { id: conversationId, liveSessionId } = session;
   const { t } = useTranslation();
   const [dismissed, setDismissed] = useState('');
   const comparison = compareItem ? `${revision}:${compareItem.id}` : '';
-  // A new target for the same recording is a fresh start.
+  // A new target in the same recording restarts the player.
   const identity = ({ id, initialSeekSeconds }: VideoSceneItem) =>
     [conversationId, id, initialSeekSeconds ?? 'start'].join(':');
   const player = { conversationId, liveSessionId, active };
