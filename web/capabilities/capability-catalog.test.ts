@@ -18,7 +18,7 @@ function catalogOf(modules: OverviewModule[], errors: PlatformOverview['errors']
   return entries.map(({ category, name, status }) => `${category} ${name}: ${status}`);
 }
 
-test('each module and each of its assets is one entry with its own state', () => {
+test('each module and each of its assets is an entry with its own state', () => {
   const modules = [
     module('tools', { extensions: 1 }),
     module('both', { extensions: 1, skills: 1, skillFiles: [skill('Maps')] }),
@@ -47,7 +47,7 @@ test('each module and each of its assets is one entry with its own state', () =>
   ]);
 });
 
-test('a module speaks the language of the page, or its own', () => {
+test('a module is described in the language of the page if it has it, or else in its own', () => {
   const presentation = { defaultLocale: 'zh-CN', locales: { 'zh-CN': { name: '地图', description: '' } } } as const;
   const both = { ...presentation, locales: { ...presentation.locales, 'en-US': { name: 'Maps', description: '' } } };
   const names = (language: string) =>

@@ -13,7 +13,7 @@ import {
   presentationOf,
 } from '../shared/module-presentation.ts';
 
-/** What the agent can do, as one flat list: an entry a module and one for each of its assets. */
+/** The agent's capabilities as a flat list, with an entry for each module and for each of its assets. */
 
 export const CAPABILITY_CATEGORIES = ['skill', 'data', 'knowledge', 'tool', 'template'] as const;
 export type CapabilityCategory = (typeof CAPABILITY_CATEGORIES)[number];
@@ -33,7 +33,7 @@ export interface CapabilityEntry {
   readonly name: string;
   readonly description: string;
   readonly features: readonly string[];
-  /** Everything that the module is called in any language. */
+  /** The module's names in every language. */
   readonly searchText: string;
   readonly category: CapabilityCategory;
   readonly status: CapabilityStatus;
@@ -95,7 +95,7 @@ function moduleEntries(module: OverviewModule, isDamaged: boolean, t: Translate,
   const own: CapabilityEntry[] = [];
   if (module.skills > 0 || module.extensions > 0) {
     const category = module.skills > 0 ? 'skill' : 'tool';
-    // A skill file without a heading is called after its file, which says nothing.
+    // A skill without a heading is called "SKILL.md", so use the module's name instead.
     const skillName = onlySkill && onlySkill.name !== 'SKILL.md' ? onlySkill.name : undefined;
     own.push({
       ...shared,

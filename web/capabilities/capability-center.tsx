@@ -17,10 +17,10 @@ import { StatusChip } from './status-chip.tsx';
 import { useModuleActions } from './use-module-actions.ts';
 import type { OverviewReload } from './use-platform-overview.ts';
 
-/** Up to this width the details stand below the catalog. */
+/** Up to this width, the details are shown below the catalog. */
 const NARROW_WINDOW = 700;
 
-/** Everything that the agent can do, to be searched and looked into. */
+/** Everything that the agent can do, with a search and details. */
 export function CapabilityCenter({
   initialCategory,
   source,
@@ -45,7 +45,7 @@ export function CapabilityCenter({
   const filtered = catalog.filter(
     (entry) => (category === 'all' || entry.category === category) && (!words || searchedText(entry).includes(words)),
   );
-  // The choice is kept while a filter hides it, and comes back with it.
+  // If a filter hides the selected entry, show the first one. The selection returns when the filter is removed.
   const shown = filtered.find(({ id }) => id === selectedId) ?? filtered[0];
 
   function choose(next: CapabilityCategory | 'all') {

@@ -10,7 +10,7 @@ import type { CapabilityEntry, NamedAsset } from './capability-catalog.ts';
 import { StatusChip } from './status-chip.tsx';
 import type { ModuleActions } from './use-module-actions.ts';
 
-/** One capability with everything that is known of the module behind it. */
+/** Shows a capability with everything known about its module. */
 export function CapabilityInspector({
   entry,
   errors,
@@ -71,7 +71,7 @@ export function CapabilityInspector({
   );
 }
 
-/** Whether the running agent really has the tools that the module promises. */
+/** Shows whether the running agent really has the tools that the module declares. */
 function ToolVerification({ diagnostics }: { diagnostics: readonly ToolDiagnostic[] }) {
   const { t, language } = useTranslation();
   return (

@@ -12,7 +12,7 @@ import { CapabilityCenter } from './capability-center.tsx';
 import { OverviewState } from './overview-state.tsx';
 import { usePlatformOverview } from './use-platform-overview.ts';
 
-/** What the agent can do here, in short at the top of the sidebar; the capability center tells everything. */
+/** A summary of what the agent can do, at the top of the sidebar. The capability center shows the details. */
 export function CapabilityPanel({
   collapsed,
   onToggleCollapsed,

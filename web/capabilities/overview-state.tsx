@@ -4,8 +4,8 @@ import { Button } from '../shared/button.tsx';
 import type { OverviewReload } from './use-platform-overview.ts';
 
 /**
- * The content once there is something to show. While it is read again it stays, so that nothing jumps; a failure takes
- * its place.
+ * Shows the content once it has loaded. It stays visible while it reloads, so that nothing jumps, and an error replaces
+ * it.
  */
 export function OverviewState({
   source: { overview, isLoading, hasFailed, reload },

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** A word on how something stands, with a light in its colour. */
+/** A short status with a light in its colour. */
 export function StatusChip({ state, children }: { state: 'ready' | 'attention' | 'disabled'; children: ReactNode }) {
   return (
     <span className="status-chip" data-state={state}>

@@ -13,7 +13,7 @@ export interface ModuleActions {
   openDirectory(moduleId: string): Promise<void>;
 }
 
-/** What can be done with the module behind a capability; one of each at a time. */
+/** The actions for a capability's module. Each can run only once at a time. */
 export function useModuleActions({ replace, reload }: OverviewReload): ModuleActions {
   const { t } = useTranslation();
   const { error, setError, isRunning, run } = useOperations();
@@ -26,7 +26,7 @@ export function useModuleActions({ replace, reload }: OverviewReload): ModuleAct
     toggle: ({ moduleId, status }) =>
       run('toggle', t('capability.updateFailed'), async () => {
         replace(await platform.setModuleEnabled(moduleId, status === 'disabled'));
-        // That answer is about new conversations; the one in view has a plan of its own.
+        // The answer describes new conversations, but the one in view has its own plan.
         reload();
       }),
     isOpening: isRunning('open'),

@@ -9,18 +9,18 @@ const ATTEMPTS = 4;
 const PAUSE_MS = 1_000;
 
 export interface OverviewReload {
-  /** The last one that arrived. */
+  /** The latest one that has loaded. */
   readonly overview: PlatformOverview | undefined;
   readonly isLoading: boolean;
   readonly hasFailed: boolean;
   reload(): void;
-  /** Takes an overview that a command answered, until the next one is read. */
+  /** Shows an overview that a command returned, until the next one loads. */
   replace(overview: PlatformOverview): void;
 }
 
 /**
- * What the modules offer the conversation in view, or without one a new conversation. It is read again whenever the
- * agent tells of other tools, once a host is ready that had to wait, and whenever `occasion` changes.
+ * Loads what the modules offer the conversation in view or, without one, a new conversation. Loads it again when the
+ * agent reports other tools, when the host becomes ready, and when `occasion` changes.
  */
 export function usePlatformOverview(occasion: unknown): OverviewReload {
   const { session, runtime } = browserKernel.stores;
@@ -64,13 +64,13 @@ export function usePlatformOverview(occasion: unknown): OverviewReload {
   };
 }
 
-/** While a workspace is moved the host refuses for a moment; that is no failure to bother the user with. */
+/** The host refuses for a moment while a workspace is being moved. Try again before bothering the user. */
 async function readOverview(conversationId: string | undefined, isWanted: () => boolean): Promise<PlatformOverview> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await browserKernel.commands.platform.getOverview(conversationId);
     } catch (cause) {
-      // It will start with what a new conversation gets.
+      // This conversation will start with the same plan as a new one.
       if (failureCode(cause) === 'session_plan_missing') return browserKernel.commands.platform.getOverview();
       if (attempt === ATTEMPTS || !asRecord(cause)?.retryable || !isWanted()) throw cause;
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
