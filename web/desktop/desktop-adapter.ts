@@ -10,7 +10,7 @@ declare global {
   }
 }
 
-/** The views that only the desktop application has something to show in; in a browser they are empty. */
+/** Views for the desktop application. In a browser they show nothing. */
 export const desktopAdapter: {
   readonly windowControls: ReactNode;
   readonly softwareUpdate: ReactNode;

@@ -11,7 +11,7 @@ import { desktopUpdateBridge, useDesktopUpdateState } from './updates.ts';
 
 const BUSY_PHASES = ['checking', 'downloading', 'preparing', 'installing'];
 
-/** Which version runs, which there is, and the steps from one to the other, each taken only by the user. */
+/** Shows the installed and the latest version, and the steps to update. The user starts each step. */
 export function SoftwareUpdateSection() {
   const state = useDesktopUpdateState();
   return state ? <SoftwareUpdate state={state} /> : null;
@@ -24,7 +24,7 @@ function SoftwareUpdate({ state }: { state: UpdateState }) {
   const isBusy = BUSY_PHASES.includes(phase);
   const error = hasRequestFailed ? 'request_failed' : errorCode;
 
-  // What becomes of it arrives as a pushed state.
+  // The outcome arrives as a new state.
   const start = (action: keyof Pick<DesktopUpdates, 'check' | 'download' | 'install'>) => async () => {
     setRequestFailed(false);
     try {

@@ -9,7 +9,7 @@ const NOTICES = {
   downloaded: 'update.noticeReady',
 } as const;
 
-/** Tells of a new version over the page, once for each step that waits for the user. */
+/** Announces a new version above the page, once for each step that needs the user. */
 export function UpdateNotice({ onOpen }: { onOpen: () => void }) {
   const { t } = useTranslation();
   const state = useDesktopUpdateState();

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { DesktopUpdates, UpdateState } from '../../contracts/desktop-bridge.ts';
 
-/** The update service of the desktop application; a browser has none. */
+/** Returns the desktop application's update service, which browsers don't have. */
 export function desktopUpdateBridge(): DesktopUpdates | undefined {
   return window.orbanquelDesktop?.update;
 }
@@ -11,7 +11,7 @@ export function useDesktopUpdateState(): UpdateState | undefined {
   useEffect(() => {
     const updates = desktopUpdateBridge();
     if (!updates) return;
-    // A push is newer than the answer to the question asked before it.
+    // A pushed state is newer than the answer to a request made before it.
     let isAnswerWanted = true;
     const unsubscribe = updates.subscribe((pushed) => {
       isAnswerWanted = false;

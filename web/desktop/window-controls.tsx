@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { IconButton } from '../shared/button.tsx';
 
-/** On other systems the window keeps the system's own buttons. */
+/** On other systems, the window keeps the system's buttons. */
 const FRAMELESS_PLATFORMS = ['win32', 'linux'];
 
-/** The buttons of the application's window, which has no frame of its own. */
+/** The window's buttons, for systems on which it has no frame. */
 export function WindowControls() {
   const { t } = useTranslation();
   const [isMaximized, setMaximized] = useState(false);
@@ -15,7 +15,7 @@ export function WindowControls() {
   useEffect(() => {
     if (!controls) return;
     let isShown = true;
-    // The system can change it as well, and every change resizes the page.
+    // The system can also maximize the window. Either way, the page is resized.
     function look() {
       controls?.isMaximized().then(
         (answer) => {
