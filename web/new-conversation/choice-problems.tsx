@@ -2,7 +2,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 
-/** What of the choices keeps the conversation from being made, and how to go on without it. */
+/** Shows which choices keep the conversation from being created, and how to continue without them. */
 export function ChoiceProblems({
   isModelUnknown,
   damaged,

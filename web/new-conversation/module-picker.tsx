@@ -3,7 +3,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { localizedModulePresentation } from '../shared/module-presentation.ts';
 import type { ModuleChoice, ModuleGroup } from './session-choices.ts';
 
-/** Which modules, and which version of each, the conversation runs with. */
+/** Lets the user choose the conversation's modules and their versions. */
 export function ModulePicker({
   groups,
   choice,

@@ -25,13 +25,13 @@ import { useSessionChoices } from './use-session-choices.ts';
 import { WorkspaceLocationPicker } from './workspace-location-picker.tsx';
 
 /**
- * "create" makes a conversation, "defaults" edits what a workspace gives its future ones, and "confirmation" gives an old
- * conversation without a frozen plan the configuration that it starts with.
+ * "create" creates a conversation. "defaults" edits the defaults for a workspace's future conversations. "confirmation"
+ * sets the configuration of an old conversation that has no fixed plan yet, so that it can start.
  */
 export type NewConversationMode = 'create' | 'defaults' | 'confirmation';
 
 const ADD_MODEL = '__add_model__';
-/** What the host answers when a folder can't become a workspace. */
+/** The host's errors for folders that can't become a workspace. */
 const PLACE_REFUSALS: readonly unknown[] = [
   'workspace_missing',
   'workspace_identity_conflict',
@@ -39,7 +39,7 @@ const PLACE_REFUSALS: readonly unknown[] = [
   'EACCES',
 ];
 
-/** The one form through which a conversation gets its workspace, its model and its frozen configuration. */
+/** The form for a conversation's workspace, model and fixed configuration. */
 export function NewConversationDialog({
   open,
   mode,
@@ -55,12 +55,12 @@ export function NewConversationDialog({
 }: {
   open: boolean;
   mode: NewConversationMode;
-  /** None while the location is a folder that becomes a workspace with the conversation. */
+  /** Undefined while the location is a folder that is yet to become a workspace. */
   workspace: WorkspaceIndexEntry | undefined;
   workspaces: readonly WorkspaceIndexEntry[];
-  /** The conversation that is to be started in confirmation mode. */
+  /** The conversation to start in confirmation mode. */
   confirmationId?: string;
-  /** Creates at once and unseen where the workspace's defaults say everything. */
+  /** Creates the conversation at once, without showing the form, if the workspace's defaults are complete. */
   quickCreate?: boolean;
   onWorkspaceChange: (workspace: WorkspaceIndexEntry | undefined) => void;
   onOpenChange: (open: boolean) => void;
@@ -77,10 +77,10 @@ export function NewConversationDialog({
   const [isAdvancedOpen, setAdvancedOpen] = useState(mode !== 'create');
   const [error, setError] = useState('');
   const [isOutdated, setOutdated] = useState(false);
-  /** The error is about the folder, and stands beside it. */
+  /** The error concerns the folder, and is shown beside it. */
   const [isPlaceRefused, setPlaceRefused] = useState(false);
   const isQuickDecided = useRef(false);
-  /** A creation that is sent again keeps its id, so that the host answers with the conversation that it made before. */
+  /** A repeated request keeps its id, so that the host returns the conversation that it has already created. */
   const requestIds = useRef(new Map<string, string>());
 
   const { models, modules, choices, change, isLoading, loadError, reload } = useSessionChoices(open, workspace, () => {
@@ -146,7 +146,7 @@ export function NewConversationDialog({
     }
   }
 
-  /** Once the host has committed the change, nothing that follows can make it fail. */
+  /** The host has already made the change by now, so a failure here must not be reported as one of the change. */
   const refreshIndex = () => browserKernel.commands.session.list().catch(() => undefined);
 
   async function submit(event?: FormEvent) {
@@ -230,7 +230,7 @@ export function NewConversationDialog({
   const placeError = isPlaceRefused ? error : '';
   const shownError = (!placeError && error) || loadError;
 
-  /** What was said of the former folder isn't true of another. */
+  /** An error about the previous folder doesn't apply to the new one. */
   function changingPlace<Change>(change: (changed: Change) => void) {
     return (changed: Change) => {
       if (placeError) setError('');
@@ -241,7 +241,7 @@ export function NewConversationDialog({
   return (
     <ModalDialog
       open={open && !isQuick}
-      // What is being sent can't be taken back by closing the form.
+      // Closing the form wouldn't cancel the request that is being sent.
       onOpenChange={(isOpen) => !isSubmitting && onOpenChange(isOpen)}
       className="new-conversation"
       title={t(titleOf(mode, workspace))}
@@ -377,7 +377,7 @@ function submitLabelOf(mode: NewConversationMode, workspace: WorkspaceIndexEntry
   return workspace ? 'workspaceFlow.create' : 'workspaceFlow.enterWorkspace';
 }
 
-/** The browser can't point at a refused field inside a closed section. */
+/** Open the section, because the browser can't point out an invalid field in a closed one. */
 function openSection({ currentTarget }: SyntheticEvent<HTMLDetailsElement>): void {
   currentTarget.open = true;
 }

@@ -66,7 +66,7 @@ const option = (id: string, version: string, change: Partial<SessionOptionModule
     ...change,
   }) as SessionOptionModule;
 
-test('what can be chosen, and what stands in the way of a choice', () => {
+test('the choices of a new conversation, and what makes them invalid', () => {
   const modules = [
     option('roads', '1.0.0', {
       assets: [
@@ -96,7 +96,7 @@ test('what can be chosen, and what stands in the way of a choice', () => {
   ]);
 });
 
-test('a workspace’s defaults from before an update mean the built-in modules of today', () => {
+test('a workspace’s defaults from before an update use the current built-in modules', () => {
   const selected = [
     { id: 'rail', version: '1.0.0' },
     { id: 'own', version: '1.0.0' },

@@ -4,12 +4,12 @@ import type { WorkspaceDefaults } from '../../contracts/workspace.ts';
 import type { Translate } from '../i18n/i18n.ts';
 import { localizedModulePresentation, presentationOf } from '../shared/module-presentation.ts';
 
-/** What a conversation can be made with, and the profile that the user's choices give. */
+/** What a conversation can be created with, and the profile that results from the user's choices. */
 
 export const DEFAULT_DOMAIN_ID = 'com.orbanquel.workbench';
 export const DEFAULT_TIME_ZONE = 'Asia/Shanghai';
 
-/** As the user entered it. */
+/** The task as the user entered it. */
 export interface TaskScope {
   readonly city: string;
   readonly project: string;
@@ -20,10 +20,10 @@ export interface TaskScope {
 
 export const EMPTY_SCOPE: TaskScope = { city: '', project: '', spatialScope: '', start: '', end: '' };
 
-/** Module id to version, in the order in which they were chosen. */
+/** Versions by module id, in the order in which the modules were chosen. */
 export type ModuleChoice = ReadonlyMap<string, string>;
 
-/** All versions of one module that a new conversation may have. */
+/** All versions of a module that are available to new conversations. */
 export interface ModuleGroup {
   readonly id: string;
   readonly versions: readonly SessionOptionModule[];
@@ -49,7 +49,8 @@ export function chosenByDefault(
   modules: readonly SessionOptionModule[],
 ): ModuleChoice {
   const selected = profile?.modules.selected ?? modules.filter(({ selectedByDefault }) => selectedByDefault);
-  // A built-in module has one version, that of the application, which may be newer than the workspace's defaults.
+  // A built-in module has only the version that comes with the application, which may be newer than the workspace's
+  // defaults.
   const builtins = new Map(modules.flatMap(({ id, version, origin }) => (origin === 'builtin' ? [[id, version]] : [])));
   return new Map(selected.map(({ id, version }) => [id, builtins.get(id) ?? version]));
 }
@@ -60,7 +61,10 @@ export function scopeOf(profile: SessionProfileV1 | null | undefined): TaskScope
   return { city, project, spatialScope: spatialScope?.label ?? '', start, end };
 }
 
-/** The workspace's default task with what the user entered; what they left alone stays as it was, zone and all. */
+/**
+ * Returns the workspace's default task with the user's changes. Whatever they left alone stays exactly as it was,
+ * including the time zone.
+ */
 export function profileFor(
   defaults: WorkspaceDefaults['profile'] | undefined,
   scope: TaskScope,
@@ -85,7 +89,7 @@ function enteredRange({ start, end }: TaskScope, former: TaskTimeRange | undefin
   return start && end ? { start, end, timezone: former?.timezone ?? DEFAULT_TIME_ZONE } : undefined;
 }
 
-/** Why the chosen modules can't be used: one text for each asset that is missing or damaged. */
+/** Explains why the chosen modules can't be used, with one text for each missing or damaged asset. */
 export function assetProblems(
   choice: ModuleChoice,
   modules: readonly SessionOptionModule[],
@@ -105,7 +109,7 @@ export function assetProblems(
     );
 }
 
-/** The chosen modules that no new conversation may have in that version. */
+/** Returns the chosen modules whose version isn't available to new conversations. */
 export function unavailableChoices(choice: ModuleChoice, modules: readonly SessionOptionModule[]) {
   return [...choice]
     .map(([id, version]) => ({ id, version }))

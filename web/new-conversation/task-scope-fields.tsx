@@ -1,14 +1,14 @@
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { TaskScope } from './session-choices.ts';
 
-/** Where and when the task looks; all of it may stay empty. */
+/** The place and the period that the task is about. Every field is optional. */
 export function TaskScopeFields({
   scope,
   timeZone,
   onChange,
 }: {
   scope: TaskScope;
-  /** In which the times are meant. */
+  /** The time zone of the times. */
   timeZone: string;
   onChange: (change: Partial<TaskScope>) => void;
 }) {

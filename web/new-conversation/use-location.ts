@@ -2,19 +2,19 @@ import { useState } from 'react';
 import type { CreationTarget } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 
-/** A folder that becomes a workspace with the new conversation. */
+/** A folder that becomes a workspace when the conversation is created. */
 export interface Location {
-  /** "folder" stands on the disk already, "new" is made below the parent directory. */
+  /** With "folder" the directory already exists, with "new" it is created in the parent directory. */
   readonly mode: 'folder' | 'new';
   readonly directory: string;
-  /** Blank for the host's own choice. */
+  /** Empty to let the host choose. */
   readonly parent: string;
   readonly name: string;
 }
 
 const NO_LOCATION: Location = { mode: 'folder', directory: '', parent: '', name: '' };
 
-/** Where the new conversation works: in a registered workspace, or else in the folder that the user names here. */
+/** Where the new conversation works: in a registered workspace, or else in a folder that the user names here. */
 export function useLocation(
   workspace: WorkspaceIndexEntry | undefined,
   workspaces: readonly WorkspaceIndexEntry[],
@@ -30,7 +30,10 @@ export function useLocation(
     change(changed: Partial<Location>): void {
       setLocation((former) => ({ ...former, ...changed }));
     },
-    /** The folder of a registered workspace chooses it; any other gives its name to the new one, unless the user has. */
+    /**
+     * Selects the workspace if the folder is already registered. Otherwise names the new workspace after the folder,
+     * unless the user has entered a name.
+     */
     changeDirectory(directory: string): void {
       const path = normalized(directory);
       const registered = workspaces.find(
@@ -48,7 +51,7 @@ export function useLocation(
 function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location): CreationTarget {
   const name = location.name.trim();
   if (workspace) {
-    // A workspace without these isn't ready; the host refuses it in its own words.
+    // These are missing only if the workspace isn't ready. The host then refuses it with its own message.
     const { id, revision, defaultsRevision } = workspace;
     return {
       kind: 'existing',
@@ -62,7 +65,7 @@ function targetOf(workspace: WorkspaceIndexEntry | undefined, location: Location
   return { kind: 'new', name, ...(parentDirectory && { parentDirectory }) };
 }
 
-/** As the host writes the paths of its workspaces. */
+/** Writes a path as the host writes those of its workspaces. */
 function normalized(path: string): string {
   return path.trim().replaceAll('\\', '/').replace(/\/$/, '');
 }

@@ -18,7 +18,7 @@ interface LoadedChoices {
   readonly choices: SessionChoices;
   change(change: Partial<SessionChoices>): void;
   readonly isLoading: boolean;
-  /** Nothing can be sent until a load succeeds. */
+  /** While there is an error, nothing can be sent. */
   readonly loadError: string | undefined;
   reload(): void;
 }
@@ -26,8 +26,9 @@ interface LoadedChoices {
 const NOTHING_CHOSEN: SessionChoices = { model: '', scope: EMPTY_SCOPE, modules: new Map() };
 
 /**
- * What can be chosen, read whenever the form opens or turns to another workspace, and what is chosen. Another workspace,
- * or other defaults of the same one, fill the form anew; otherwise it keeps what the user entered.
+ * The available choices and the user's own. The available ones are loaded whenever the form opens or changes to another
+ * workspace. The form is filled again when the workspace or its defaults change, and otherwise keeps what the user
+ * entered.
  */
 export function useSessionChoices(
   isOpen: boolean,

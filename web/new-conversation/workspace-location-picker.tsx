@@ -7,7 +7,7 @@ import { copyText } from '../shared/copy-text.ts';
 import { Icon } from '../shared/icon.tsx';
 import type { Location } from './use-location.ts';
 
-/** The recent workspaces and the ways to another folder, or what was chosen of them. */
+/** Offers recent workspaces and ways to choose another folder, or shows the choice. */
 export function WorkspaceLocationPicker({
   workspace,
   workspaces,
@@ -23,12 +23,12 @@ export function WorkspaceLocationPicker({
   workspaces: readonly WorkspaceIndexEntry[];
   location: Location;
   isBusy: boolean;
-  /** Why the host refuses the folder; empty when it doesn't. */
+  /** Why the host refuses the folder, or empty. */
   error: string;
   onWorkspaceChange: (workspace: WorkspaceIndexEntry | undefined) => void;
   onChange: (change: Partial<Location>) => void;
   onDirectoryChange: (directory: string) => void;
-  /** Only where the system's own folder dialog can be had. */
+  /** Undefined where the system's folder dialog isn't available. */
   onPickFolder: (() => void) | undefined;
 }) {
   const { t } = useTranslation();
@@ -39,7 +39,7 @@ export function WorkspaceLocationPicker({
   const path = workspace?.path ?? (isNew ? location.parent : location.directory);
   const recent = recentWorkspaces(workspaces);
 
-  // A path that was wrong can be put right where it was written.
+  // Show the field again, so that the user can correct the path.
   const [refusal, setRefusal] = useState(error);
   if (refusal !== error) {
     setRefusal(error);
@@ -50,7 +50,7 @@ export function WorkspaceLocationPicker({
     if (onPickFolder) return onPickFolder();
     onWorkspaceChange(undefined);
     onChange({ mode: 'folder' });
-    // Takes back the name that the former folder gave.
+    // Also removes the name that was taken from the previous folder.
     onDirectoryChange('');
     setTyping(true);
   }
@@ -69,7 +69,7 @@ export function WorkspaceLocationPicker({
                 value={location.name}
                 required
                 maxLength={120}
-                // biome-ignore lint/a11y/noAutofocus: it was asked for, or is the one thing that a new folder needs.
+                // biome-ignore lint/a11y/noAutofocus: the user asked for this field, or a new folder needs only this one.
                 autoFocus
                 onChange={({ target }) => onChange({ name: target.value })}
                 onBlur={() => setNaming(false)}
@@ -117,7 +117,7 @@ export function WorkspaceLocationPicker({
           </div>
         </>
       )}
-      {/* It stays while a path is typed, though its beginning may be that of a registered workspace. */}
+      {/* Stay open while the user types, even if the path so far is that of a registered workspace. */}
       {isTyping && location.mode === 'folder' && (
         <div className="location-path">
           <label>
@@ -127,7 +127,7 @@ export function WorkspaceLocationPicker({
               value={location.directory}
               aria-invalid={error !== ''}
               placeholder={t('workspaceFlow.directoryPlaceholder')}
-              // biome-ignore lint/a11y/noAutofocus: the field was asked for.
+              // biome-ignore lint/a11y/noAutofocus: the user asked for this field.
               autoFocus
               onChange={({ target }) => onDirectoryChange(target.value)}
             />
@@ -172,7 +172,7 @@ function CopyPathButton({ path }: { path: string }) {
   );
 }
 
-/** Those that can be worked in, the one that was made or talked in last first. */
+/** Returns the workspaces that are ready, most recently used first. */
 function recentWorkspaces(workspaces: readonly WorkspaceIndexEntry[]): WorkspaceIndexEntry[] {
   return workspaces
     .filter((entry) => entry.availability === 'ready' && entry.kind !== 'standalone')
@@ -188,7 +188,7 @@ function latestTime(workspace: WorkspaceIndexEntry): number {
   return Math.max(...times.map((time) => Date.parse(time) || 0));
 }
 
-/** The end of a long path says more than its beginning. */
+/** Shortens a long path to its end, which says more than its beginning. */
 function shortPath(path: string): string {
   const parts = path.split(/[/\\]/);
   return parts.length > 4 ? `…/${parts.slice(-3).join('/')}` : path;
