@@ -7,12 +7,12 @@ export interface MenuItem {
   readonly action: () => void;
 }
 
-/** The room that a menu needs to the right of and below the pointer, in pixels. */
+/** The space that a menu needs to the right of the pointer and below it, in pixels. */
 const WIDTH = 190;
 const HEIGHT = 200;
 const EDGE = 8;
 
-/** A menu at the pointer. It closes on every choice, on Escape and on a press anywhere else. */
+/** A menu at the pointer. It closes when the user chooses something, presses Escape or clicks elsewhere. */
 export function ContextMenu({
   label,
   x,
@@ -24,7 +24,7 @@ export function ContextMenu({
   label: string;
   x: number;
   y: number;
-  /** Of a menu that is known to be short. */
+  /** For menus that are known to be short. */
   height?: number;
   items: readonly MenuItem[];
   onClose: () => void;
@@ -34,7 +34,7 @@ export function ContextMenu({
   const close = useRef(onClose);
   close.current = onClose;
 
-  // Its texts may need more room than most do.
+  // Long texts can make the menu wider than expected.
   useLayoutEffect(() => {
     const element = menu.current;
     const beyond = element ? element.getBoundingClientRect().right + EDGE - window.innerWidth : 0;
@@ -49,12 +49,12 @@ export function ContextMenu({
       'pointerdown',
       ({ target }) => {
         if (!(target instanceof Element) || menu.current?.contains(target)) return;
-        // A button that shows that its menu is open closes it by itself.
+        // The button that opened the menu closes it by itself.
         if (!target.closest('[aria-haspopup="menu"][aria-expanded="true"]')) close.current();
       },
       { capture: true, signal: end.signal },
     );
-    // Caught before anybody else: this Escape is the menu's alone.
+    // Handle the key before anybody else, so that Escape closes only the menu.
     window.addEventListener(
       'keydown',
       (event) => {
@@ -70,7 +70,7 @@ export function ContextMenu({
   }, []);
 
   function choose(item: MenuItem) {
-    // A dialog that the action opens gives the focus back to where it is now.
+    // If the action opens a dialog, the dialog will later return the focus to where it is now.
     returnFocus(opener.current);
     onClose();
     item.action();

@@ -81,7 +81,7 @@ export function MoveDialog({
   );
 }
 
-/** Running conversations in either workspace are only stopped when the user agrees. */
+/** Moves a conversation. Asks the user before it stops running conversations in either workspace. */
 async function moveConversation(id: string, target: string, question: Question): Promise<void> {
   const { session } = browserKernel.commands;
   try {

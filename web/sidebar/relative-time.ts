@@ -6,7 +6,7 @@ const DAY = 24 * HOUR;
 
 const formats = new Map<Locale, ReturnType<typeof makeFormats>>();
 
-/** How long ago something happened, the coarser the longer; empty for a text that is no time. */
+/** Says how long ago something happened, less precisely the longer it is. Returns an empty text for an invalid time. */
 export function formatRelativeTime(time: string, language: Locale, now = Date.now()): string {
   const then = Date.parse(time);
   if (Number.isNaN(then)) return '';
@@ -19,7 +19,7 @@ export function formatRelativeTime(time: string, language: Locale, now = Date.no
   return elapsed < 7 * DAY ? weekday.format(then) : day.format(then);
 }
 
-/** Making one of these takes longer than everything else in a row. */
+/** Creating these takes longer than everything else in a row of the list. */
 function formatsOf(language: Locale) {
   const known = formats.get(language) ?? makeFormats(language);
   formats.set(language, known);

@@ -25,7 +25,7 @@ export function RenameDialog({
   const id = useId();
   const [name, setName] = useState(entry?.record.name ?? opened.name);
   const { isBusy, carryOut } = useIndexChange(index, onClose);
-  // After a conflict the index has been read again: the next try goes by the revision that it told.
+  // After a conflict the index is loaded again, so that the next try uses the new revision.
   const workspace = workspaces.find((candidate) => candidate.id === opened.id) ?? opened;
 
   function rename(event: FormEvent) {
@@ -63,7 +63,7 @@ export function RenameDialog({
             className="text-field"
             value={name}
             maxLength={120}
-            // biome-ignore lint/a11y/noAutofocus: the dialog is about this one field.
+            // biome-ignore lint/a11y/noAutofocus: the dialog is only about this field.
             autoFocus
             onFocus={({ currentTarget }) => currentTarget.select()}
             onChange={({ target }) => setName(target.value)}

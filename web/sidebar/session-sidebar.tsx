@@ -31,11 +31,11 @@ const LIST_COLLAPSED_KEY = 'brelk-conversation-collapsed';
 export interface SidebarActions {
   onClose: () => void;
   onGoHome: () => void;
-  /** With a workspace: a conversation there, at once where its defaults allow it. */
+  /** With a workspace, creates the conversation there, and does so at once if the workspace's defaults allow it. */
   onNewSession: (workspace?: WorkspaceIndexEntry) => void;
   onManageModules: () => void;
   onSelect: (conversationId: string) => void;
-  /** Asks before it deletes the conversation, or without one the whole workspace. */
+  /** Asks before deleting the conversation or, without one, the whole workspace. */
   onDelete: (workspace: WorkspaceIndexEntry, record?: SidebarConversation['entry']['record']) => void;
   onDefaults: (workspace: WorkspaceIndexEntry) => void;
   onDiagnostics: (workspace?: WorkspaceIndexEntry) => void;
@@ -43,7 +43,7 @@ export interface SidebarActions {
 
 type MenuTarget = RenameTarget & { readonly x: number; readonly y: number };
 
-/** The left column: search, what the agent can do, and every workspace with its conversations. */
+/** The left column, with a search, the agent's capabilities, and every workspace with its conversations. */
 export function SessionSidebar({
   open,
   dataReady,
@@ -58,7 +58,7 @@ export function SessionSidebar({
   sessions: readonly { readonly id: string; readonly isStreaming?: boolean }[];
   workspaces: readonly WorkspaceIndexEntry[];
   activeSessionId: string | null;
-  /** Every change of it reads the index again. */
+  /** The index is loaded again whenever this changes. */
   historyRevision: number;
 }) {
   const { t } = useTranslation();
@@ -76,7 +76,7 @@ export function SessionSidebar({
   const rows = useMemo(() => sidebarRows(groups, query, hits, new Set(collapsed)), [groups, query, hits, collapsed]);
   const streaming = useMemo(() => new Map(sessions.map(({ id, isStreaming }) => [id, isStreaming])), [sessions]);
 
-  /** This Escape ends the search, not what the agent is doing. */
+  /** Escape should only end the search, and not stop the agent. */
   function leaveSearch(event: KeyboardEvent) {
     if (event.key !== 'Escape' || !query || isInputMethodKey(event.nativeEvent)) return;
     event.preventDefault();
@@ -101,13 +101,13 @@ export function SessionSidebar({
 
   function openMenu(event: MouseEvent, target: RenameTarget) {
     event.preventDefault();
-    // A key opens the menu without a pointer.
+    // The menu can also be opened with the keyboard, where there is no pointer position.
     const isPointed = event.clientX > 0 || event.clientY > 0;
     const box = event.currentTarget.getBoundingClientRect();
     setMenu({ ...target, x: isPointed ? event.clientX : box.left, y: isPointed ? event.clientY : box.bottom });
   }
 
-  /** Both dialogs show what fails in them where an earlier failure may still stand. */
+  /** These dialogs show the sidebar's error text, so clear what an earlier failure has left there. */
   function openDialog(open: () => void) {
     index.setError('');
     open();
@@ -278,7 +278,7 @@ export function SessionSidebar({
   );
 }
 
-/** What can be done with a workspace, or with one of its conversations. */
+/** Returns the actions for a workspace or for one of its conversations. */
 function menuItems(
   { workspace, entry }: RenameTarget,
   t: Translate,
@@ -306,7 +306,7 @@ function menuItems(
   }
   items.push({ label: t('workspaceFlow.diagnostics'), action: () => actions.onDiagnostics(workspace) });
 
-  // A folder of the user's own is never deleted as a whole.
+  // Never delete a whole folder that belongs to the user.
   const isOurs = !isStandalone(workspace) && directoryOwnership !== 'external';
   if (availability !== 'blocked' && (record || isOurs)) {
     const label = record ? 'workspaceFlow.deleteConversation' : 'workspaceFlow.deleteWorkspace';
@@ -319,7 +319,7 @@ function menuItems(
   return items;
 }
 
-/** The keys of the groups that the user closed. */
+/** Returns the keys of the groups that the user has collapsed. */
 function readCollapsedWorkspaces(): readonly string[] {
   try {
     const keys: unknown = JSON.parse(readStored(COLLAPSED_WORKSPACES_KEY) ?? '[]');

@@ -7,7 +7,7 @@ import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
 import type { SidebarConversation, SidebarGroup, SidebarRow } from './workspace-groups.ts';
 
-/** As drawn by the style sheet; the list needs to know them before it draws. */
+/** Must match the style sheet. The list needs the heights before it draws the rows. */
 const HEIGHTS: Readonly<Record<SidebarRow['kind'], number>> = { group: 33, trouble: 28, conversation: 31 };
 
 export function heightOfRow({ kind }: SidebarRow): number {
@@ -62,7 +62,7 @@ export function GroupRow({
   );
 }
 
-/** Why a workspace can't be worked in, and the way out of it. */
+/** Says why a workspace can't be used, and offers a way out. */
 export function TroubleRow({
   workspace,
   onDelete,
@@ -109,7 +109,7 @@ export function ConversationRow({
         type="button"
         className="sidebar-conversation"
         aria-current={isActive || undefined}
-        // Not disabled for good: a press takes up the deletion where it stopped.
+        // The row still reacts to clicks, so that an interrupted deletion can be continued.
         aria-disabled={state === 'deleting' || undefined}
         title={name}
         onClick={() => onOpen(conversation)}

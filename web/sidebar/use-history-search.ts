@@ -6,7 +6,10 @@ const PAUSE_MS = 200;
 const MINIMUM_LENGTH = 2;
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** The conversations in whose history the words stand, once the user pauses; `isOver` when there is nothing to await. */
+/**
+ * Finds the conversations whose history contains the words, once the user pauses. `isOver` tells that there is nothing
+ * more to wait for.
+ */
 export function useHistorySearch(query: string, onError: (error: string) => void) {
   const [found, setFound] = useState<{ query: string; ids: ReadonlySet<string> }>();
   const isSearched = query.trim().length >= MINIMUM_LENGTH;
@@ -31,7 +34,7 @@ export function useHistorySearch(query: string, onError: (error: string) => void
     };
   }, [query, isSearched, onError]);
 
-  // What was found for other words is forgotten at once.
+  // Results for other words are dropped at once.
   const isOver = !isSearched || found?.query === query;
   return { hits: isSearched && found?.query === query ? found.ids : NOTHING, isOver };
 }

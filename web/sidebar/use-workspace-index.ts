@@ -4,18 +4,18 @@ import { browserKernel } from '../runtime/page.ts';
 
 export interface WorkspaceIndexReload {
   readonly isRefreshing: boolean;
-  /** The host has answered: an empty index means that there is nothing. */
+  /** The host has answered, so an empty index means that there are no workspaces. */
   readonly isKnown: boolean;
-  /** One text for everything that failed in the sidebar, shown wherever the user is looking. */
+  /** A single text for everything that fails in the sidebar, shown wherever the user is looking. */
   readonly error: string;
   setError(error: string): void;
-  /** Reads the index anew; with success, what had failed is over. */
+  /** Loads the index again, and clears the error if that succeeds. */
   reload(): Promise<void>;
-  /** After a failure: the index with its fresh revisions, and the failure's text stays. */
+  /** Loads the index with its new revisions after a failure, and keeps the error's text. */
   reloadBehindError(): void;
 }
 
-/** Reads the workspace index when the sidebar appears, when the data become ready and after every deletion. */
+/** Loads the workspace index when the sidebar appears, when the data becomes ready, and after every deletion. */
 export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number): WorkspaceIndexReload {
   const [isRefreshing, setRefreshing] = useState(false);
   const [isKnown, setKnown] = useState(false);
@@ -47,7 +47,7 @@ export function useWorkspaceIndex(isDataReady: boolean, historyRevision: number)
   return { isRefreshing, isKnown, error, setError, reload, reloadBehindError };
 }
 
-/** One change at a time that a dialog makes. The dialog closes with its success, and otherwise says why it failed. */
+/** Makes a dialog's changes, one at a time. The dialog closes after a success, and otherwise shows the error. */
 export function useIndexChange(index: WorkspaceIndexReload, onClose: () => void) {
   const [isBusy, setBusy] = useState(false);
 

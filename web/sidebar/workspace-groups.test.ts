@@ -5,7 +5,10 @@ import { sidebarGroups, sidebarRows } from './workspace-groups.ts';
 
 const day = (date: number) => `2026-03-${String(date).padStart(2, '0')}T08:00:00.000Z`;
 
-/** One line a conversation: its name, the day of its last message or null, whether it has messages, its first day. */
+/**
+ * Describes a conversation: its name, the day of its last message or null, whether it has messages, and the day when it
+ * was created.
+ */
 type Line = [name: string, last: number | null, hasMessages: boolean | null, created: number];
 
 function workspace(name: string, created: number, lines: Line[], change: object = {}): WorkspaceIndexEntry {
@@ -31,7 +34,7 @@ const groups = sidebarGroups([
 const shown = (query: string, hits: string[] = [], collapsed: string[] = []) =>
   sidebarRows(groups, query, new Set(hits), new Set(collapsed)).map(({ key }) => key);
 
-test('what was worked on last comes first, and what nobody can date last', () => {
+test('the most recently used comes first, and whatever has no known date comes last', () => {
   expect(shown('')).toEqual([
     'Roads',
     'queue',
@@ -55,7 +58,7 @@ test.each([
   expect(shown(query, hits, ['Roads', 'standalone'])).toEqual(rows);
 });
 
-test('times are told as people say them', () => {
+test('times are written as people say them', () => {
   const now = Date.parse('2026-03-20T12:00:00Z');
   const ago = [-5_000, 30_000, 90 * 60_000, 30 * 3_600_000, 3 * 86_400_000, 10 * 86_400_000];
   const said = (language: 'zh-CN' | 'en-US') =>

@@ -1,10 +1,10 @@
 import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 
-/** The workspace index as the sidebar lists it: what was worked on last comes first. */
+/** The workspace index as the sidebar lists it, most recently used first. */
 
 export interface SidebarGroup {
   readonly key: string;
-  /** None for the conversations that stand alone, each in a workspace of its own. */
+  /** Undefined for the conversations without a workspace of the user's. Each of them has one of its own. */
   readonly workspace?: WorkspaceIndexEntry;
   readonly conversations: readonly SidebarConversation[];
 }
@@ -14,7 +14,7 @@ export interface SidebarConversation {
   readonly entry: ConversationIndexEntry;
 }
 
-/** One line of the list. */
+/** A row of the list. */
 export type SidebarRow =
   | { readonly kind: 'group'; readonly key: string; readonly group: SidebarGroup; readonly isExpanded: boolean }
   | { readonly kind: 'trouble'; readonly key: string; readonly workspace: WorkspaceIndexEntry }
@@ -38,8 +38,8 @@ export function sidebarGroups(workspaces: readonly WorkspaceIndexEntry[]): reado
 }
 
 /**
- * The lines to show. A search shows every conversation whose name has the words, or whose history has them (`hits`), and
- * opens all groups; a workspace that is only itself called so shows its heading alone.
+ * Returns the rows to show. A search finds conversations whose name contains the words or whose history does (`hits`),
+ * and expands all groups. If only a workspace's own name matches, just its heading is shown.
  */
 export function sidebarRows(
   groups: readonly SidebarGroup[],
@@ -69,7 +69,9 @@ export function sidebarRows(
   return rows;
 }
 
-/** A conversation in which nothing was said counts from its creation; one whose history can't be dated, as the oldest. */
+/**
+ * A conversation without messages is dated by its creation. One whose history has no known date counts as the oldest.
+ */
 export function conversationActivityTime({ record, lastConversationAt, hasMessages }: ConversationIndexEntry): number {
   return timeOf(lastConversationAt) || (hasMessages === false ? timeOf(record.createdAt) : 0);
 }
