@@ -22,7 +22,7 @@ export function AgentSection({
     <>
       <SettingsGroup title={t('settings.session')}>
         <div className="settings-card">
-          {/* Only an agent that runs can tell its setting and take another. */}
+          {/* Only a running agent can report its setting and change it. */}
           <AutoCompaction
             conversationId={session?.liveSessionId ? session.id : undefined}
             operations={data.operations}

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
 
-/** A labelled input with what there is to say about it below. */
+/** A labelled input with help and errors below it. */
 export function FormField({
   label,
   aside,
@@ -9,7 +9,7 @@ export function FormField({
   ...input
 }: Omit<ComponentProps<'input'>, 'id' | 'className' | 'onChange'> & {
   label: string;
-  /** At the end of the label's line. */
+  /** Shown at the end of the label's line. */
   aside?: ReactNode;
   help?: string;
   onChange: (value: string) => void;
@@ -37,7 +37,7 @@ export function FormField({
   );
 }
 
-/** Neither stored by the browser nor filled in with the password of something else. */
+/** The browser neither stores this key nor fills in some other password. */
 export function KeyField({
   label = 'API Key',
   ...field

@@ -10,7 +10,7 @@ import { THEMES, type ThemeId } from '../shared/theme.ts';
 import type { Operations } from '../shared/use-operations.ts';
 import type { SettingsData } from './use-settings-data.ts';
 
-/** The choices that the App keeps. */
+/** Choices whose state belongs to `App`. */
 export interface DisplayChoices {
   readonly theme: ThemeId;
   readonly onThemeChange: (theme: ThemeId) => void;
@@ -46,7 +46,7 @@ function Appearance({ theme, onThemeChange }: DisplayChoices) {
             checked={id === theme}
             onChoose={() => onThemeChange(id)}
           >
-            {/* Drawn in the colours of its own theme, whichever the page has. */}
+            {/* Each theme is shown in its own colours, whatever theme the page has. */}
             <span className="theme-swatch" data-theme={id}>
               <i />
               <i />

@@ -1,6 +1,6 @@
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 
-/** A record as the host wrote it, for those who look for a cause. */
+/** Shows a record exactly as the host sent it, for people who look for a cause. */
 export function JsonText({ value }: { value: object }) {
   return (
     <pre ref={focusWhileScrolling} className="raw-text">

@@ -18,15 +18,15 @@ import { type RuntimeDiagnostics, WorkspaceRuntime } from './workspace-runtime.t
 
 interface DiagnosticsProps {
   readonly onOpenChange: (open: boolean) => void;
-  /** Without one, everything that was found. */
+  /** Without a workspace, everything that was found is shown. */
   readonly workspace: WorkspaceIndexEntry | undefined;
 }
 
 type StatusAnswer = MigrationStatus & { readonly inventory: MigrationInventory | null };
 
 /**
- * What the host knows of data from earlier versions and of the agent that holds a workspace, and the ways out where
- * either stands still. It works also while the host refuses everything else.
+ * Shows what the host knows about data from earlier versions and about the agent that runs in a workspace, with ways
+ * out if either is stuck. It also works while the host refuses everything else.
  */
 export function MigrationDiagnosticsDialog({ open, ...props }: DiagnosticsProps & { open: boolean }) {
   return open ? <Diagnostics key={props.workspace?.id} {...props} /> : null;
@@ -35,7 +35,7 @@ export function MigrationDiagnosticsDialog({ open, ...props }: DiagnosticsProps 
 function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
   const { t } = useTranslation();
   const { workspaces } = useSessionState();
-  // What is decided here changes it.
+  // Decisions made here change the workspace, so follow the index.
   const workspace = workspaces.find(({ id }) => id === opened?.id) ?? opened;
   const [status, setStatus] = useState<StatusAnswer>();
   const [runtime, setRuntime] = useState<RuntimeDiagnostics>();
@@ -65,7 +65,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
     const answer = await session.migration<StatusAnswer>();
     setStatus(answer);
     if (path) setRuntime(await session.migration<RuntimeDiagnostics>(`${path}/runtime-diagnostics`));
-    // The rest of the workbench follows what was just read.
+    // Update the rest of the workbench to match what was just loaded.
     await probeHostHealth();
     if (answer.dataState === 'ready') await session.list();
     return answer;
@@ -75,12 +75,12 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
     setReport(await session.migration<SourceReportAnswer>(`/api/migration/items/${encodeURIComponent(id)}`));
   }
 
-  /** A decision counts for what the report says: after a refresh the next one goes by the new report. */
+  /** A decision refers to what the report says, so a refresh must also load the report again. */
   const refresh = () =>
     attempt(async () => {
       const { inventory: found } = await load();
       const item = found?.items.find(({ id }) => id === report?.item.id);
-      // The host forgets what is over.
+      // The host drops items that have been settled.
       if (item) await readReport(item);
       else setReport(undefined);
     });
@@ -212,7 +212,7 @@ function statusRecord({ phase, pending, blocked, code, message, report }: Migrat
 
 const requestIds = new Map<string, string>();
 
-/** The same decision sent again has the same id for as long as the page lives, and counts once. */
+/** While the page is open, repeating a decision uses the same id, so that it counts only once. */
 function requestIdFor(decision: string): string {
   const requestId = requestIds.get(decision) ?? randomUuid();
   requestIds.set(decision, requestId);

@@ -26,7 +26,7 @@ const FILTERS = [
   ['images', 'settings.model.images'],
 ] as const;
 
-/** Every model that can be chosen, by the provider that it comes from. */
+/** All available models, grouped by provider. */
 export function ModelAccessPanel({
   data,
   sessionId,
@@ -113,7 +113,7 @@ export function ModelAccessPanel({
           provider={edited.provider}
           model={edited.raw}
           onClose={() => setEdited(undefined)}
-          // The change is made, and the next look at the list shows it.
+          // The change has been saved. If this fails, the next reload will show it.
           onSaved={() => void reload().catch(() => undefined)}
         />
       )}

@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { CheckField, FormField } from './form-field.tsx';
 
-/** What the user can say of a model, as it stands in the fields. */
+/** The details of a model that the user can edit, as entered in the fields. */
 export interface ModelDetails {
   readonly name: string;
   readonly contextWindow: string;
@@ -20,7 +20,7 @@ export const NO_DETAILS: ModelDetails = {
   images: false,
 };
 
-/** As the host takes them; a number that isn't given stays as it is. */
+/** Returns the details in the form that the host expects. Numbers left empty stay as they are. */
 export function detailsBody({ name, contextWindow, maxTokens, reasoning, images }: ModelDetails): JsonRecord {
   const numbers = Object.entries({ contextWindow, maxTokens }).filter(([, text]) => text.trim());
   return { name, reasoning, images, ...Object.fromEntries(numbers.map(([key, text]) => [key, Number(text)])) };

@@ -17,7 +17,7 @@ import {
 } from './model-details.tsx';
 import { contextWindowOf, isSet } from './model-groups.ts';
 
-/** Corrects what is known of a model, also of one that its provider brings along. */
+/** Corrects the details of a model, which may also be one that its provider supplies. */
 export function ModelEditDialog({
   provider,
   model,
@@ -25,7 +25,7 @@ export function ModelEditDialog({
   onSaved,
 }: {
   provider: string;
-  /** As the host told of it. */
+  /** The model as the host sent it. */
   model: JsonRecord;
   onClose: () => void;
   onSaved: () => void;

@@ -3,14 +3,14 @@ import type { ProviderSummary } from '../../contracts/model.ts';
 import type { Locale, Translate } from '../i18n/i18n.ts';
 import { formatTokensK } from '../shared/conversation-labels.ts';
 
-/** A connected model as the settings list it. */
+/** A model of a connected provider, as the settings list it. */
 export interface ModelRow {
-  /** What the host told of it; absent when that was no more than its name. */
+  /** The model as the host sent it, unless that was only its name. */
   readonly raw?: JsonRecord;
   readonly provider: string;
   readonly modelId: string;
   readonly name: string;
-  /** In thousands of tokens; empty when it isn't known. */
+  /** In thousands of tokens, or empty if it isn't known. */
   readonly context: string;
   readonly reasoning: boolean;
   readonly images: boolean;
@@ -46,7 +46,7 @@ export function normalizeModelEntry(entry: unknown, t: Translate): ModelRow {
   };
 }
 
-/** Earlier versions wrote the same number under other names. */
+/** Earlier versions stored this number under other names. */
 export function contextWindowOf({ contextWindow, context, context_window }: JsonRecord): unknown {
   return contextWindow ?? context ?? context_window;
 }
@@ -60,7 +60,7 @@ export function providerGroups(
   summaries: readonly ProviderSummary[],
   language: Locale,
 ): ProviderGroup[] {
-  // What the user set up stays in sight without a model too: only here can they take its key away.
+  // Keep providers that the user has set up even without models, because their keys can only be removed here.
   const ownProviders = summaries.filter(({ custom, credentialStored }) => custom || credentialStored);
   return [...new Set([...rows.map(({ provider }) => provider), ...ownProviders.map(({ id }) => id)])]
     .map((id) => {
@@ -71,7 +71,7 @@ export function providerGroups(
     .sort((one, other) => one.name.localeCompare(other.name, language));
 }
 
-/** The groups with what matches of them. The name of a provider stands for all its models. */
+/** Returns the groups with their matching models. If the provider's name matches, all its models do. */
 export function matchingGroups(
   groups: readonly ProviderGroup[],
   search: string,

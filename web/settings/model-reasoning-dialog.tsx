@@ -13,7 +13,10 @@ import { ModalDialog } from '../shared/modal-dialog.tsx';
 import { modelOptionLabel, THINKING_LEVELS } from '../shared/models.ts';
 import { ModelRefreshButton } from './model-refresh-button.tsx';
 
-/** Chooses what the running agent of the conversation in view thinks with, from its next message on. */
+/**
+ * Chooses the model and the reasoning level for the conversation in view. The running agent uses them from its next
+ * message on.
+ */
 export function ModelReasoningDialog({
   open,
   onOpenChange,
@@ -72,7 +75,7 @@ export function ModelReasoningDialog({
       try {
         await agent.setThinkingLevel({ sessionId: conversationId, level });
       } finally {
-        // The new model holds also when the level was refused.
+        // Even if the level was refused, the new model is in use.
         await showChoice(conversationId);
       }
       onOpenChange(false);
@@ -104,7 +107,7 @@ export function ModelReasoningDialog({
       }
     >
       <form id={form} className="model-form" onSubmit={save}>
-        {/* Made anew once it can take the focus. */}
+        {/* Create the control again once it can take the focus. */}
         <ListboxSelect
           key={String(isLoading)}
           portal
@@ -141,7 +144,7 @@ export function ModelReasoningDialog({
   );
 }
 
-/** The host's models; before them the chosen one when the host doesn't offer it any more. */
+/** Returns the host's models, preceded by the current one if the host no longer offers it. */
 function modelOptions(models: readonly AvailableModel[], chosen: string, current: string): SelectOption[] {
   const options = models
     .map(modelOptionLabel)
@@ -151,7 +154,7 @@ function modelOptions(models: readonly AvailableModel[], chosen: string, current
   return isKnown ? options : [{ value: chosen, label: chosen, metadata: current }, ...options];
 }
 
-/** Shows the agent's choice everywhere on the page. */
+/** Updates the whole page to the model and the level that the agent now has. */
 async function showChoice(id: string): Promise<void> {
   const { model, thinkingLevel } = await browserKernel.commands.agent.getState(id);
   browserKernel.dispatch({

@@ -8,20 +8,20 @@ import { Button } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 
 /**
- * Looks for new models at every provider. One that can't be asked is told of below the button; the others' models come
- * all the same.
+ * Asks every provider for new models. Providers that can't be reached are named below the button, and the models of the
+ * others are still updated.
  */
 export function ModelRefreshButton({
   sessionId,
   ...refresh
 }: {
-  /** The agent of this conversation learns of the new models too. */
+  /** This conversation's agent also receives the new models. */
   sessionId: string | undefined;
   disabled: boolean;
   onModels: (models: AvailableModel[]) => void | Promise<void>;
   onBusy?: (isBusy: boolean) => void;
 }) {
-  // The message of one conversation must not stand below another.
+  // Start afresh for each conversation, so that no message appears under the wrong one.
   return <RefreshButton key={sessionId} sessionId={sessionId} {...refresh} />;
 }
 

@@ -1,11 +1,11 @@
 import { browserKernel } from '../runtime/page.ts';
 
-/** What the user is asked about before it goes. */
+/** What the user is asked to confirm before it is removed. */
 export type Removal =
   | { readonly kind: 'disconnectProvider' | 'deleteProvider'; readonly provider: string; readonly name: string }
   | { readonly kind: 'deleteModel'; readonly provider: string; readonly modelId: string; readonly name: string };
 
-/** Marks the button that started a removal. */
+/** Identifies the button that started a removal. */
 export function removalMarker(removal: Removal): string {
   const model = removal.kind === 'deleteModel' ? `/${removal.modelId}` : '';
   return `${removal.kind}:${removal.provider}${model}`;

@@ -12,7 +12,7 @@ const MODES = [
   { mode: 'custom', labelKey: 'model.setup.custom', Fields: CustomServiceFields },
 ] as const;
 
-/** Connects a provider, a service on the user's own network, or any other service that speaks a known protocol. */
+/** Connects a provider, a service on the user's own network, or any other service with a supported protocol. */
 export function ModelSetupDialog({
   open,
   onOpenChange,
@@ -20,7 +20,7 @@ export function ModelSetupDialog({
 }: {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** Gets the name of the provider, or "provider/id" of the model. */
+  /** Receives the provider's name, or the model as "provider/id". */
   onConfigured: (name: string) => void;
 }) {
   const { t } = useTranslation();
@@ -32,7 +32,7 @@ export function ModelSetupDialog({
   function submit(event: FormEvent) {
     event.preventDefault();
     if (isComplete) void setup.save();
-    // What has to be known of a local service before its model can be saved.
+    // The service must be found before its model can be saved.
     else if (mode === 'local' && !setup.isDetecting) setup.detect();
   }
 

@@ -6,7 +6,7 @@ import { FormField, KeyField } from './form-field.tsx';
 import { AbilityFields, ContextWindowField, DisplayNameField, MaximumOutputField } from './model-details.tsx';
 import type { LocalPreset, ModelSetup } from './use-model-setup.ts';
 
-/** The wire protocols that a service can speak. */
+/** The protocols that a service can use. */
 const PI_MODEL_APIS = [
   { value: 'openai-responses', label: 'OpenAI Responses', descriptionKey: 'model.api.responses' },
   { value: 'openai-completions', label: 'OpenAI Chat Completions', descriptionKey: 'model.api.completions' },
@@ -64,7 +64,7 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
   const { t } = useTranslation();
   const { draft, change, isSaving, isDetecting, found } = setup;
   const details = { details: draft, onChange: change };
-  // Until there is a model to save, the Enter key looks for one where the address says.
+  // Until there is a model to save, Enter looks for models at the address.
   const isNextStep = !found?.models.length && draft.baseUrl.trim() !== '';
   const presets = [
     { value: 'other', label: t('model.local.other') },
@@ -135,7 +135,7 @@ export function LocalModelFields({ setup }: { setup: ModelSetup }) {
           onChange={(modelId) => change({ modelId })}
         />
       )}
-      {/* The browser can show what it refuses only in an open section. */}
+      {/* The browser can point out an invalid field only in an open section. */}
       <details
         className="form-advanced"
         onInvalidCapture={({ currentTarget }) => {

@@ -11,7 +11,7 @@ import { ModuleTexts } from './module-row.tsx';
 const MEGABYTE = 1024 ** 2;
 const STATES = { ready: 'ready', installed: 'disabled', conflict: 'attention', invalid: 'attention' } as const;
 
-/** Shows what an archive holds before any of it is installed. */
+/** Shows what an archive contains before anything is installed. */
 export function ModuleArchiveDialog({
   inspection: { sourceName, uncompressedBytes, modules },
   isInstalling,

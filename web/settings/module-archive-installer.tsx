@@ -6,7 +6,7 @@ import { Icon } from '../shared/icon.tsx';
 import { ModuleArchiveDialog } from './module-archive-dialog.tsx';
 import type { SettingsData } from './use-settings-data.ts';
 
-/** Takes an archive from the user's disk, shows what is in it and installs what they choose. */
+/** Takes an archive from the user's disk, shows its modules and installs the ones that the user chooses. */
 export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { data: SettingsData }) {
   const { t } = useTranslation();
   const chooser = useRef<HTMLInputElement>(null);
@@ -17,7 +17,7 @@ export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { 
 
   async function inspect(file: File | undefined) {
     if (!file || isInspecting) return;
-    // The host reads the archive from the disk, and only the desktop application tells where it lies.
+    // The host reads the archive from the disk, and only the desktop application knows its path.
     const path = await window.orbanquelDesktop?.filePath(file);
     if (!path) {
       operations.setError(t('settings.error.moduleArchiveDesktop'));
@@ -59,7 +59,7 @@ export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { 
         accept=".zip,application/zip"
         onChange={({ target }) => {
           void inspect(target.files?.[0]);
-          // The same file can be chosen again.
+          // Allow choosing the same file again.
           target.value = '';
         }}
       />
@@ -76,7 +76,7 @@ export function ModuleArchiveInstaller({ data: { operations, setOverview } }: { 
           }
           onDiscard={() => {
             setInspection(undefined);
-            // The host forgets it by itself in an hour.
+            // If this fails, the host discards the archive after an hour.
             platform.discardModuleArchive(inspection.importId).catch(() => undefined);
           }}
         />

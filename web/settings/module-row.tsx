@@ -5,7 +5,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { localizedModulePresentation, MODULE_TYPE_LABELS } from '../shared/module-presentation.ts';
 
-/** Only what the user installed can be disabled and removed here. */
+/** A module with its state. Only modules that the user has installed can be disabled or removed here. */
 export function ModuleRow({
   module,
   activeKinds,
@@ -15,7 +15,7 @@ export function ModuleRow({
   onUninstall,
 }: {
   module: OverviewModule;
-  /** The kinds of assets that the plan in force has, from whichever module. */
+  /** The kinds of assets that the current plan includes, from any module. */
   activeKinds: ReadonlySet<ModuleAsset['kind']>;
   isToggling: boolean;
   isUninstalling: boolean;
@@ -84,7 +84,7 @@ function Contributions({ module: { skills, extensions, nativeRuntimes, assets } 
   );
 }
 
-/** What the user has to know of a module first. */
+/** Returns the most important thing to know about a module. */
 export function moduleStatus({ enabled, assets }: OverviewModule, activeKinds: ReadonlySet<ModuleAsset['kind']>) {
   if (!enabled) return 'disabled';
   if (assets.some(({ active }) => active)) return 'active';

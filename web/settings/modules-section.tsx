@@ -12,7 +12,7 @@ import { ModuleArchiveInstaller } from './module-archive-installer.tsx';
 import { ModuleRow } from './module-row.tsx';
 import type { SettingsData } from './use-settings-data.ts';
 
-/** What the modules bring along, and the modules that the user installs, disables and removes. */
+/** Shows what the modules provide, and lets the user install, disable and remove modules. */
 export function ModulesSection({ data }: { data: SettingsData }) {
   const { t } = useTranslation();
   const { overview, isOverviewLoading } = data;

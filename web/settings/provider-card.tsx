@@ -12,10 +12,10 @@ interface ModelActions {
   readonly onRemove: (removal: Removal) => void;
 }
 
-/** Of the menu of a provider, which ends where its button does. */
+/** The width of a provider's menu, whose right edge is aligned with its button. */
 const MENU_WIDTH = 180;
 
-/** One provider with its models. Only what the user set up here can be taken away here. */
+/** A provider with its models. Only what the user has set up here can be removed here. */
 export function ProviderCard({ group, ...actions }: ModelActions & { group: ProviderGroup }) {
   const { t } = useTranslation();
   const { id, name, summary, models } = group;

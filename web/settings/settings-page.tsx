@@ -14,7 +14,7 @@ export const SETTINGS_SECTIONS = [
 
 export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]['id'];
 
-/** Stands in place of the workbench's body while it is open. */
+/** Replaces the workbench's main area while it is open. */
 export function SettingsPage({
   session,
   section,
@@ -56,7 +56,7 @@ export function SettingsPage({
           ))}
         </ul>
       </nav>
-      {/* A new element for every section, which starts at its top. */}
+      {/* The key creates a new element for each section, so that it starts at its top. */}
       <div key={section} className="settings-scroll">
         <div className="settings-content">
           <h1>{shown && t(shown.labelKey)}</h1>

@@ -5,7 +5,7 @@ import { i18n } from '../i18n/i18n.ts';
 import { matchingGroups, normalizeModelEntry, providerGroups } from './model-groups.ts';
 import { moduleStatus } from './module-row.tsx';
 
-test('models are found by their provider and their abilities, and a provider with a key never goes out of reach', () => {
+test('models are found by provider and ability, and a provider with a key is listed even without models', () => {
   const rows = [
     { provider: 'b', id: 'one', name: 'Opal', contextWindow: 1_499, images: true },
     { provider: 'a', id: 'two', name: 'Flint', thinking: 'true' },
@@ -33,7 +33,7 @@ test('models are found by their provider and their abilities, and a provider wit
   expect(found('opal', 'reasoning')).toEqual([]);
 });
 
-test('a module asks for attention only when nobody provides what it lacks', () => {
+test('a module needs attention only when no other module provides what it lacks', () => {
   const there = { kind: 'data', configured: true, active: false } as ModuleAssetStatus;
   const missing = { kind: 'data', configured: false, active: false } as ModuleAssetStatus;
   const unneeded = { ...missing, kind: 'knowledge' } as ModuleAssetStatus;

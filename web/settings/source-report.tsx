@@ -5,7 +5,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { JsonText } from './json-text.tsx';
 
-/** What the host found of one source of earlier data, as far as the user decides by it. */
+/** What the host found in one source of earlier data, as far as the user needs it for a decision. */
 export interface SourceReportAnswer {
   readonly item: MigrationItem;
   readonly reportDigest: string;
@@ -19,7 +19,7 @@ export interface SourceReportAnswer {
   readonly reportError: string | null;
 }
 
-/** Private state that can't be proved to belong to one conversation. */
+/** Private state that can't be assigned to a conversation with certainty. */
 interface PrivateStateIssue {
   readonly sourceId: string;
   readonly file: string;
@@ -42,7 +42,7 @@ export function SourceReport({
 }: {
   report: SourceReportAnswer;
   isBusy: boolean;
-  /** Gets where the decision goes, and the decision. */
+  /** Receives the address to send the decision to, and the decision. */
   onDecide: (address: string, decision: JsonRecord) => void;
 }) {
   const { t } = useTranslation();
@@ -74,7 +74,7 @@ export function SourceReport({
       <h3>{t('workspaceFlow.sourceReport')}</h3>
       <code>{path}</code>
       {reportError && <p className="alert">{failureText(reportError)}</p>}
-      {/* What became a workspace is no source any more. */}
+      {/* A source that has become a workspace is no longer listed. */}
       {item.stage !== 'published' && (
         <div className="diagnostics-actions">
           {SOURCE_ACTIONS.map((choice) => (
@@ -107,7 +107,7 @@ export function SourceReport({
   );
 }
 
-/** It opens below all sources, of which there may be hundreds. */
+/** The report opens below all the sources, and there may be hundreds of them. */
 function showSection(section: HTMLElement | null): void {
   section?.scrollIntoView({ block: 'start' });
 }

@@ -10,7 +10,7 @@ import { detailsBody, type ModelDetails, NO_DETAILS } from './model-details.tsx'
 type SetupMode = 'provider' | 'local' | 'custom';
 export type LocalPreset = keyof typeof LOCAL_MODEL_SERVICE_URLS;
 
-/** What stands in the fields of all three ways to connect a model. */
+/** The fields for all three ways to connect a model. */
 interface SetupDraft extends ModelDetails {
   readonly provider: string;
   readonly modelId: string;
@@ -26,7 +26,7 @@ const KNOWN_SERVICES = ['ollama', 'lmstudio'] as const;
 
 export type ModelSetup = ReturnType<typeof useModelSetup>;
 
-/** The state behind the dialog that connects models. `onConfigured` gets the name of what was connected. */
+/** The state of the dialog that connects models. `onConfigured` receives the name of what was connected. */
 export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => void) {
   const { t } = useTranslation();
   const { platform } = browserKernel.commands;
@@ -38,7 +38,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
   const [error, setError] = useState('');
   const [found, setFound] = useState<DiscoveredModels>();
   const [isDetecting, setDetecting] = useState(false);
-  /** Rises with whatever makes the answer of an earlier detection meaningless. */
+  /** Rises whenever the answer of an earlier detection becomes useless. */
   const detection = useRef(0);
 
   const change = (changes: Partial<SetupDraft>) => setFields((former) => ({ ...former, ...changes }));
@@ -86,7 +86,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     setError('');
   }
 
-  /** Runs one detection; what it gives counts only while nothing has been changed or asked since. */
+  /** Runs a detection. Its result is used only if nothing has been changed or started since. */
   async function detecting(look: () => Promise<Partial<SetupDraft> & { found: DiscoveredModels }>) {
     resetDetection();
     const mine = detection.current;
@@ -103,7 +103,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     change({ ...changes, baseUrl: discovered.baseUrl, modelId: discovered.models[0]?.id ?? '' });
   }
 
-  /** Asks the service at the address, or without one looks for any. */
+  /** Asks the service at the address or, without an address, looks for local services. */
   function detect() {
     const { baseUrl, apiKey } = draft;
     if (!baseUrl.trim()) return searchLocalServices();
@@ -111,7 +111,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     void detecting(async () => ({ found: await platform.discoverLocalModels({ baseUrl, ...key }) }));
   }
 
-  /** Looks where services listen unless somebody has changed it. */
+  /** Looks for services at their usual addresses. */
   function searchLocalServices() {
     void detecting(async () => {
       const answers = await Promise.all(
@@ -147,7 +147,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
         onConfigured(name || id);
       } else {
         const { provider, api, modelId, baseUrl, apiKey } = draft;
-        // A custom service has no field for the maximum output: what stood in another one's is none of it.
+        // Custom services have no field for the maximum output, so drop what was entered for another one.
         const details = mode === 'custom' ? { ...draft, maxTokens: '' } : draft;
         const body = { modelId, baseUrl, ...detailsBody(details), ...(apiKey.trim() && { apiKey }) };
         const { reference } = await (mode === 'local'
@@ -163,7 +163,7 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     }
   }
 
-  /** The key of the typed provider is known already. */
+  /** Whether the host already has a key for the provider that the user typed. */
   const hasCredential = mode === 'custom' && typedProvider?.custom === true && typedProvider.connected;
   return {
     mode,
@@ -183,14 +183,14 @@ export function useModelSetup(isOpen: boolean, onConfigured: (name: string) => v
     detect,
     choosePreset(preset: LocalPreset) {
       resetDetection();
-      // A key is meant for one service, and nothing is sent to another before the user says so.
+      // Clear the key, because it must not be sent to another service unless the user enters it there.
       change({ preset, baseUrl: LOCAL_MODEL_SERVICE_URLS[preset], apiKey: '' });
     },
     changeService(changes: Partial<Pick<SetupDraft, 'baseUrl' | 'apiKey'>>) {
       resetDetection();
       change(changes.baseUrl === undefined ? changes : { ...changes, preset: 'other' });
     },
-    /** The address and the protocol of a service that the user has set up before come with its name. */
+    /** If the user has set up this service before, its address and protocol are filled in. */
     typeProvider(provider: string) {
       const known = providers.find(({ id, custom }) => custom && id === provider.trim().toLowerCase());
       change({

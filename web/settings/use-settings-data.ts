@@ -12,11 +12,11 @@ export interface SettingsData {
   readonly operations: Operations;
   readonly login: { readonly configured: boolean; readonly enabled: boolean };
   setLoginEnabled(enabled: boolean): void;
-  /** The last one that arrived, if any did. */
+  /** The latest one that has loaded, if any. */
   readonly overview: PlatformOverview | undefined;
   setOverview(overview: PlatformOverview): void;
   readonly isOverviewLoading: boolean;
-  /** The last ones that arrived, if any did. */
+  /** The latest ones that have loaded, if any. */
   readonly models: readonly AvailableModel[] | undefined;
   setModels(models: readonly AvailableModel[]): void;
   readonly providers: readonly ProviderSummary[];
@@ -25,8 +25,8 @@ export interface SettingsData {
 }
 
 /**
- * What the settings page shows of the host. Each answer is shown as it comes, whatever becomes of the others; all are
- * read again when another conversation comes into view, and when the host's data has become ready.
+ * What the settings page shows about the host. Each part appears as soon as it has loaded, even if others fail.
+ * Everything is loaded again when another conversation comes into view, and when the host's data becomes ready.
  */
 export function useSettingsData(session: ConversationView | undefined): SettingsData {
   const { t } = useTranslation();

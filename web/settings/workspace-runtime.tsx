@@ -3,10 +3,10 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Button } from '../shared/button.tsx';
 import { JsonText } from './json-text.tsx';
 
-/** The record of what runs, or ran last, in a workspace. */
+/** Describes the current or the last run in a workspace. */
 export interface RuntimeDiagnostics extends JsonRecord {
   readonly phase: 'available' | 'starting' | 'running' | 'stopping' | 'stop-unconfirmed' | 'stopped';
-  /** Null when nothing ever ran there. */
+  /** Null if nothing has ever run there. */
   readonly generation: string | null;
   readonly conversationId?: string;
 }
