@@ -15,7 +15,7 @@ test.each<[Corner, number, number]>([
   ['nw', 50, 30],
   ['ne', 900, -900],
   ['sw', 900, -900],
-])('drawing the corner %s by %i and %i moves nothing but its two edges', (corner, x, y) => {
+])('dragging the %s corner by %i and %i moves only its two edges', (corner, x, y) => {
   const card = resizedPlacement(start, corner, { x, y }, available);
   const [vertical, horizontal] = [...corner] as ['n' | 's', 'e' | 'w'];
   const fixed = { n: 's', s: 'n', e: 'w', w: 'e' } as const;

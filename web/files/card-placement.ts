@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef, useState } from 'react';
 import { defaultPreviewSize, PREVIEW_MIN_HEIGHT, PREVIEW_MIN_WIDTH } from '../shared/files.ts';
 
-/** Where a floating card lies: its distance from the window's centre, and its size, in pixels. */
+/** The position and the size of a floating card, in pixels. The position is the distance from the window's centre. */
 export interface Placement {
   readonly x: number;
   readonly y: number;
@@ -15,7 +15,7 @@ const STEP_X = 26;
 const STEP_Y = 22;
 const WINDOW_MARGIN = 32;
 
-/** The card after one of its corners was drawn so far; the opposite corner stays where it was. */
+/** Returns the card's placement after one of its corners has been dragged. The opposite corner stays in place. */
 export function resizedPlacement(
   start: Placement,
   corner: Corner,
@@ -44,7 +44,9 @@ function within(value: number, minimum: number, maximum: number): number {
   return Math.min(maximum, Math.max(minimum, value));
 }
 
-/** A card that the pointer moves by its header and sizes by its corners. `onPlace` hears of it when the user does so. */
+/**
+ * Lets the pointer move a card by its header and resize it by its corners. `onPlace` is called when the user does so.
+ */
 export function useCardPlacement(initialOffset: number, onPlace?: () => void) {
   const [placement, setPlacement] = useState<Placement>(() => ({
     x: STEP_X * initialOffset,

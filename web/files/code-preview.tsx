@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { languageForExtension } from '../shared/files.ts';
 import { highlightCode, highlightedBefore } from '../shared/highlight-code.ts';
 
-/** A source file in colours as soon as there are some; plain in a language that isn't known. */
+/** Shows a source file, with colours once they are ready and if its language is known. */
 export function CodePreview({ source, extension }: { source: string; extension: string }) {
   const language = languageForExtension(extension);
   const [html, setHtml] = useState(() => highlightedBefore(source, language));

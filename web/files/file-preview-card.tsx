@@ -17,7 +17,7 @@ import { DownloadButton } from './download-button.tsx';
 import { SourcePreview } from './source-preview.tsx';
 import { TablePreview } from './table-preview.tsx';
 
-/** A file of the workspace; its path may be relative to it. */
+/** A file of the workspace. Its path may be relative to the workspace. */
 export interface WorkspaceFileEntry {
   readonly name: string;
   readonly path: string;
@@ -38,7 +38,7 @@ const PdfReader = lazyView(() => import('../documents/pdf-reader.tsx'));
 const CORNERS = ['nw', 'ne', 'se', 'sw'] as const;
 const LOWEST_LEVEL = 80;
 
-/** Floats above the page with one file in it, to be moved, sized and laid over others. */
+/** A floating card with a file. It can be moved, resized and stacked. */
 export function FilePreviewCard({
   item,
   sessionId,
@@ -55,7 +55,7 @@ export function FilePreviewCard({
   initialOffset: number;
   externalSource?: ExternalSource;
   onActivate: () => void;
-  /** The user gives the card a place of its own. */
+  /** Called when the user moves or resizes the card. */
   onPlace?: () => void;
   onClose: () => void;
 }) {
@@ -64,7 +64,7 @@ export function FilePreviewCard({
   const classification = externalSource ? externalSourceKind(externalSource.kind) : classifyFile(item);
   const { x, y, width, height } = placement;
 
-  // The keyboard goes to the card, and back to where it was.
+  // The card takes the focus, and gives it back when it closes.
   const card = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const opener = document.activeElement;
@@ -83,7 +83,7 @@ export function FilePreviewCard({
       event.preventDefault();
       close();
     };
-    // Later than whatever has the focus, earlier than the page's own keys.
+    // Listening on the body lets the focused element handle a key first, but comes before the page's own shortcuts.
     document.body.addEventListener('keydown', press);
     return () => document.body.removeEventListener('keydown', press);
   }, []);
@@ -110,7 +110,7 @@ export function FilePreviewCard({
         />
         <IconButton icon="close" label={t('workspace.previewClose')} onClick={onClose} />
       </div>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it. */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard. */}
       <div className="file-card-body" tabIndex={0} data-preview={classification.preview}>
         <Preview item={item} sessionId={sessionId} classification={classification} externalSource={externalSource} />
       </div>
@@ -122,7 +122,7 @@ export function FilePreviewCard({
   );
 }
 
-/** Of several cards the uppermost, and none below a dialog or a menu. */
+/** Whether this is the topmost card and no dialog or menu is open above it. */
 function isInFront(card: HTMLElement | null): boolean {
   if (!card || document.querySelector('[role="dialog"]:not(.file-card), [role="menu"]')) return false;
   const level = (element: HTMLElement) => Number(element.style.zIndex);

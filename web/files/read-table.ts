@@ -2,7 +2,7 @@ import { parseDelimited } from '../../contracts/delimited-text.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import type { Sheet, SpreadsheetAnswer } from './spreadsheet-worker.ts';
 
-/** The rows of a table file; of a spreadsheet those of its first sheet, which has a name. */
+/** Reads the rows of a table file. For a spreadsheet, these are the rows of its first sheet, with the sheet's name. */
 export async function readTable(extension: string, file: FileContent, signal: AbortSignal): Promise<Sheet> {
   if (extension === 'csv' || extension === 'tsv') {
     return { name: '', rows: parseDelimited(file.content, extension === 'csv' ? ',' : '\t') };

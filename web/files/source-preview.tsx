@@ -6,7 +6,9 @@ import { Alert } from '../shared/alert.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
 
-/** Shows a cited file once the host can give it. Frames and pictures would show its refusal, or nothing. */
+/**
+ * Shows a cited file once the host can serve it. A frame or an image would otherwise show the host's error, or nothing.
+ */
 export function SourcePreview({ url, sessionId, children }: { url: string; sessionId: string; children: ReactNode }) {
   const { t } = useTranslation();
   const [attempts, setAttempts] = useState(0);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { shownPart } from './table-part.ts';
 
-test('of a table with billions of cells the page gets what it can draw, and any other is whole', () => {
+test('a table with billions of cells is cut to what the page can draw, and an ordinary one is complete', () => {
   const wide = Array<string>(200_000).fill('');
   const { rows, isWhole } = shownPart(Array(90_000).fill(wide));
   expect(isWhole).toBe(false);

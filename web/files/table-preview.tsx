@@ -8,7 +8,7 @@ import { readTable } from './read-table.ts';
 import type { Sheet } from './spreadsheet-worker.ts';
 import { shownPart } from './table-part.ts';
 
-/** So much is drawn in one go; the page answers in between. */
+/** How much is drawn at once. The page can react to the user in between. */
 const BATCH_ROWS = 500;
 const BATCH_CELLS = 20_000;
 

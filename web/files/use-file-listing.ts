@@ -5,26 +5,27 @@ import type { FileListing } from '../runtime/session-commands.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
 
 interface FileListingState {
-  /** As the host answered it; none before the first listing. */
+  /** The folder's path as the host returned it, or undefined before the first listing. */
   readonly folder: string | undefined;
   readonly items: FileListing['items'];
   readonly isLoading: boolean;
-  /** Empty for a failure without words. */
+  /** Empty if the failure has no message. */
   readonly error: string | undefined;
   setError(error: string | undefined): void;
-  /** Without a path the workspace itself. */
+  /** Without a path, lists the workspace itself. */
   list(path?: string): Promise<void>;
 }
 
 /**
- * The files of one folder: the conversation's workspace whenever the list is opened, then what the user goes to. It is
- * read again when the conversation gets attachments, which are files of the workspace.
+ * Lists the files of one folder. This is the conversation's workspace whenever the list is opened, and then the folder
+ * that the user goes to. The list is loaded again when the conversation gets attachments, because they are files of the
+ * workspace.
  */
 export function useFileListing(conversationId: string | undefined, isOpen: boolean): FileListingState {
   const [listing, setListing] = useState<{ readonly owner: string; readonly answer: FileListing }>();
   const [isLoading, setLoading] = useState(false);
   const [error, setError] = useState<string>();
-  /** Only the latest request counts: an older folder must never stand beside a newer conversation. */
+  /** Only the latest request counts, so that an earlier folder never appears with a newer conversation. */
   const latest = useRef(0);
 
   const list = useCallback(

@@ -25,12 +25,15 @@ interface DockedConversation {
 
 const heightOfRow = () => FILE_ROW_HEIGHT;
 
-/** Whether the canvas reads such a file. */
+/** Whether the canvas can show this file. */
 function isOnCanvas(path: string): boolean {
   return documentFormatOf(path) !== undefined || isDrawing(path);
 }
 
-/** The files of the conversation's workspace, folder by folder. What the canvas can't show opens in a card of its own. */
+/**
+ * Shows the files of the conversation's workspace, one folder at a time. Files that the canvas can't show open in
+ * floating cards.
+ */
 export function WorkspaceFileDock({
   open,
   session,
@@ -45,13 +48,13 @@ export function WorkspaceFileDock({
   const { folder, items, isLoading, error, setError, list } = useFileListing(session?.id, open);
   const rows = useMemo(() => items.map((item) => ({ key: item.path, item })), [items]);
   const parent = folder === undefined ? undefined : parentPathOf(folder);
-  /** The last one lies on top. */
+  /** The last card is on top. */
   const [cards, setCards] = useState<readonly WorkspaceFileEntry[]>([]);
-  /** Of cards that the user has moved or sized: those lie where they are wanted. */
+  /** The cards that the user has moved or resized, and that are therefore where the user wants them. */
   const placed = useRef(new Set<string>());
   const [copied, setCopied] = useState<{ readonly name: string }>();
 
-  // Cards belong to the conversation that they were opened in.
+  // Cards belong to the conversation in which they were opened.
   const [owner, setOwner] = useState(session?.id);
   if (owner !== session?.id) {
     setOwner(session?.id);
@@ -68,7 +71,7 @@ export function WorkspaceFileDock({
     if (!session) return;
     if (item.isDirectory) void list(item.path);
     else if (isOnCanvas(item.path)) {
-      // A card in the middle of the window would lie over it.
+      // Close the cards that are still in the middle of the window, because they would cover the canvas.
       setCards((former) => former.filter(({ path }) => placed.current.has(path)));
       setError(undefined);
       openDocument({ sessionId: session.id, title: item.name, path: item.path }, (cause) =>
@@ -124,7 +127,7 @@ export function WorkspaceFileDock({
               disabled={!session || !folder}
               onClick={openInSystem}
             >
-              {/* Cut at its beginning: the end says where one is. */}
+              {/* A long path is cut at its beginning, because its end tells where the user is. */}
               <bdi>{shownFolder}</bdi>
             </button>
             <IconButton
@@ -134,10 +137,10 @@ export function WorkspaceFileDock({
               onClick={() => void list(folder)}
             />
           </div>
-          {/* Gets the focus when the files are opened: the first of them is one step away. */}
+          {/* Takes the focus when the dock opens, so that the first file is only one step away. */}
           <section aria-label={t('workspace.taskFiles')} aria-busy={isLoading} tabIndex={-1}>
             <WindowedList
-              // Another folder begins at its top.
+              // Start at the top of each new folder.
               key={folder}
               className="file-dock-list"
               rows={rows}
@@ -179,7 +182,8 @@ export function WorkspaceFileDock({
         </aside>
       )}
       {session &&
-        // In an order that raising doesn't change: a card moved in the page would lose the pointer that drags it.
+        // Raising a card must not change this order. If its element moved in the page, the pointer that drags it would
+        // be lost.
         [...cards]
           .sort((one, other) => (one.path < other.path ? -1 : 1))
           .map((item) => (

@@ -3,7 +3,7 @@ import { classifyFile, formatFileSize, shownFileName } from '../shared/files.ts'
 import { Icon } from '../shared/icon.tsx';
 import type { WorkspaceFileEntry } from './file-preview-card.tsx';
 
-/** As drawn by the style sheet; the list needs to know it before it draws. */
+/** Must match the style sheet. The list needs the height before it draws the rows. */
 export const FILE_ROW_HEIGHT = 31;
 
 export function WorkspaceFileRow({
