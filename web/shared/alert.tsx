@@ -1,6 +1,6 @@
 import type { ReactNode, Ref } from 'react';
 
-/** What went wrong. Without a text it draws nothing. */
+/** An error message. Without a text it shows nothing. */
 export function Alert({ ref, children }: { ref?: Ref<HTMLParagraphElement>; children: ReactNode }) {
   if (!children) return null;
   return (
@@ -10,7 +10,7 @@ export function Alert({ ref, children }: { ref?: Ref<HTMLParagraphElement>; chil
   );
 }
 
-/** What went wrong, shown also where a long form was scrolled away from it. */
+/** An error message that scrolls into view, for long forms. */
 export function FailureLine({ text }: { text: string }) {
   return (
     <Alert key={text} ref={bringIntoView}>

@@ -1,4 +1,4 @@
-/** The product's mark: a sign for places that name the product in words anyway, so it says nothing itself. */
+/** The product's logo. It is hidden from screen readers, because the product's name always stands beside it. */
 export function BrandMark({ className }: { className?: string }) {
   return (
     <svg

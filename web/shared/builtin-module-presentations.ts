@@ -2,7 +2,7 @@ import type { ModulePresentation } from '../../contracts/module.ts';
 
 type Words = readonly [name: string, description: string, ...features: string[]];
 
-/** Modules from before manifests described themselves, which people still install. */
+/** Texts for modules from before manifests had descriptions. People still install them. */
 export const BUILTIN_MODULE_PRESENTATIONS: ReadonlyMap<string, ModulePresentation> = new Map([
   [
     'com.orbanquel.data.road-network',
@@ -122,7 +122,7 @@ export const BUILTIN_MODULE_PRESENTATIONS: ReadonlyMap<string, ModulePresentatio
   ],
 ]);
 
-/** The assets of such a module are presented with the module's own words. */
+/** The module's own texts also serve for its assets. */
 export function makeBuiltinPresentation(
   chinese: Words,
   english: Words,

@@ -14,8 +14,8 @@ export function Button({
 }
 
 /**
- * A button that shows only an icon, or the sign between its tags: its label is its accessible name and, unless a title is
- * given, its tooltip.
+ * A button that shows only an icon or a symbol. `label` is its accessible name and, unless there is a title, its
+ * tooltip.
  */
 export function IconButton({
   icon,

@@ -1,7 +1,7 @@
 import { asRecord } from '../../contracts/common.ts';
 import { i18n } from '../i18n/i18n.ts';
 
-/** How views name a conversation and its model. */
+/** The names that views show for conversations and their models. */
 
 interface NamedConversation {
   readonly sessionName?: string | null;
@@ -22,7 +22,7 @@ export function taskNameFromPath(path: string): string {
   return path.split(/[/\\]/).filter(Boolean).at(-1) || path || i18n.t('sessions.task');
 }
 
-/** "provider/id" of a model, however it is written: as a text, or as a record of one of its several forms. */
+/** Returns a model as "provider/id". It may be given as text or as one of several kinds of record. */
 export function modelReference(model: unknown): string {
   if (typeof model === 'string') return model;
   const record = asRecord(model);
@@ -30,7 +30,7 @@ export function modelReference(model: unknown): string {
   return id && record?.provider ? `${record.provider}/${id}` : id;
 }
 
-/** The bare name of a model, for narrow places: no provider, no vendor prefix, no date. */
+/** Returns a model's name without provider, vendor prefix and date, for narrow places. */
 export function shortModelLabel({ modelLabel, modelSpec, model }: ModelledConversation): string {
   const label = modelLabel || modelSpec || modelReference(model) || i18n.t('common.default');
   return label

@@ -4,17 +4,20 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from './alert.tsx';
 import { Button } from './button.tsx';
 
-/** The host gives sources and published data out only while their conversation runs, and looking at one starts nothing. */
+/**
+ * Starts conversations for views. The host serves sources and published data only while their conversation is running,
+ * and just looking at one doesn't start it.
+ */
 interface ConversationStarter {
-  /** Starts it as a message to it would; fails when the user doesn't want that after all. */
+  /** Starts the conversation as a message would. Fails if the user decides against it. */
   start(conversationId: string): Promise<void>;
-  /** Starts it unless that would end another conversation of its workspace. Gives whether it runs now. */
+  /** Starts the conversation unless that would end another one in its workspace. Returns whether it is running now. */
   startIfFree(conversationId: string): Promise<boolean>;
-  /** Starts it for something that the user does, and asks them first where that would end another one. */
+  /** Starts the conversation for something that the user does. Asks first if that would end another one. */
   startForUse(conversationId: string): Promise<void>;
 }
 
-/** Outside of the workbench nobody starts anything, and nothing waits for it. */
+/** Outside the workbench there is nothing to start, and views don't wait. */
 export const ConversationStarterContext = createContext<ConversationStarter>({
   start: async () => undefined,
   startIfFree: async () => true,
@@ -25,7 +28,7 @@ export function useConversationStarter(): ConversationStarter {
   return useContext(ConversationStarterContext);
 }
 
-/** Says what waits for the conversation, beside the way to start it. */
+/** Says what needs a running conversation, with a button that starts it. */
 export function ConversationNeeded({ conversationId, text }: { conversationId: string; text: string }) {
   const { t } = useTranslation();
   const { start } = useConversationStarter();

@@ -1,11 +1,11 @@
-/** Puts a text on the clipboard, or fails. Over plain HTTP browsers offer nothing but the document's own command. */
+/** Copies a text to the clipboard, or fails. Over plain HTTP, browsers offer only the old `execCommand`. */
 export async function copyText(text: string): Promise<void> {
   if (navigator.clipboard) return navigator.clipboard.writeText(text);
   const focused = document.activeElement;
   const field = document.createElement('textarea');
   field.value = text;
   field.style.cssText = 'position: fixed; left: -9999px';
-  // A dialog takes the focus back from everything outside of it.
+  // An open dialog takes the focus back from everything outside it, so the field must be inside.
   (focused?.closest('[role="dialog"]') ?? document.body).append(field);
   field.select();
   const isCopied = document.execCommand('copy');

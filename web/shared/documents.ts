@@ -5,7 +5,7 @@ import {
 } from '../../contracts/canvas-document.ts';
 import type { CitationLocator, SourceVersion } from '../../contracts/citation.ts';
 
-/** A workspace file, or with a source the cited version of one, that a view wants to see on the canvas. */
+/** A request to show a workspace file on the canvas or, with a source, the cited version of a file. */
 export interface DocumentOpenRequest {
   readonly sessionId: string;
   readonly title: string;
@@ -16,7 +16,10 @@ export interface DocumentOpenRequest {
   readonly canvasTarget?: DocumentCanvasTarget;
 }
 
-/** The format in which the canvas reads a file. What isn't PDF, Markdown or CSV goes by its ending before its type. */
+/**
+ * Returns the format in which the canvas shows a file. PDF, Markdown and CSV are recognised by the ending or the type.
+ * For all others, the ending counts first.
+ */
 export function documentFormatOf(path: string, mimeType?: string): DocumentCanvasFormat | undefined {
   const byEnding = documentCanvasFormat(path);
   const byType = documentCanvasFormat('', mimeType);
@@ -24,7 +27,7 @@ export function documentFormatOf(path: string, mimeType?: string): DocumentCanva
   return plain ?? byEnding ?? byType;
 }
 
-/** The canvas shows it in a viewer of its own, without a document format. */
+/** The canvas has a separate viewer for drawings, so they have no document format. */
 export function isDrawing(path: string): boolean {
   return /\.dxf$/i.test(path);
 }
@@ -33,7 +36,7 @@ export function isOfficeFormat(format: unknown): format is 'docx' | 'xlsx' | 'pp
   return format === 'docx' || format === 'xlsx' || format === 'pptx';
 }
 
-/** Joins a path to its base and resolves its steps; a step up never leaves the drive. */
+/** Joins a path to its base and resolves "." and "..". The result never leaves the drive. */
 export function joinWorkspacePath(path: string, base: string): string {
   const wanted = path.replaceAll('\\', '/');
   const isAbsolute = /^(?:\/|[a-z]:\/)/i.test(wanted);
@@ -48,7 +51,9 @@ export function joinWorkspacePath(path: string, base: string): string {
   return root + steps.join('/');
 }
 
-/** The folder above a path, written as the path is; nothing where that would be a drive. */
+/**
+ * Returns the folder that contains a path, with the same kind of separators, or nothing if that would be a whole drive.
+ */
 export function parentPathOf(path: string): string | undefined {
   const separator = path.includes('\\') ? '\\' : '/';
   const whole = path.endsWith(separator) ? path.slice(0, -1) : path;

@@ -1,8 +1,9 @@
 const ADDRESS_LIFE_MS = 1_000;
 
 /**
- * Saves one of the host's downloads: with the desktop application where it runs, which tells when it is done, else as the
- * browser does. A refusal of the host ends there as a failed download; following the address would leave the workbench.
+ * Saves a file from the host. The desktop application does this itself, and tells when it is done. In a browser, the
+ * link is marked as a download, so that an error of the host becomes a failed download instead of replacing the
+ * workbench.
  */
 export async function downloadFile(address: string): Promise<void> {
   const { orbanquelDesktop } = window;
@@ -16,7 +17,7 @@ export async function downloadFile(address: string): Promise<void> {
   link.click();
 }
 
-/** Saves a text that the page made as a file. */
+/** Saves a text from the page as a file. */
 export function saveText(name: string, text: string, type = 'text/plain'): void {
   const address = URL.createObjectURL(new Blob([text], { type: `${type};charset=utf-8` }));
   const link = document.createElement('a');

@@ -5,11 +5,11 @@ import { OutdatedPage } from './outdated-page.ts';
 
 interface BoundaryProps {
   readonly children: ReactNode;
-  /** For what the user can also leave alone. */
+  /** For panels that the user can also close. */
   readonly onClose?: () => void;
 }
 
-/** Keeps a failure inside one panel: the rest of the workbench stays, and the user can try the panel again. */
+/** Confines an error to one panel. The rest of the workbench keeps working, and the user can try the panel again. */
 export class ErrorBoundary extends Component<BoundaryProps, { failure: { cause: unknown } | null }> {
   override state: { failure: { cause: unknown } | null } = { failure: null };
 

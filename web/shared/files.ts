@@ -2,7 +2,7 @@ import { i18n } from '../i18n/i18n.ts';
 import type { MessageKey } from '../i18n/messages.ts';
 import type { IconName } from './icon.tsx';
 
-/** What kind of file a path names, how the workbench shows it, and how sizes are written. */
+/** Determines the kind of a file from its path, and how the workbench shows it. Also formats names and sizes. */
 
 export const PREVIEW_IMAGE_EXTENSIONS = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'ico']);
 export const PREVIEW_PDF_EXTENSIONS = new Set(['pdf']);
@@ -23,23 +23,23 @@ const HIGHLIGHTER_LANGUAGES = new Map([
   ['hpp', 'cpp'],
 ]);
 
-/** The smallest size to which a preview can be drawn, in pixels. */
+/** The smallest size of a preview, in pixels. */
 export const PREVIEW_MIN_WIDTH = 420;
 export const PREVIEW_MIN_HEIGHT = 300;
 
 export interface FileClassification {
   readonly kind: 'directory' | 'report' | 'image' | 'pdf' | 'table' | 'code' | 'document';
   readonly icon: IconName;
-  /** The name of the kind in the page's language. */
+  /** The kind's name in the page's language. */
   readonly label: string;
-  /** How a preview shows the file; null when it can't. */
+  /** How the preview shows the file, or null if it can't. */
   readonly preview: 'report' | 'image' | 'pdf' | 'table' | 'code' | 'document' | null;
   readonly extension: string;
 }
 
 /**
- * A file's name as it may be shown. Marks that turn the direction of writing would make "gnp.exe" of "exe.png"; each stands
- * there as a sign of its own.
+ * Returns a file's name in a form that is safe to show. Characters that change the direction of writing could make
+ * "gnp.exe" look like "exe.png", so each is replaced by a visible symbol.
  */
 export function shownFileName(name: string): string {
   return name.replace(/[\p{Bidi_Control}\p{Cc}]/gu, '\ufffd');
@@ -54,7 +54,7 @@ export function classifyFile(file: { name: string; path: string; isDirectory: bo
   return classification(kind, kind === 'pdf' ? 'file' : kind, `workspace.type.${kind}`, kind, extension);
 }
 
-/** The kind of a preview that shows a cited source instead of a workspace file. */
+/** Returns the kind of preview for a cited source instead of a workspace file. */
 export function externalSourceKind(kind: 'image' | 'document'): FileClassification {
   return kind === 'image'
     ? classification('image', 'image', 'workspace.type.originalImage', 'image')
@@ -75,7 +75,7 @@ export function formatByteSize(bytes: number): string {
   return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
-/** As short as a row of a file list needs it. */
+/** Formats a size as briefly as a file list needs it. */
 export function formatFileSize(bytes: number | null | undefined): string {
   if (bytes === null || bytes === undefined) return '';
   if (bytes < 1024) return `${bytes}B`;
@@ -83,7 +83,7 @@ export function formatFileSize(bytes: number | null | undefined): string {
   return `${(bytes / 1024 ** 2).toFixed(1)}M`;
 }
 
-/** A name for the image at this place of a paste, which browsers hand over without a name of its own. */
+/** Names a pasted image by its position, because browsers supply it without a name. */
 export function clipboardFileName(index: number): string {
   const now = new Date();
   const padded = (value: number) => String(value).padStart(2, '0');

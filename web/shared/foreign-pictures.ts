@@ -1,8 +1,8 @@
 import { i18n } from '../i18n/i18n.ts';
 
 /**
- * Pictures that a text names on other servers. Fetching one tells that server who reads the text and when, and its address can
- * carry off what the text's author has read: each comes only when the user asks for it.
+ * Replaces images from other servers by buttons. Loading such an image tells its server who reads the text and when,
+ * and its address could leak what the author of the text has read. So each one loads only when the user asks for it.
  */
 export function holdForeignPictures(content: DocumentFragment): void {
   for (const image of content.querySelectorAll('img')) {
@@ -18,7 +18,7 @@ export function holdForeignPictures(content: DocumentFragment): void {
   }
 }
 
-/** Puts the picture in the place of the button that was pressed; gives false when it was none of these. */
+/** Shows the image in place of the button that was pressed. Returns false if it was some other element. */
 export function showHeldPicture(pressed: EventTarget): boolean {
   const held = pressed instanceof Element ? pressed.closest<HTMLElement>('[data-picture]') : null;
   if (!held) return false;

@@ -1,6 +1,6 @@
 import type { CitationLocator } from '../../contracts/citation.ts';
 
-/** The headings of a report, each with an id of its own that its text gives. */
+/** Gives each heading of a report a unique id that is derived from its text. */
 export function slugHeadings<Heading extends { readonly text: string }>(
   headings: readonly Heading[],
 ): (Heading & { id: string })[] {
@@ -19,7 +19,7 @@ export function slugHeadings<Heading extends { readonly text: string }>(
   });
 }
 
-/** The heading at which a citation points, when there is exactly one. */
+/** Returns the heading that a citation points to, if there is exactly one. */
 export function headingIdForTarget(
   headings: readonly { readonly id: string; readonly text: string }[],
   locator: CitationLocator | undefined,

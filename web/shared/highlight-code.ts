@@ -8,14 +8,16 @@ let lastId = 0;
 const waiting = new Map<number, (html: string | undefined) => void>();
 const results = new Map<string, string>();
 
-/** The markup of a text that was coloured before, so that a view drawn anew doesn't flicker. */
+/**
+ * Returns the markup of code that has been highlighted before, so that a view doesn't flicker when it is drawn again.
+ */
 export function highlightedBefore(source: string, language: string): string | undefined {
   return results.get(`${language}\n${source}`);
 }
 
 /**
- * A program text as HTML, its parts in the colours of the page's theme (`--shiki-…` in the styles). Nothing for a
- * language that isn't known, for a text too long to be worth it, and when the colouring can't be fetched.
+ * Returns code as HTML with the colours of the page's theme (`--shiki-…` in the styles). Returns nothing if the
+ * language isn't known, the code is too long, or the highlighter can't be loaded.
  */
 export async function highlightCode(source: string, language: string): Promise<string | undefined> {
   if (!language || source.length > MAXIMUM_LENGTH) return undefined;
@@ -38,7 +40,7 @@ function startWorker(): Worker {
     waiting.delete(data.id);
   };
   started.onerror = () => {
-    // Its code couldn't be fetched. Without colours the text reads as well; the next one tries again.
+    // The worker's code couldn't be loaded. Show plain text, and try again next time.
     for (const resolve of waiting.values()) resolve(undefined);
     waiting.clear();
     worker = undefined;

@@ -2,7 +2,7 @@ import { createCssVariablesTheme, createHighlighterCore, type LanguageInput } fr
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
 import { escapeHtml } from './escape-html.ts';
 
-/** Colours program texts beside the page: a grammar takes longer than a frame may. */
+/** Highlights code in a worker, because loading a grammar takes longer than a frame. */
 
 export interface HighlightRequest {
   readonly id: number;
@@ -12,11 +12,11 @@ export interface HighlightRequest {
 
 export interface HighlightAnswer {
   readonly id: number;
-  /** Absent when the language isn't known or can't be fetched. */
+  /** Absent if the language isn't known or can't be loaded. */
   readonly html?: string | undefined;
 }
 
-/** The languages that are coloured, each fetched when a text of it is first shown. */
+/** The supported languages. Each one loads when it is first needed. */
 const LANGUAGES: Record<string, LanguageInput> = {
   bash: () => import('shiki/langs/bash.mjs'),
   c: () => import('shiki/langs/c.mjs'),

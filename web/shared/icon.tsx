@@ -1,4 +1,4 @@
-/** The workbench's icon set: outlines on a 16-unit grid, drawn in the colour of the text beside them. */
+/** The workbench's icons: outlines on a 16-unit grid, in the colour of the surrounding text. */
 const DRAWINGS = {
   back: 'M9.5 3.5 5 8l4.5 4.5',
   bell: 'M4.2 11.2c.8-.8 1-2 1-3.9C5.2 5 6.4 3.6 8 3.6s2.8 1.4 2.8 3.7c0 1.9.2 3.1 1 3.9zM6.8 13.2c.7.6 1.7.6 2.4 0',

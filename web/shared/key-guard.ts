@@ -1,6 +1,6 @@
 /**
- * Whether a key belongs to an input method that is composing: its Enter takes a candidate and sends nothing. One
- * browser reports the last key of a composition with the code alone.
+ * Whether a key belongs to an input method that is composing text. Its Enter accepts a suggestion and must not send
+ * anything. One browser marks the last key of a composition only by its key code.
  */
 export function isInputMethodKey(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;

@@ -7,16 +7,17 @@ const UNCONFIRMED = 'process_stop_unconfirmed';
 
 interface RecordedRun {
   readonly phase: string;
-  /** Null when nothing ever ran there. */
+  /** Null if nothing has ever run there. */
   readonly generation: string | null;
 }
 
-/** What is left of the last run can't be stopped from here; its diagnostics tell more. */
+/** Parts of the last run are still there and can't be stopped from here. The diagnostics show more. */
 export class LastRunRemains extends Error {}
 
 /**
- * Does what the host refuses in a workspace whose last run was never seen to end, because the host was killed with it.
- * Mostly nothing of it is left, and having the host look again is enough; what still works is stopped if the user agrees.
+ * Runs `work`, even if the host refuses it at first because a workspace's last run never ended properly. That happens
+ * when the host is killed during a run. Usually nothing is left of it, and it is enough to let the host check again. If
+ * something is still running, it is stopped with the user's consent.
  */
 export async function afterLastRun<Result>(
   session: SessionCommands,

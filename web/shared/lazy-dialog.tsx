@@ -2,7 +2,7 @@ import { type ComponentType, useState } from 'react';
 import { ErrorBoundary } from './error-boundary.tsx';
 import { lazyView } from './lazy-view.tsx';
 
-/** A dialog whose code is fetched when it is first opened. From then on it keeps its state, open or not. */
+/** A dialog whose code loads when it is first opened. From then on it keeps its state, even while it is closed. */
 export function lazyDialog<Props extends { readonly open: boolean; onOpenChange: (open: boolean) => void }>(
   load: () => Promise<ComponentType<Props>>,
 ): ComponentType<Props> {

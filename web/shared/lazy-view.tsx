@@ -3,8 +3,8 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { whyCodeIsMissing } from './outdated-page.ts';
 
 /**
- * A view whose code is fetched when it is first shown. A fetch that fails is thrown to the nearest `ErrorBoundary`,
- * whose retry fetches again; React's own `lazy` would keep the failure for as long as the page lives.
+ * A view whose code loads when it is first shown. If that fails, the nearest `ErrorBoundary` shows the error, and its
+ * retry loads the code again. React's own `lazy` would keep the error until the page is reloaded.
  */
 export function lazyView<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,

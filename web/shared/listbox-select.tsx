@@ -6,7 +6,7 @@ import { moveFocus } from './move-focus.ts';
 export interface SelectOption {
   readonly value: string;
   readonly label: string;
-  /** A second, smaller line. */
+  /** A second line in smaller type. */
   readonly metadata?: string;
 }
 
@@ -17,8 +17,8 @@ const MINIMUM_HEIGHT = 160;
 const MAXIMUM_HEIGHT = 272;
 
 /**
- * The workbench's select control. With `portal` the list is laid over the dialog that the control stands in, so that
- * the dialog's scrolling body can't cut it off.
+ * The workbench's select control. With `portal`, the list is placed above the surrounding dialog, so that the dialog's
+ * scrolling area doesn't cut it off.
  */
 export function ListboxSelect({
   label,
@@ -79,7 +79,7 @@ export function ListboxSelect({
         { capture: true, signal: end.signal },
       );
     }
-    // Caught before anybody else: this Escape is the list's alone, the dialog around it stays open.
+    // Handle the key before anybody else, so that Escape closes only the list and not the dialog around it.
     window.addEventListener(
       'keydown',
       (event) => {
@@ -154,7 +154,7 @@ export function ListboxSelect({
           aria-expanded={isOpen}
           aria-controls={isOpen ? `${id}-list` : undefined}
           disabled={disabled}
-          // biome-ignore lint/a11y/noAutofocus: only dialogs ask for it, for the field that they are about.
+          // biome-ignore lint/a11y/noAutofocus: only dialogs use this, for their main field.
           autoFocus={autoFocus}
           onClick={isOpen ? close : open}
           onKeyDown={openByArrow}
@@ -173,7 +173,7 @@ export function ListboxSelect({
 
 interface Placement {
   readonly style: CSSProperties;
-  /** The dialog that the list is laid over; without one it hangs on the control. */
+  /** The dialog that contains the list. Without one, the list is attached to the control. */
   readonly surface: Element | null;
 }
 
@@ -203,7 +203,7 @@ function optionsOf(list: Element): HTMLElement[] {
   return [...list.querySelectorAll<HTMLElement>('[role="option"]')];
 }
 
-/** Focuses the chosen option and shows the two before it, so that it is seen among its neighbours. */
+/** Focuses the selected option, and also shows the two options before it. */
 function focusChosen(list: HTMLElement | null): void {
   if (!list) return;
   const options = optionsOf(list);

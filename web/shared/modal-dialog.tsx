@@ -7,8 +7,9 @@ import { isInputMethodKey } from './key-guard.ts';
 type SurfaceProps = Omit<ComponentProps<typeof Dialog.Content>, 'title' | 'children'>;
 
 /**
- * The dialog that every dialog of the workbench is made of. Its open state is the caller's (`open`) or its own
- * (`defaultOpen`). The focus goes into a field that asks for it, and back to where it was when the dialog closes.
+ * The base of all the workbench's dialogs. Either the caller controls whether it is open (`open`), or the dialog does
+ * (`defaultOpen`). When it opens, a field with autofocus gets the focus. When it closes, the focus returns to where it
+ * was.
  */
 export function ModalDialog({
   title,
@@ -34,7 +35,8 @@ export function ModalDialog({
   const [isOpenItself, setOpenItself] = useState(defaultOpen);
   const isOpen = open ?? isOpenItself;
 
-  // Asked while rendering, since a field with autofocus has the focus as soon as the dialog is drawn.
+  // Remember the focused element while rendering, because a field with autofocus takes the focus as soon as the dialog
+  // appears.
   const [wasOpen, setWasOpen] = useState(false);
   const [opener, setOpener] = useState<HTMLElement | null>(null);
   if (isOpen !== wasOpen) {
@@ -57,7 +59,7 @@ export function ModalDialog({
           onOpenAutoFocus={(event) => {
             onOpenAutoFocus?.(event);
             if (event.defaultPrevented) return;
-            // Without a field that asks for it the dialog itself takes the focus, not its close button.
+            // If no field asks for the focus, the dialog itself takes it instead of its close button.
             event.preventDefault();
             if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
           }}
@@ -65,11 +67,11 @@ export function ModalDialog({
             onCloseAutoFocus?.(event);
             if (event.defaultPrevented || !opener) return;
             event.preventDefault();
-            // What was opened from here may have taken the focus already.
+            // Something that was opened from here may already have the focus.
             if (!document.activeElement || document.activeElement === document.body) opener.focus();
           }}
           onEscapeKeyDown={(event) => {
-            // This Escape ends the composition of an input method.
+            // This Escape belongs to an input method that is composing text.
             if (isInputMethodKey(event)) event.preventDefault();
             else onEscapeKeyDown?.(event);
           }}
@@ -89,7 +91,10 @@ export function ModalDialog({
   );
 }
 
-/** Asks before something happens. Confirming leaves the dialog open: the caller closes it once its work succeeded. */
+/**
+ * Asks the user to confirm something. The dialog stays open after that, and the caller closes it once the work has
+ * succeeded.
+ */
 export function ConfirmationDialog({
   open,
   title,
@@ -105,7 +110,7 @@ export function ConfirmationDialog({
   description: string;
   confirmLabel: string;
   children?: ReactNode;
-  /** The confirmed work is under way: it can't be started again. */
+  /** The confirmed work is running, so it can't be started again. */
   isBusy?: boolean;
   onOpenChange: (open: boolean) => void;
   onConfirm: () => void;

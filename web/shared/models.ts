@@ -2,7 +2,7 @@ import { asRecord } from '../../contracts/common.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { formatTokensK, modelReference } from './conversation-labels.ts';
 
-/** What model views offer to choose from, and how full a model's context is. */
+/** The models that views offer, and how much of a model's context is in use. */
 
 export const THINKING_LEVELS = [
   { value: 'off', labelKey: 'model.thinking.off' },
@@ -14,13 +14,13 @@ export const THINKING_LEVELS = [
 ] as const;
 
 export interface ModelOption {
-  /** "provider/id"; empty for an entry that names no model. */
+  /** The model as "provider/id", or empty if the entry names none. */
   readonly reference: string;
   readonly label: string;
   readonly metadata: string;
 }
 
-/** A model as lists offer it: what it is called, and below it what it can do. */
+/** Describes a model for a list: its name and, below it, its abilities. */
 export function modelOptionLabel(model: unknown): ModelOption {
   const reference = modelReference(model);
   const record = asRecord(model);
@@ -35,7 +35,7 @@ export function modelOptionLabel(model: unknown): ModelOption {
   return { reference, label: name || reference, metadata: metadata.filter(Boolean).join(' · ') };
 }
 
-/** Where the services listen when nobody has changed it. */
+/** The default addresses of these services. */
 export const LOCAL_MODEL_SERVICE_URLS = {
   ollama: 'http://127.0.0.1:11434/v1',
   lmstudio: 'http://127.0.0.1:1234/v1',
@@ -48,7 +48,7 @@ export interface ContextUsage {
   readonly percent: number | null;
 }
 
-/** The share of the model's context that a conversation fills; null where it isn't known. */
+/** Returns how much of the model's context a conversation uses, or null where that isn't known. */
 export function contextUsageOf(session: { readonly contextUsage?: unknown; readonly model?: unknown }): ContextUsage {
   const usage = asRecord(session.contextUsage);
   const model = asRecord(session.model);

@@ -2,7 +2,7 @@ import type { LocalizedPresentation, LocalizedText, ModulePresentation } from '.
 import type { Locale } from '../i18n/i18n.ts';
 import { BUILTIN_MODULE_PRESENTATIONS } from './builtin-module-presentations.ts';
 
-/** How views name and describe a module, its skills and its assets in the page's language. */
+/** The names and descriptions of modules, their skills and their assets in the page's language. */
 
 export const MODULE_TYPE_LABELS = {
   module: 'settings.module.package',
@@ -35,7 +35,7 @@ export function presentationForLocale(
   return locales[localeOf(language) ?? defaultLocale] ?? locales[defaultLocale];
 }
 
-/** The texts of a module, or of one of its assets or skills; a part without texts of its own has the module's. */
+/** Returns the texts of a module, or of one of its assets or skills. A part without its own texts uses the module's. */
 export function localizedModulePresentation(
   module: PresentedModule,
   language: string,
@@ -52,7 +52,7 @@ export function localizedModulePresentation(
   };
 }
 
-/** Everything that a module and its parts are called in any language. */
+/** Returns the names of a module and its parts in every language. */
 export function capabilitySearchText(module: PresentedModule): string {
   const presentation = presentationOf(module);
   if (!presentation) return module.name;
@@ -67,7 +67,9 @@ export function capabilitySearchText(module: PresentedModule): string {
   return [module.name, ...texts].join(' ');
 }
 
-/** "data:road_network-2026.json" read aloud; empty for an id that is nothing but its kind. */
+/**
+ * Makes an id such as "data:road_network-2026.json" readable. Returns an empty text if nothing but the kind is left.
+ */
 export function assetDisplayName(assetId: string): string {
   return assetId
     .replace(/^(?:data|knowledge|template):/, '')

@@ -1,6 +1,8 @@
 import { useSyncExternalStore } from 'react';
 
-/** Up to this width panes lie over the conversation instead of beside it. The style sheets know the same number. */
+/**
+ * Up to this width, panes cover the conversation instead of standing beside it. The style sheets use the same number.
+ */
 export const NARROW_WINDOW = 860;
 
 const QUERY = `(max-width: ${NARROW_WINDOW}px)`;

@@ -6,7 +6,9 @@ import { Button } from './button.tsx';
 import { documentFormatOf } from './documents.ts';
 import { useDocumentOpener } from './openers.ts';
 
-/** The way to the file as it is today, offered once it is known to be there, when the cited version is gone. */
+/**
+ * Opens the current version of a file whose cited version is gone. The button appears once the file is known to exist.
+ */
 export function OpenCurrentVersionButton({
   sessionId,
   source: { title, content },

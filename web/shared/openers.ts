@@ -1,9 +1,9 @@
 import { createContext, useContext } from 'react';
 import type { DocumentOpenRequest } from './documents.ts';
 
-/** The two ways in which a view, wherever it stands, opens something outside of itself. */
+/** The two ways for a view to open something outside itself. */
 
-/** Whoever has a place for it says what kept the document from opening; else the workbench does. */
+/** `onFailure` lets the caller show why the document couldn't be opened. Without it, the workbench does. */
 type OpenDocument = (request: DocumentOpenRequest, onFailure?: (cause: unknown) => void) => void;
 
 export const DocumentOpenerContext = createContext<OpenDocument>(() => {

@@ -14,7 +14,9 @@ interface AskedQuestion extends Question {
 
 const asked = createStore<AskedQuestion | null>(null);
 
-/** Asks the user before something is done that can't be taken back. A question that nobody answers is refused by the next one. */
+/**
+ * Asks the user before something that can't be undone. If another question comes before the answer, the answer is no.
+ */
 export function askUser(question: Question): Promise<boolean> {
   asked.get()?.answer(false);
   return new Promise((resolve) => asked.set({ ...question, answer: resolve }));

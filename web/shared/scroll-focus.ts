@@ -1,9 +1,12 @@
-/** Lets the keyboard into an element while there is more in it than it shows; otherwise it would be one stop more for nothing. */
+/**
+ * Lets an element take the focus while it can scroll, so that the keyboard can scroll it. At other times, the focus
+ * skips it.
+ */
 export function focusWhileScrolling(element: Element | null): void {
   if (element) sizes.observe(element);
 }
 
-/** It holds no element that has left the page. */
+/** The observer doesn't keep elements alive that have left the page. */
 const sizes = new ResizeObserver((entries) => {
   for (const { target } of entries) {
     const isCut = target.scrollWidth > target.clientWidth || target.scrollHeight > target.clientHeight;

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react';
 
-/** What the sections of the settings page are made of. */
+/** The components that the settings page is made of. */
 
 export function SettingsGroup({
   title,
@@ -10,7 +10,7 @@ export function SettingsGroup({
 }: {
   title: string;
   help?: string;
-  /** Beside the title. */
+  /** Shown beside the title. */
   actions?: ReactNode;
   children: ReactNode;
 }) {
@@ -61,7 +61,7 @@ export function SwitchRow({
   );
 }
 
-/** One of several, as a native radio input that lies under everything that is drawn for it. */
+/** One of several choices. A native radio input lies invisibly below its content. */
 export function RadioChoice({
   group,
   className,
@@ -88,7 +88,7 @@ export function Tiles({
   tiles,
 }: {
   label?: string;
-  /** A number that isn't known yet is absent. */
+  /** A number that isn't known yet is undefined. */
   tiles: readonly (readonly [string, number | undefined])[];
 }) {
   return (
@@ -103,7 +103,7 @@ export function Tiles({
   );
 }
 
-/** Grey lines where rows are about to stand. */
+/** Grey placeholders for rows that are still loading. */
 export function LoadingRows({ label }: { label: string }) {
   return (
     <div className="settings-loading" role="status" aria-label={label}>

@@ -32,7 +32,7 @@ test.each([
   expect(parentPathOf(path)).toBe(parent);
 });
 
-test('a citation finds its heading by id or by a section that only one heading has', () => {
+test('a citation finds its heading by id, or by a section title that is unique', () => {
   const headings = slugHeadings(['结论 与 建议', 'Data ', 'data', '???', '!'].map((text) => ({ text, level: 2 })));
   expect(headings.map(({ id }) => id)).toEqual(['结论-与-建议', 'data', 'data-2', 'section', 'section-2']);
   const found = (locator: { nodeId?: string; section?: string }) =>
@@ -42,13 +42,13 @@ test('a citation finds its heading by id or by a section that only one heading h
   expect(headingIdForTarget([...headings, ...headings], { kind: 'document', section: 'Data' })).toBeUndefined();
 });
 
-test('a model is named without provider, vendor and date', () => {
+test('a short model name has no provider, vendor or date', () => {
   expect(shortModelLabel({ modelSpec: 'provider/claude-opal-20260101' })).toBe('opal');
   expect(shortModelLabel({ model: { provider: 'local', name: 'model-32b' } })).toBe('model-32b');
 });
 
-test('a program can not pass for a picture by turning its name around', () => {
+test('a program cannot pass for a picture by reversing part of its name', () => {
   expect(shownFileName('\u202egnp.exe.txt')).toBe('\ufffdgnp.exe.txt');
-  // Joined pictures and Persian words need marks of another kind.
+  // Combined emoji and Persian words need invisible characters that are harmless.
   expect(shownFileName('👩‍🔧 می‌خواهم.txt')).toBe('👩‍🔧 می‌خواهم.txt');
 });

@@ -10,7 +10,7 @@ export type ThemeId = (typeof THEMES)[number]['id'];
 
 const THEME_STORAGE_KEY = 'brelk-theme';
 
-/** What earlier versions stored. */
+/** The names that earlier versions stored. */
 const FORMER_THEMES = new Map<string, ThemeId>([
   ['clean', 'light'],
   ['sage', 'light'],
@@ -26,7 +26,7 @@ export function readTheme(): ThemeId {
   return theme ?? FORMER_THEMES.get(stored ?? '') ?? 'sand';
 }
 
-/** Shows the page in a theme and remembers it for the next start. */
+/** Applies a theme to the page, and remembers it. */
 export function applyTheme(theme: ThemeId): void {
   document.documentElement.dataset.theme = theme;
   store(THEME_STORAGE_KEY, theme);

@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent } from 'react';
 import { useConversationRecord } from '../runtime/kernel-hooks.ts';
 
 /**
- * The host gives cited versions out only while their conversation runs. Gives whether a reader that couldn't read one waits
- * for that, and has it read again once the conversation runs.
+ * For readers of cited versions, which the host serves only while their conversation is running. Returns whether a
+ * failed reader is waiting for that, and calls `readAgain` once the conversation runs.
  */
 export function useConversationWait(conversationId: string, hasFailed: boolean, readAgain: () => void): boolean {
   const isRunning = Boolean(useConversationRecord(conversationId)?.liveSessionId);

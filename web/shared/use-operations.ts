@@ -2,16 +2,18 @@ import { useCallback, useState } from 'react';
 import { failureText } from '../i18n/failure-text.ts';
 
 export interface Operations {
-  /** What went wrong last; empty once something new is tried. */
+  /** The last error. It is cleared when something new is started. */
   readonly error: string;
   setError(error: string): void;
-  /** Whether the operation with this marker is under way, or any one at all. */
+  /** Whether the operation with this marker is running or, without a marker, any operation. */
   isRunning(marker?: string): boolean;
-  /** Never fails: what goes wrong becomes the error, by its own message or else by the given one. */
+  /** Never fails. An error's message is shown, or else the text in `otherwise`. */
   run(marker: string, otherwise: string, work: () => Promise<unknown>): Promise<void>;
 }
 
-/** The work that buttons of one page start. Several may run at once; each keeps only its own button waiting. */
+/**
+ * Runs the work that a page's buttons start. Several operations can run at once, and each disables only its own button.
+ */
 export function useOperations(): Operations {
   const [running, setRunning] = useState<readonly string[]>([]);
   const [error, setError] = useState('');

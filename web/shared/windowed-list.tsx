@@ -1,11 +1,11 @@
 import { type ReactNode, type UIEvent, useMemo, useState, useSyncExternalStore } from 'react';
 
-/** Rows are drawn this far beyond what can be seen, and anew after each such step of scrolling. */
+/** Rows are drawn this far beyond the visible area, and are updated after each such distance of scrolling. */
 const STEP = 400;
 
 /**
- * A scrolling list that draws only the rows near its window, so that five thousand cost no more than fifty. The heights
- * are known beforehand. What stands above the rows is short enough to be covered by the step.
+ * A scrolling list that draws only the rows near the visible area, so that five thousand rows cost no more than fifty.
+ * Row heights must be known in advance. Whatever is above the rows must be shorter than `STEP`.
  */
 export function WindowedList<Row extends { readonly key: string }>({
   rows,
@@ -31,7 +31,7 @@ export function WindowedList<Row extends { readonly key: string }>({
   }, [rows, heightOf]);
 
   const height = offsets.at(-1) ?? 0;
-  // A list that has just become shorter tells only later where it is scrolled to now.
+  // After a list has become shorter, its new scroll position is reported only later.
   const start = Math.min(top, Math.max(0, height - windowHeight));
   const first = firstBeyond(offsets, start - STEP);
   const last = firstBeyond(offsets, start + windowHeight + 2 * STEP);
@@ -48,7 +48,7 @@ export function WindowedList<Row extends { readonly key: string }>({
   );
 }
 
-/** The index of the first row that ends beyond the offset. */
+/** Returns the index of the first row that ends beyond the offset. */
 function firstBeyond(offsets: readonly number[], offset: number): number {
   let low = 0;
   let high = offsets.length;

@@ -1,4 +1,4 @@
-/** Stands in a panel that has nothing to show, and says why. */
+/** Fills a panel that has nothing to show, and says why. */
 export function WorkspaceEmptyState({
   mark,
   title,
