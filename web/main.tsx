@@ -9,7 +9,7 @@ const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 
 const parameters = new URLSearchParams(location.search);
-// It only made the browser ask the host for this page.
+// This parameter only made the browser request the page from the host instead of using a cached one.
 if (parameters.has('opened')) history.replaceState(null, '', '/');
 const platform = parameters.get('desktop-platform');
 if (platform) document.documentElement.dataset.desktopPlatform = platform;

@@ -11,9 +11,9 @@ export default defineConfig({
     outDir: fileURLToPath(new URL('../dist/web', import.meta.url)),
     emptyOutDir: true,
     target: 'es2023',
-    // The host serves the workbench on the user's own machine: a reported size helps nobody there.
+    // The host serves the workbench on the user's own machine, where compressed sizes don't matter.
     reportCompressedSize: false,
-    // Nor does a warning that the libraries for maps, drawings and Office files are large: each loads when it is needed.
+    // The libraries for maps, drawings and Office files are large, but each loads only when it is needed.
     chunkSizeWarningLimit: 10_000,
   },
 });

@@ -2,10 +2,10 @@ import { asRecord } from '../../contracts/common.ts';
 import { translateFailure } from '../../contracts/failure-texts.ts';
 import { i18n } from './i18n.ts';
 
-/** Every browser has words of its own for a request without an answer, and none that help. */
+/** Each browser has its own message for a request without an answer, and none of them helps the user. */
 const UNREACHABLE = /^(?:Failed to fetch$|NetworkError when attempting to fetch|Load failed$)/;
 
-/** What a failed command tells the user, in the page's language: the host's words, or the given ones where it had none. */
+/** Returns the message to show for a failed command: the host's own or, if it has none, `otherwise`. */
 export function failureText(cause: unknown, otherwise = String(cause)): string {
   const message = typeof cause === 'string' ? cause : asRecord(cause)?.message;
   if (failureCode(cause) === 'http_network_error' || UNREACHABLE.test(String(message))) {

@@ -11,7 +11,7 @@ type ComposedKey = string & { readonly composed: true };
 
 type MessageValues = Readonly<Record<string, string | number | undefined>>;
 
-/** Looks a text up in the current language. What a text has in double braces must be given, or it doesn't compile. */
+/** Returns a text in the current language. The compiler requires a value for every placeholder in the text. */
 export type Translate = <Key extends MessageKey | ComposedKey>(
   key: Key,
   ...values: [Placeholder<Key>] extends [never]
@@ -35,18 +35,18 @@ void library.init({
   },
   lng: resolveLocale(readLocalePreference()),
   fallbackLng: 'zh-CN',
-  // Dots and colons are part of a key; a text without its key shows the key whole.
+  // Keys contain dots and colons. If a text is missing, its whole key is shown.
   keySeparator: false,
   nsSeparator: false,
   returnNull: false,
-  // Views write texts, never markup.
+  // Views insert texts as plain text, so nothing needs escaping.
   interpolation: { escapeValue: false },
   initAsync: false,
 });
 
 let current = translationIn(resolveLocale(readLocalePreference()));
 
-/** The page's language and its texts, for code outside of components; components use `useTranslation`. */
+/** The page's language and texts, for code outside components. Components use `useTranslation`. */
 export const i18n = {
   get language(): Locale {
     return current.language;
@@ -54,7 +54,7 @@ export const i18n = {
 
   t: ((key, ...values) => current.t(key, ...values)) as Translate,
 
-  /** The same object as long as the language stays. */
+  /** Stays the same object until the language changes. */
   get current(): Translation {
     return current;
   },
@@ -71,7 +71,7 @@ export const i18n = {
   },
 };
 
-/** A key made of a value that the host sent. When the tables lack it, the key itself is the text. */
+/** Marks a key that was composed from a value of the host. If there is no such text, the key itself is shown. */
 export function composedKey(text: string): ComposedKey {
   return text as ComposedKey;
 }
@@ -97,7 +97,7 @@ export function setDocumentLanguage(language: Locale): void {
 
 function translationIn(language: Locale): Translation {
   const translate = library.getFixedT(language);
-  // Every drawing asks for the same texts again, and the library takes its time.
+  // The same texts are needed at every render, and the library is slow.
   const plainTexts = new Map<string, string>();
   return {
     language,

@@ -19,7 +19,7 @@ interface LocaleChoice {
 
 const LocaleContext = createContext<LocaleChoice | undefined>(undefined);
 
-/** Holds which language the user wants, and keeps the page, the texts and the stored choice in step with it. */
+/** Holds the user's choice of language, and applies it to the page, its texts and the stored setting. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const [preference, setPreference] = useState(readLocalePreference);
   const { language: locale } = useTranslation();

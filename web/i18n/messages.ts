@@ -23,8 +23,8 @@ import { workspaceMessages } from './messages/workspace.ts';
 import { workspaceFlowMessages } from './messages/workspace-flow.ts';
 
 /**
- * Every text of the workbench, Chinese beside English, so that no key can stand in one language alone. Where the English text
- * counts something, a third one speaks of a single thing.
+ * Every text of the workbench, in Chinese and English side by side, so that none can be missing in one language. If the
+ * English text contains a count, a third text is its singular.
  */
 const MESSAGES = {
   ...appMessages,
@@ -57,14 +57,14 @@ type MessageTable = Readonly<Record<MessageKey, string>>;
 
 export const MESSAGES_ZH_CN = tableOf(0);
 export const MESSAGES_EN_US = tableOf(1);
-/** Under the keys by which the library finds them. */
+/** The library looks for singulars under these keys. */
 export const SINGULARS_EN_US: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(MESSAGES).flatMap(([key, [, , singular]]: [string, readonly string[]]) =>
     singular ? [[`${key}_one`, singular]] : [],
   ),
 );
 
-/** The names between double braces in the texts of a key. */
+/** The names of the placeholders in a key's texts. */
 export type Placeholder<Key extends string> = Key extends MessageKey ? PlaceholderIn<(typeof MESSAGES)[Key][1]> : never;
 
 type PlaceholderIn<Text extends string> = Text extends `${string}{{${infer Name}}}${infer Rest}`

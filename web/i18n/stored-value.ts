@@ -1,4 +1,4 @@
-/** What a view keeps beyond its page. In a browser that stores nothing it lasts until the page is closed. */
+/** Values that outlive the page. If the browser can't store anything, they last only until the page is closed. */
 
 export function readStored(key: string): string | null {
   try {
@@ -13,6 +13,6 @@ export function store(key: string, value: string | null): void {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
   } catch {
-    // Nothing to do about it: who stores a value also holds it while the page is open.
+    // Callers keep the value themselves while the page is open, so nothing is lost yet.
   }
 }

@@ -1,4 +1,4 @@
-/** The application itself: its errors, questions, notices and the commands of the palette. */
+/** Texts of the application itself: errors, questions, notices and the command palette's commands. */
 export const appMessages = {
   'app.error.unreachable': [
     '无法连接 Orbanquel，请确认它仍在运行。',

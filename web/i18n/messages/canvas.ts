@@ -1,4 +1,4 @@
-/** The canvas with its tabs and the CAD view. */
+/** Texts of the canvas with its tabs, and of the drawing viewer. */
 export const canvasMessages = {
   'canvas.title': ['画布', 'Canvas'],
   'canvas.views': ['成果视图', 'Result views'],

@@ -1,4 +1,4 @@
-/** The capability catalog and the verification of tools. */
+/** Texts of the capability catalog and the verification of tools. */
 export const capabilityMessages = {
   'capability.tools.title': ['工具核对', 'Tool verification'],
   'capability.tools.scope': [

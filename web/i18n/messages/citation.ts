@@ -1,4 +1,4 @@
-/** Cited files and why one cannot be read. */
+/** Texts about cited files, and why one can't be read. */
 export const citationMessages = {
   'citation.evidence': ['引用依据', 'Evidence'],
   'citation.evidenceCount': ['引用依据 {{count}} 项', 'Evidence: {{count}} items', 'Evidence: {{count}} item'],

@@ -1,4 +1,4 @@
-/** The frame of the command palette. */
+/** Texts of the command palette, except for the commands themselves. */
 export const commandsMessages = {
   'commands.title': ['命令', 'Commands'],
   'commands.searchPlaceholder': ['搜索工作台命令…', 'Search workbench commands…'],

@@ -22,7 +22,7 @@ export const commonMessages = {
   'common.submit': ['提交回答', 'Submit'],
   'common.yes': ['是', 'Yes'],
   'common.no': ['否', 'No'],
-  /** Between the members of a list. */
+  /** Separates the members of a list. */
   'common.comma': ['、', ', '],
   'common.semicolon': ['；', '; '],
   'common.colon': ['：', ': '],

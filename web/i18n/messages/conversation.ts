@@ -1,4 +1,4 @@
-/** The conversation: messages, tool cards, composer, attachments, contexts, queue and citations. */
+/** Texts of the conversation: messages, tool cards, composer, attachments, contexts, queue and citations. */
 export const conversationMessages = {
   'conversation.attachmentOrigin': ['上传会话：{{name}}', 'Uploaded in {{name}}'],
   'conversation.attachmentOriginUnknown': ['历史来源未确认', 'Historical origin unconfirmed'],

@@ -1,4 +1,4 @@
-/** The report reader and the PDF reader. */
+/** Texts of the report reader and the PDF reader. */
 export const documentMessages = {
   'document.reader': ['文档：{{title}}', 'Document: {{title}}'],
   'document.outline': ['目录', 'Contents'],

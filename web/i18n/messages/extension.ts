@@ -1,4 +1,4 @@
-/** Dialogs and notifications that the agent asks for. */
+/** Texts of dialogs and notifications that the agent requests. */
 export const extensionMessages = {
   'extension.select': ['请选择', 'Select an option'],
   'extension.confirm': ['请确认', 'Please confirm'],

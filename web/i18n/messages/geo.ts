@@ -1,4 +1,4 @@
-/** The map and its contexts. */
+/** Texts of the map and its contexts. */
 export const geoMessages = {
   'geo.waitingDescription': ['选择运行中的任务后，可以查看地图。', 'Select an active task to view its map.'],
   'geo.emptyTitle': ['当前任务还没有地图', 'This task has no map yet'],

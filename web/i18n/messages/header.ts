@@ -1,4 +1,4 @@
-/** The header: connection, state of the task, labels of its buttons. */
+/** Texts of the header: the connection, the task's state and the buttons' labels. */
 export const headerMessages = {
   'header.status.streaming': ['处理中', 'Processing'],
   'header.status.connected': ['已连接', 'Connected'],

@@ -1,4 +1,4 @@
-/** Choosing and connecting models. */
+/** Texts for choosing and connecting models. */
 export const modelMessages = {
   'model.refresh': ['刷新模型列表', 'Refresh models'],
   'model.refreshing': ['正在刷新模型…', 'Refreshing models…'],

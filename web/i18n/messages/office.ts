@@ -1,4 +1,4 @@
-/** The reader of office documents. */
+/** Texts of the reader for Office documents. */
 export const officeMessages = {
   'office.reader': ['Office 文档：{{title}}', 'Office document: {{title}}'],
   'office.readOnly': ['只读', 'Read-only'],

@@ -1,4 +1,4 @@
-/** The list of conversations, the tabs of live tasks, the fields of a new task. */
+/** Texts of the list of conversations, the tabs of live tasks, and the fields for a new task. */
 export const sessionsMessages = {
   'sessions.task': ['任务', 'Task'],
   'sessions.newTask': ['新建交通任务', 'New traffic task'],

@@ -1,4 +1,4 @@
-/** The settings page, model access and modules. */
+/** Texts of the settings page, including model access and modules. */
 export const settingsMessages = {
   'settings.logs': ['日志目录', 'Log directory'],
   'settings.openLogs': ['打开日志目录', 'Open log directory'],

@@ -1,4 +1,4 @@
-/** Software updates. A phase or an error code of the update picks its text. */
+/** Texts about software updates. The update's phase or error code is part of the key. */
 export const updateMessages = {
   'update.title': ['软件更新', 'Software updates'],
   'update.currentVersion': ['当前版本 {{version}}', 'Current version {{version}}'],

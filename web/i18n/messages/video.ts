@@ -1,4 +1,4 @@
-/** The video player. */
+/** Texts of the video player. */
 export const videoMessages = {
   'video.waitingDescription': ['选择运行中的任务后，可以查看视频。', 'Select an active task to view its videos.'],
   'video.emptyTitle': ['当前任务还没有视频', 'This task has no video yet'],

@@ -1,4 +1,4 @@
-/** The stage before the first message. */
+/** Texts shown before a conversation's first message. */
 export const welcomeMessages = {
   'welcome.syncing': ['正在同步 Session Projection', 'Syncing Session Projection'],
   'welcome.syncingDetail': ['读取稳定快照与实时 overlay…', 'Loading the stable snapshot and live overlay…'],

@@ -1,4 +1,4 @@
-/** The buttons of the desktop window. */
+/** Texts of the desktop window's buttons. */
 export const windowMessages = {
   'window.controls': ['窗口控制', 'Window controls'],
   'window.minimize': ['最小化窗口', 'Minimize window'],

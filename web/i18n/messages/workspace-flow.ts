@@ -1,4 +1,6 @@
-/** Workspaces and conversations: sidebar menus, confirmations, creation, diagnostics, readiness of the host. */
+/**
+ * Texts about workspaces and conversations: sidebar menus, confirmations, creation, diagnostics, and the host's state.
+ */
 export const workspaceFlowMessages = {
   'workspaceFlow.initialAnalysis': ['首次分析', 'Initial analysis'],
   'workspaceFlow.indexWaitHelp': ['正在盘点存储索引，请稍候。', 'Storage inventory is in progress. Please wait.'],

@@ -1,4 +1,4 @@
-/** The file dock and file previews. */
+/** Texts of the file dock and the file previews. */
 export const workspaceMessages = {
   'workspace.sharedFiles': ['工作区共享文件', 'Shared workspace files'],
   'workspace.conversationSaved': ['已保存', 'Saved'],
