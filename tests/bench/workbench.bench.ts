@@ -44,6 +44,8 @@ export default async function bench() {
   const shortKey = await keyStroke(page);
   const longOpening = await open(page, 'Long', 'The last word of all.');
   const longKey = await keyStroke(page);
+  await scrollToFirstMessage(page);
+  const laterKey = await keyStroke(page);
 
   await open(page, 'Short', 'Start analyzing');
   const devtools = await page.context().newCDPSession(page);
@@ -75,6 +77,7 @@ export default async function bench() {
       baseline: shortOpening,
     },
     { name: 'a key stroke beside them, and beside none', value: longKey, unit: 'ms', baseline: shortKey },
+    { name: 'a key stroke once all of them are drawn', value: laterKey, unit: 'ms', baseline: longKey },
     { name: 'files sent for a later visit, and for the first', value: nextVisit, unit: 'KB', baseline: firstVisit },
     { name: 'the first script, compressed', value: firstScriptSize(), unit: 'KB', baseline: 300 },
   ];
@@ -102,7 +105,16 @@ function open(page: Page, name: string, text: string): Promise<number> {
   }, text);
 }
 
-/** Returns the median time that the page needs for one keystroke until its layout is complete again. */
+/** Scrolls up as a user does, so that the page draws every message on the way. */
+async function scrollToFirstMessage(page: Page): Promise<void> {
+  await page.locator('.thread-viewport').hover();
+  while ((await page.locator('.earlier-rows').count()) > 0) {
+    await page.mouse.wheel(0, -20_000);
+    await page.waitForTimeout(50);
+  }
+}
+
+/** Returns the median time that the page needs for one keystroke until it is drawn. */
 async function keyStroke(page: Page): Promise<number> {
   const field = page.getByRole('textbox', { name: 'Message', exact: true });
   await field.evaluate((element) => {
@@ -111,13 +123,15 @@ async function keyStroke(page: Page): Promise<number> {
     let startedAt = 0;
     window.addEventListener('keydown', () => (startedAt = performance.now()), { capture: true });
     element.addEventListener('input', () =>
-      queueMicrotask(() => {
-        document.body.getBoundingClientRect();
-        times.push(performance.now() - startedAt);
-      }),
+      requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - startedAt))),
     );
   });
-  await field.pressSequentially('What about the evening peak?');
+  const question = 'What about the evening peak?';
+  await field.pressSequentially(question);
+  await page.waitForFunction(
+    (count) => (window as unknown as { times: number[] }).times.length === count,
+    question.length,
+  );
   const times = await page.evaluate(() => (window as unknown as { times: number[] }).times);
   await field.fill('');
   return times.sort((one, other) => one - other)[Math.floor(times.length / 2)] ?? Number.NaN;
