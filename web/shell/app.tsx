@@ -43,7 +43,7 @@ const SettingsPage = lazyView(async () => ({
   default: (await import('../settings/settings-page.tsx')).SettingsPage,
 }));
 
-/** The root of the workbench: which conversation is in view, and what stands around it. */
+/** The root of the workbench. It connects the conversation in view with everything around it. */
 export function App() {
   const { t } = useTranslation();
   const { connection, health } = useRuntimeState();
@@ -92,7 +92,7 @@ export function App() {
 
   usePageUpkeep();
   useEffect(() => flow.restore(), [flow, indexLoaded, workspaces, sessions]);
-  // Whoever waits to send in a conversation that was left doesn't want it any more.
+  // When the user leaves a conversation, cancel whatever was waiting to be sent in it.
   useEffect(() => () => creation.abandon(i18n.t('conversation.selectionChanged')), [creation, activeSessionId]);
 
   const startConversation = useCallback(() => creation.open(), [creation]);

@@ -16,12 +16,13 @@ import { notify } from './notices.tsx';
 export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
 
 /**
- * Keeps for every open conversation what its canvas shows and how far its documents were read, and puts documents there. Of
- * several that are opened in a row only the last comes up, and none for a conversation that was left.
+ * Keeps the canvas tabs and the reading positions of every open conversation, and opens documents on the canvas. If
+ * several are opened in quick succession, only the last one appears, and none does for a conversation that the user has
+ * left.
  */
 export function createCanvasDesk(
   { stores, commands }: Pick<BrowserKernel, 'stores' | 'commands'>,
-  /** The host opens drawings only for a conversation that runs. */
+  /** Starts the conversation, because the host opens drawings only while it is running. */
   start: (conversationId: string) => Promise<void>,
 ) {
   const tabs = createStore<Readonly<Record<string, CanvasTabState>>>({});
@@ -56,7 +57,7 @@ export function createCanvasDesk(
     const mine = navigation;
     const isWanted = () => mine === navigation && activeId === conversationId && stores.session.find(conversationId);
 
-    // The host resolves the directory; the agent's own results name files below that.
+    // The agent's results name files below the directory as the host resolves it, so use the same form.
     const listing = source ? undefined : await commands.session.listFiles(conversationId).catch(() => undefined);
     const root = listing?.path ?? cwd;
     if (!isWanted()) return;
@@ -79,13 +80,16 @@ export function createCanvasDesk(
     tabs,
     tabsOf,
     change,
-    /** Written to by the views themselves. */
+    /** The views update these positions themselves. */
     positionsOf(id: string): Map<string, DocumentPosition> {
       const known = positions.get(id) ?? new Map<string, DocumentPosition>();
       positions.set(id, known);
       return known;
     },
-    /** The host opens drawings, and refuses damaged ones. Nobody is told of one whose conversation was left. */
+    /**
+     * Opens a document. The host may refuse a damaged drawing, but the user isn't told if they have left the
+     * conversation.
+     */
     openDocument(request: DocumentOpenRequest, onFailure = (cause: unknown) => notify(failureText(cause))): void {
       open(request).catch((cause: unknown) => {
         if (request.sessionId === activeId) onFailure(cause);

@@ -4,7 +4,7 @@ type CanvasPhase = 'closed' | 'opening' | 'open' | 'closing';
 
 const CLOSING_MS = 400;
 
-/** Follows the canvas' open state with the steps in which it moves in and out. */
+/** Turns the canvas's open state into the phases of its opening and closing animation. */
 export function useCanvasPhase(isOpen: boolean): CanvasPhase {
   const [phase, setPhase] = useState<CanvasPhase>(isOpen ? 'open' : 'closed');
   const [wasOpen, setWasOpen] = useState(isOpen);

@@ -2,7 +2,7 @@ import type { ComponentType } from 'react';
 import type { CanvasRendererProps, CanvasView } from '../canvas/canvas-view.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
 
-/** What draws each kind of view. Their code is large, and is fetched when a view first needs it. */
+/** The components that draw each kind of view. Their code is large, so it loads when a view first needs it. */
 const renderers: Readonly<Record<CanvasView['kind'], ComponentType<CanvasRendererProps>>> = {
   cad: lazyView(() => import('../cad/cad-canvas-renderer.tsx')),
   document: lazyView(() => import('../documents/document-canvas-renderer.tsx')),

@@ -7,13 +7,13 @@ export interface Command {
   readonly id: string;
   readonly label: string;
   readonly description: string;
-  /** Only shown: the keys are bound elsewhere. */
+  /** Only for display. The shortcut itself is handled elsewhere. */
   readonly shortcut?: string;
   readonly disabled?: boolean;
   readonly action: () => void | Promise<void>;
 }
 
-/** Everything that the workbench can do for the user, found by a few letters. */
+/** Lets the user search all the workbench's commands. */
 export function CommandPalette({
   open,
   onOpenChange,
@@ -31,7 +31,7 @@ export function CommandPalette({
   );
 }
 
-/** Made anew with every opening: the search starts empty. */
+/** Created again whenever the palette opens, so that the search starts empty. */
 function CommandSearch({ commands, onClose }: { commands: readonly Command[]; onClose: () => void }) {
   const { t, language } = useTranslation();
   const [query, setQuery] = useState('');
@@ -69,11 +69,11 @@ function CommandSearch({ commands, onClose }: { commands: readonly Command[]; on
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the field and of the list, which both stand inside.
+    // biome-ignore lint/a11y/noStaticElementInteractions: handles the keys of the field and the list inside it.
     <div className="command-search" onKeyDown={onKeyDown}>
       <input
         className="text-field"
-        // biome-ignore lint/a11y/noAutofocus: the palette is opened to be typed into.
+        // biome-ignore lint/a11y/noAutofocus: users open the palette to type into it.
         autoFocus
         placeholder={t('commands.searchPlaceholder')}
         aria-label={t('commands.search')}

@@ -17,7 +17,7 @@ function open() {
   return { page, creation };
 }
 
-test('whoever waits for a confirmation hears how it ends, also when another form takes its place', async () => {
+test('a caller waiting for a confirmation learns how it ends, even if another form replaces it', async () => {
   i18n.changeLanguage('zh-CN');
   const { page, creation } = open();
   const outcome = (id: string) =>
@@ -35,11 +35,11 @@ test('whoever waits for a confirmation hears how it ends, also when another form
   expect(page.selected).toEqual([]);
 });
 
-test('a conversation that is made unseen comes into view unless the user has gone elsewhere', () => {
+test('a conversation created in the background comes into view unless the user has gone elsewhere', () => {
   const { page, creation } = open();
   for (const id of ['stayed', 'left']) {
     creation.open(workspace);
-    // One at a time: a second press makes no second conversation.
+    // A second click must not create a second conversation.
     creation.open(workspace);
     if (id === 'left') page.selections += 1;
     creation.created(id, true);

@@ -5,7 +5,7 @@ import { createStore } from '../runtime/create-store.ts';
 
 interface Form {
   readonly isOpen: boolean;
-  /** Every opening has a form of its own. */
+  /** Changes with every opening, so that each one gets a new form. */
   readonly opening: number;
   readonly mode: NewConversationMode;
   readonly workspace: WorkspaceIndexEntry | undefined;
@@ -23,7 +23,7 @@ const CLOSED: Form = {
 };
 
 interface CreationOptions {
-  /** Rises whenever the user goes to another conversation, or home. */
+  /** Rises whenever the user goes to another conversation or to the start page. */
   selectionCount(): number;
   select(conversationId: string): void;
   notify(notice: string, isOver?: boolean): void;
@@ -31,21 +31,21 @@ interface CreationOptions {
 
 export type ConversationCreation = ReturnType<typeof createConversationCreation>;
 
-/** The form of new conversations, and who waits for what comes out of it. */
+/** The form for new conversations, and the callers that wait for its result. */
 export function createConversationCreation({ selectionCount, select, notify }: CreationOptions) {
   const { t } = i18n;
   const form = createStore(CLOSED);
-  /** A conversation that is made unseen, and where the user was when it began. */
+  /** Set while a conversation is created without showing the form. Remembers where the user was at the time. */
   let quick: { readonly selection: number } | undefined;
   let waiting: { readonly id: string; resolve: () => void; reject: (reason: Error) => void } | undefined;
 
   function show(change: Partial<Form>): void {
-    // Nobody answers the former form any more.
+    // This form replaces the previous one, which nobody can answer any more.
     abandon(t('conversation.activationCancelled'));
     form.set(({ opening }) => ({ ...CLOSED, isOpen: true, opening: opening + 1, ...change }));
   }
 
-  /** Ends a confirmation that waits, with this reason. */
+  /** Ends a waiting confirmation with this reason. */
   function abandon(reason: string): void {
     if (!waiting) return;
     waiting.reject(new Error(reason));
@@ -56,7 +56,7 @@ export function createConversationCreation({ selectionCount, select, notify }: C
   return {
     form,
     abandon,
-    /** With a workspace: at once, where its defaults say everything. */
+    /** With a workspace, creates the conversation at once if the workspace's defaults are complete. */
     open(workspace?: WorkspaceIndexEntry): void {
       if (quick) return;
       if (workspace) {
@@ -68,7 +68,10 @@ export function createConversationCreation({ selectionCount, select, notify }: C
     editDefaults(workspace: WorkspaceIndexEntry): void {
       if (!quick) show({ workspace, mode: 'defaults' });
     },
-    /** Lets the user confirm what an old conversation starts with; settles when it runs, or when they don't want it. */
+    /**
+     * Asks the user to confirm an old conversation's configuration. Resolves when the conversation is running, and
+     * fails if the user cancels.
+     */
     async confirm(id: string, workspace: WorkspaceIndexEntry): Promise<void> {
       if (quick) throw new Error(t('workspaceFlow.creating'));
       show({ workspace, mode: 'confirmation', confirmationId: id });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createBrowserKernel } from '../runtime/browser-kernel.ts';
 import { createConversationFlow } from './conversation-flow.ts';
 
-test('a page that has shown many histories keeps the latest, and those of conversations that run', async () => {
+test('a page that has shown many histories keeps the latest ones and those of running conversations', async () => {
   const entry = { message: { role: 'user', content: 'Count' } };
   const kernel = createBrowserKernel({
     transport: { subscribe: () => () => {} },
@@ -24,7 +24,7 @@ test('a page that has shown many histories keeps the latest, and those of conver
   expect(known).toEqual(expect.arrayContaining(['running', 'c0', 'c39']));
 });
 
-test('an agent can be spoken to before its conversation has been loaded again', async () => {
+test('an agent takes messages before its conversation has been loaded again', async () => {
   const kernel = createBrowserKernel({
     transport: { subscribe: () => () => {} },
     async http(path) {
@@ -39,7 +39,7 @@ test('an agent can be spoken to before its conversation has been loaded again', 
   expect(kernel.stores.session.liveSessionId('c')).toBe('live');
 });
 
-test('the end of a long conversation does not pass for all of it when the rest fails to come', async () => {
+test('the end of a long conversation is not taken for all of it when the rest fails to load', async () => {
   const said = (content: string) => ({ message: { role: 'user', content } });
   let failures = 1;
   const kernel = createBrowserKernel({

@@ -14,31 +14,39 @@ import { afterLastRun, LastRunRemains } from '../shared/last-run.ts';
 import type { Question } from '../shared/question-dialog.tsx';
 
 const ACTIVE_KEY = 'brelk-active-conversation-id';
-/** Of conversations that don't run. A page stays open for weeks, and each history may take many megabytes. */
+/**
+ * How many histories of conversations without a running agent are kept. A page can stay open for weeks, and each
+ * history may take many megabytes.
+ */
 const KEPT_HISTORIES = 12;
 
 interface ConversationFlowOptions {
   readonly kernel: BrowserKernel;
   notify(notice: string, isOver?: boolean): void;
   ask(question: Question): Promise<boolean>;
-  /** Another conversation comes into view, or none. */
+  /** Called when another conversation comes into view, or none. */
   onLeave?(to: string | null): void;
-  /** For a conversation from before plans were kept: lets the user confirm what it starts with, and starts it. */
+  /**
+   * For conversations from before plans were stored. Lets the user confirm the configuration, then starts the
+   * conversation.
+   */
   confirmConfiguration?(conversationId: string, workspace: WorkspaceIndexEntry): Promise<void>;
-  /** Something of an earlier run still works in this workspace; the user has to look at it. */
+  /** Called when parts of an earlier run are still active in this workspace and need the user's attention. */
   onLastRunRemains?(workspace: WorkspaceIndexEntry): void;
 }
 
 /**
- * Brings conversations into view, starts and closes them. The user may go on while the host still answers: only the latest
- * choice counts, and what comes late of an earlier one is dropped.
+ * Brings conversations into view, starts them and closes them. The user can move on while the host is still answering.
+ * Only the latest choice counts, and late answers to earlier ones are dropped.
  */
 export function createConversationFlow(options: ConversationFlowOptions) {
   const { kernel, notify, ask } = options;
   const { commands, dispatch, stores } = kernel;
   const { t } = i18n;
   const isLoading = createStore(false);
-  /** Whose history the page has, so that it can be shown while the host is asked again; the latest comes last. */
+  /**
+   * The conversations whose history the page has, latest last. It is shown while the host is asked for the current one.
+   */
   const loaded = new Set<string>();
   let selection = 0;
   let isRestored = false;
@@ -69,7 +77,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     if (mine === selection) isLoading.set(false);
   }
 
-  /** Of a long conversation that the page doesn't have yet, the end comes first. */
+  /** Shows a conversation. If it is long and the page doesn't have it yet, its end loads first. */
   async function show(id: string, isWanted: () => boolean): Promise<void> {
     async function load(part?: 'end'): Promise<boolean> {
       const snapshot = await commands.session.loadSnapshot(id, part);
@@ -78,7 +86,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
     if ((await load(loaded.has(id) ? undefined : 'end')) || !isWanted()) return;
     isLoading.set(!stores.conversation.find(id));
-    // The end must not pass for all of it, so the rest is asked for until it comes.
+    // The end must not be taken for the whole conversation, so keep trying until the rest has loaded.
     let notice = '';
     for (let failures = 1; isWanted() && !stores.conversation.find(id)?.isWhole; failures += 1) {
       try {
@@ -112,10 +120,10 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     options.onLeave?.(null);
   }
 
-  /** Once a page: shows the conversation of the last visit, or else the one that was spoken in last. */
+  /** Runs once for the page. Shows the conversation of the last visit, or else the one with the latest message. */
   function restore(): void {
     const { indexLoaded, workspaces, sessions } = stores.session.get();
-    // Whoever has gone somewhere already isn't taken elsewhere.
+    // Don't take users elsewhere if they have already chosen something.
     isRestored ||= selection > 0;
     if (isRestored || !indexLoaded) return;
     const stored = readStored(ACTIVE_KEY);
@@ -129,7 +137,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     void select(id);
   }
 
-  /** Starts the agent of the conversation in view; fails when the user doesn't want it, or has gone elsewhere. */
+  /** Starts the agent of the conversation in view. Fails if the user decides against it or has gone elsewhere. */
   async function activate(id: string): Promise<void> {
     const session = stores.session.find(id);
     if (!session || !isInView(id)) throw new Error(t('conversation.selectionChanged'));
@@ -143,7 +151,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
     const start = (input?: ActivationInput) =>
       new Promise<void>((resolve, reject) => {
-        // The agent can be spoken to before the conversation is shown as it is now.
+        // Resolve as soon as the agent takes messages, even before the conversation's current state has loaded.
         const run = () => commands.session.activate(id, input, resolve);
         afterLastRun(commands.session, workspace ? [workspace.id] : [], run).catch((cause) => {
           if (stores.session.liveSessionId(id)) notify(failureText(cause, t('app.error.loadSnapshot')));
@@ -171,7 +179,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     }
   }
 
-  /** The one that would be ended for it. */
+  /** Returns the conversation that would have to end for this one to start. */
   function conversationInTheWay(id: string): string | null | undefined {
     const workspace = stores.session.find(id)?.workspaceId;
     const others = Object.values(stores.session.get().runtimes);
@@ -179,22 +187,22 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       ?.conversationId;
   }
 
-  /** For whoever only wants to see something: no other conversation of the workspace is ended for it, not even an idle one. */
+  /** For showing something only. Never ends another conversation of the workspace, not even an idle one. */
   async function activateIfFree(id: string): Promise<boolean> {
     const session = stores.session.find(id);
     if (!session || session.liveSessionId) return Boolean(session);
-    // What a conversation without a plan starts with is the user's to confirm.
+    // A conversation without a plan needs the user to confirm its configuration.
     if (conversationInTheWay(id) || session.record?.plan === null) return false;
     await activate(id);
     return true;
   }
 
-  /** For what the user does with a conversation besides speaking in it. */
+  /** For anything that the user does with a conversation other than sending a message. */
   async function activateForUse(id: string): Promise<void> {
     const session = stores.session.find(id);
     if (session?.liveSessionId) return;
     const other = conversationInTheWay(id);
-    // About one that works the user is asked anyway.
+    // If the other one is working, `activate` asks anyway.
     if (session && other && !stores.session.isStreaming(other)) {
       const consent = t('conversation.start');
       const question = { title: sessionTitle(session), text: t('conversation.startInstead'), consent };
@@ -220,7 +228,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
         await commands.session.close(id, true);
       }
     } catch (cause) {
-      // One that was deleted elsewhere has nothing left to close but its tab.
+      // If the conversation was deleted elsewhere, only its tab is left to close.
       if (failureCode(cause) !== 'conversation_missing') {
         if (before === selection) notify(failureText(cause, t('app.error.closeSession')));
         return;
@@ -242,7 +250,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
 
   return {
     isLoading,
-    /** Rises whenever the user goes to another conversation, or home. */
+    /** Rises whenever the user goes to another conversation or to the start page. */
     selectionCount: () => selection,
     select,
     goHome,

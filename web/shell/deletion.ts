@@ -8,7 +8,7 @@ import { randomUuid } from '../runtime/identity.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
 import { afterLastRun } from '../shared/last-run.ts';
 
-/** What the user wants to delete: one conversation, or without a record its whole workspace. */
+/** What the user wants to delete: a conversation or, without a record, its whole workspace. */
 export interface PendingDeletion {
   readonly workspace: WorkspaceIndexEntry;
   readonly record: ConversationRecord | undefined;
@@ -20,7 +20,9 @@ export interface PendingDeletion {
 
 export type Deletion = ReturnType<typeof createDeletion>;
 
-/** Deletes nothing without a question. A deletion that was interrupted is taken up under the id that it began with. */
+/**
+ * Deletes conversations and workspaces, but only after asking. An interrupted deletion continues under its original id.
+ */
 export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
   const { session } = commands;
   const pending = createStore<PendingDeletion | null>(null);
@@ -43,7 +45,7 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
     }
   }
 
-  /** The next try goes by what stands there now: a revision that has passed would be refused for ever. */
+  /** Updates the revisions for the next try, because the host would always refuse the old ones. */
   async function readAgain({ workspace, record }: PendingDeletion): Promise<void> {
     const index = await session.list().catch(() => undefined);
     const current = index?.workspaces.find(({ id }) => id === workspace.id);

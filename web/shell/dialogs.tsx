@@ -17,7 +17,7 @@ const MigrationDiagnosticsDialog = lazyDialog(
   async () => (await import('../settings/migration-diagnostics-dialog.tsx')).MigrationDiagnosticsDialog,
 );
 
-/** The dialogs that the user opens from the workbench. */
+/** The dialogs that the user can open from the workbench. */
 export function Dialogs({
   dialogs,
   creation,

@@ -5,7 +5,7 @@ import { IconButton } from '../shared/button.tsx';
 import { sessionTitle, shortModelLabel } from '../shared/conversation-labels.ts';
 import { Icon } from '../shared/icon.tsx';
 
-/** The conversations that are open in this page, and which of them work or wait for an answer. */
+/** The conversations that are open in this page. Shows which of them are working or waiting for an answer. */
 export function LiveTaskTabs({
   sessions,
   activeSessionId,

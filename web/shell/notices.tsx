@@ -10,19 +10,19 @@ const CONFIRMATION_MS = 6_000;
 
 const notice = createStore('');
 
-/** Shows a line to the user until it is closed, replaced, or given as over. */
+/** Shows a notice until the user closes it, another one replaces it, or it is reported as over. */
 export function notify(text: string, isOver = false): void {
   if (!isOver) notice.set(text);
   else if (notice.get() === text) notice.set('');
 }
 
-/** Says that something was done as it was wished; nobody needs to take that away. */
+/** Confirms that something has been done. The notice disappears by itself. */
 export function notifyBriefly(text: string): void {
   notify(text);
   setTimeout(() => notify(text, true), CONFIRMATION_MS);
 }
 
-/** The workbench's own notice, or else what the host connection has to report. */
+/** Shows the workbench's own notice, or else the last error of the connection to the host. */
 export function NoticeBar({ activeSessionId }: { activeSessionId: string | null }) {
   const { t } = useTranslation();
   const own = useStore(notice);

@@ -9,7 +9,7 @@ import { notify } from './notices.tsx';
 
 const INDEX_POLL_MS = 10_000;
 
-/** What the page does by itself as long as it is open. */
+/** What the page does by itself while it is open. */
 export function usePageUpkeep(): void {
   const { connection, health } = useRuntimeState();
   const { sessions, streamingBySession } = useSessionState();
@@ -21,8 +21,8 @@ export function usePageUpkeep(): void {
 }
 
 /**
- * Follows what other windows and programs do with the workspaces. A run that begins or ends here changes the index too, and
- * isn't made to wait for the next turn.
+ * Keeps up with what other windows and programs do to the workspaces. Runs that begin or end here also change the
+ * index, so it is then loaded at once.
  */
 function useIndexPoll(isReady: boolean, working: string): void {
   useEffect(() => {
@@ -33,7 +33,7 @@ function useIndexPoll(isReady: boolean, working: string): void {
         (cause) => notify(failureText(cause, i18n.t('app.error.loadLiveSessions'))),
       );
     };
-    // What has just changed is drawn first.
+    // Let the page draw the latest change first.
     const first = setTimeout(poll);
     const timer = setInterval(poll, INDEX_POLL_MS);
     return () => {
@@ -43,7 +43,7 @@ function useIndexPoll(isReady: boolean, working: string): void {
   }, [isReady, working]);
 }
 
-/** A sleeping machine or a browser that saves power loses the connection without saying so. */
+/** After the machine has slept or the browser has saved power, the connection may be lost without notice. */
 function reconnectWhenSeen(): () => void {
   const look = () => {
     const isLost = browserKernel.stores.runtime.get().connection !== 'connected';
@@ -53,7 +53,7 @@ function reconnectWhenSeen(): () => void {
   return () => document.removeEventListener('visibilitychange', look);
 }
 
-/** A file that is let go beside the message field would take the place of the workbench. */
+/** Without this, the browser would open a dropped file in place of the workbench. */
 function stayWhenFilesAreDropped(): () => void {
   const refuse = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
@@ -68,7 +68,10 @@ function stayWhenFilesAreDropped(): () => void {
   };
 }
 
-/** A conversation that works keeps its unfolded cards, whatever they are grouped to. */
+/**
+ * Forgets which tool cards were unfolded once their calls are gone. Working conversations keep theirs, because their
+ * calls may still be regrouped.
+ */
 function forgetGoneToolCards(): void {
   const { session, conversation, toolExecution } = browserKernel.stores;
   const shown = session.get().sessions.map(({ id }) => {

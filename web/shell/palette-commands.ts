@@ -3,9 +3,9 @@ import { shortcutText } from '../shared/shortcut-text.ts';
 import type { Command } from './command-palette.tsx';
 
 interface CommandContext {
-  /** An agent runs for the conversation in view. */
+  /** Whether an agent is running for the conversation in view. */
   readonly hasAgent: boolean;
-  /** The conversation in view is answering, or shortens its context. */
+  /** Whether the conversation in view is answering or compacting its context. */
   readonly isBusy: boolean;
   readonly isDockOpen: boolean;
   readonly isCanvasOpen: boolean;
@@ -18,9 +18,9 @@ interface CommandContext {
   openSettings(): void;
 }
 
-/** Everything that the command palette offers. */
+/** Returns all commands of the command palette. */
 export function paletteCommands(t: Translate, context: CommandContext): Command[] {
-  // Browsers keep these keys for their own windows.
+  // Browsers reserve these keys for their own windows.
   const inDesktop = (shortcut: string) => (window.orbanquelDesktop ? { shortcut } : {});
   const needsAgent = context.hasAgent ? undefined : t('app.command.requiresSession');
   return [

@@ -1,14 +1,17 @@
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { readStored, store } from '../i18n/stored-value.ts';
 
-/** How the conversation and the canvas share the main column. */
+/** Divides the main column between the conversation and the canvas. */
 
 const STORAGE_KEY = 'brelk-conversation-pane-width';
 const DEFAULT_WIDTH = 440;
 const HANDLE_WIDTH = 10;
 const KEY_STEP = 24;
 
-/** Keeps both sides usable: the canvas has more than half of a wide column, the conversation is never too narrow to read. */
+/**
+ * Keeps both sides usable. The canvas gets more than half of a wide column, and the conversation always stays wide
+ * enough to read.
+ */
 export function clampConversationPaneWidth(columnWidth: number, wanted: number): number {
   const column = Math.max(0, columnWidth);
   const lowest = between(320, column * 0.25, 480);
@@ -28,7 +31,7 @@ export interface PaneWidth {
   };
 }
 
-/** What the user chose stays remembered while a smaller window can't grant it. */
+/** Keeps the user's preferred width, even while the window is too small for it. */
 export function usePaneWidth(column: RefObject<HTMLElement | null>, isSplit: boolean): PaneWidth {
   const [preferred, setPreferred] = useState(storedWidth);
   const [width, setWidth] = useState(preferred);
@@ -58,7 +61,7 @@ export function usePaneWidth(column: RefObject<HTMLElement | null>, isSplit: boo
       window.addEventListener(type, ({ pointerId, clientX }) => pointerId === drag.pointer && react(clientX), {
         signal: end.signal,
       });
-    // The conversation lies on the right: it grows as the pointer goes left.
+    // The conversation is on the right, so it grows as the pointer moves left.
     listen('pointermove', (x) => resize(drag.width + drag.from - x));
     listen('pointerup', () => setDrag(undefined));
     listen('pointercancel', () => setDrag(undefined));

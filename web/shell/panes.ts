@@ -1,20 +1,21 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { NARROW_WINDOW, useNarrowWindow } from '../shared/narrow-window.ts';
 
-/** How the panes around the conversation make room for each other. */
+/** Makes room for the panes around the conversation. */
 
 export type Pane = 'sidebar' | 'files' | 'canvas';
 export type OpenPanes = Readonly<Record<Pane, boolean>>;
 
-/** As the style sheet draws them; of the canvas and the conversation the least that they can be used in. */
+/** The widths in the style sheet. For the canvas and the conversation, these are the smallest usable ones. */
 const WIDTHS = { sidebar: 264, files: 340, canvas: 330 } as const;
 const CONVERSATION_WIDTH = 320;
-/** What closes first stands first. */
+/** In the order in which they close. */
 const PANES = ['sidebar', 'files', 'canvas'] as const;
 
 /**
- * Closes what has no room beside the conversation; the pane that was opened last stays. In a narrow window panes lie over the
- * conversation: the files and the canvas one at a time, the sidebar for as long as something is looked for in it.
+ * Closes the panes that don't fit beside the conversation, but keeps the one that was opened last. In a narrow window,
+ * panes cover the conversation. Files and the canvas then replace each other, while the sidebar only covers them until
+ * the user has found something in it.
  */
 export function panesThatFit(windowWidth: number, open: OpenPanes, latest?: Pane): OpenPanes {
   const fitting = { ...open };
@@ -31,7 +32,7 @@ export function panesThatFit(windowWidth: number, open: OpenPanes, latest?: Pane
   return fitting;
 }
 
-/** Which panes are open, and how, whoever opened them: the canvas also opens when the agent shows something. */
+/** Tracks which panes are open, whoever opened them. The canvas also opens when the agent shows something. */
 export function usePanes(isCanvasOpen: boolean, closeCanvas: () => void) {
   const isNarrow = useNarrowWindow();
   const [isSidebarOpen, setSidebarOpen] = useState(!isNarrow);
@@ -45,7 +46,7 @@ export function usePanes(isCanvasOpen: boolean, closeCanvas: () => void) {
     if (open.canvas && !fitting.canvas) closeCanvas();
   });
 
-  // Before anything is painted, or the panes would be seen to push each other.
+  // Do this before the page is painted, so that users don't see the panes push each other aside.
   const former = useRef<OpenPanes>(undefined);
   useLayoutEffect(() => {
     const latest = PANES.findLast((pane) => open[pane] && !former.current?.[pane]);
@@ -62,7 +63,7 @@ export function usePanes(isCanvasOpen: boolean, closeCanvas: () => void) {
     return () => window.removeEventListener('resize', follow);
   }, []);
 
-  // What stood beside the conversation would now lie over it.
+  // A sidebar that was beside the conversation would now cover it.
   const [wasNarrow, setWasNarrow] = useState(isNarrow);
   if (wasNarrow !== isNarrow) {
     setWasNarrow(isNarrow);
@@ -74,14 +75,14 @@ export function usePanes(isCanvasOpen: boolean, closeCanvas: () => void) {
     setSidebarOpen,
     isDockOpen,
     setDockOpen,
-    /** What lies over the others, which can't be reached meanwhile. */
+    /** The pane that covers the others, which can't be used meanwhile. */
     cover: isNarrow ? PANES.find((pane) => open[pane]) : undefined,
   };
 }
 
 /**
- * Whoever was in a pane that has closed goes on writing; where the message field is covered, the keyboard is with what covers it.
- * A touch screen has no use for either, and would bring up its keyboard.
+ * After a pane has closed, moves the focus to the message field or, if that is covered, to whatever covers it. On touch
+ * screens this would only bring up the keyboard.
  */
 function rescueFocus(): void {
   const { activeElement } = document;

@@ -15,8 +15,8 @@ interface ShellSlots {
 }
 
 /**
- * Where everything of the workbench stands. The settings take the whole working area; a panel that fails leaves the others
- * as they are.
+ * Arranges the parts of the workbench. The settings take the whole working area, and an error in one panel doesn't
+ * affect the others.
  */
 export function ShellLayout({
   header,
@@ -33,7 +33,7 @@ export function ShellLayout({
   overlays,
 }: ShellSlots & {
   canvasOpen: boolean;
-  /** The pane that lies over the others, if one does. */
+  /** The pane that covers the others, if any. */
   cover: Pane | undefined;
   settings?: ReactNode;
   settingsOpen: boolean;
@@ -96,7 +96,7 @@ function MainColumn({
 function ResizeHandle({ pane, isShown }: { pane: PaneWidth; isShown: boolean }) {
   const { t } = useTranslation();
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a separator that can be moved; a rule can't have the focus.
+    // biome-ignore lint/a11y/useSemanticElements: a movable separator needs the focus, which a rule can't have.
     <div
       {...pane.handle}
       className="resize-handle"

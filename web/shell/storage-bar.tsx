@@ -3,7 +3,7 @@ import { hindranceOf } from '../runtime/host-client.ts';
 import { useRuntimeState } from '../runtime/kernel-hooks.ts';
 import { Button } from '../shared/button.tsx';
 
-/** Stands there as long as the host can't work with its data, and says why. */
+/** Says why the host can't use its data, for as long as that lasts. */
 export function StorageBar({ onOpenDiagnostics }: { onOpenDiagnostics: () => void }) {
   const { t } = useTranslation();
   const { health } = useRuntimeState();

@@ -25,7 +25,7 @@ export interface Canvas {
 const { stores } = browserKernel;
 const NO_VIEWS: DerivedCanvasViews = { views: [], presentation: null };
 
-/** The canvas of the conversation in view. */
+/** Returns the canvas of the conversation in view. */
 export function useCanvas(desk: CanvasDesk, session: ConversationView | undefined): Canvas {
   const id = session?.id;
   const state = useStoreSelector(desk.tabs, () => desk.tabsOf(id));
@@ -44,7 +44,7 @@ export function useCanvas(desk: CanvasDesk, session: ConversationView | undefine
     [desk, id],
   );
 
-  // Before all of the history is there, no tab has lost its view.
+  // Keep all tabs until the whole history has loaded, because their views may still appear.
   const isLoaded = useStoreSelector(
     stores.conversation,
     ({ bySession }) => id !== undefined && bySession[id]?.isWhole === true,
@@ -53,7 +53,7 @@ export function useCanvas(desk: CanvasDesk, session: ConversationView | undefine
     if (isLoaded) change((former) => foldCanvasTabState(former, merged));
   }, [change, merged, isLoaded]);
 
-  // A map that the agent waits for comes to the front.
+  // If the agent waits for something on a map, bring that map to the front.
   const geo = useStoreSelector(stores.session, ({ geoInteractionBySession }) =>
     id ? geoInteractionBySession[id] : undefined,
   );
@@ -78,7 +78,7 @@ export function useCanvas(desk: CanvasDesk, session: ConversationView | undefine
   };
 }
 
-/** Follows the conversation without drawing anything anew for a streamed word. */
+/** Follows the conversation's views, without rendering again for every streamed word. */
 function useDerivedViews(id: string | undefined, cwd: string | undefined): DerivedCanvasViews {
   const read = useMemo(() => {
     let last = NO_VIEWS;

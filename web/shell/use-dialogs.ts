@@ -4,11 +4,11 @@ import type { SettingsSectionId } from '../settings/settings-page.tsx';
 
 export type OpenDialogs = ReturnType<typeof useDialogs>;
 
-/** Which dialogs are open, and whether the settings stand in place of the workbench's body. */
+/** Tracks which dialogs are open, and whether the settings are shown. */
 export function useDialogs() {
   const [isPaletteOpen, setPaletteOpen] = useState(false);
   const [isModelChoiceOpen, setModelChoiceOpen] = useState(false);
-  /** The view from which the user adds a model. It makes room until that is done. */
+  /** The view from which the user is adding a model. It is hidden until that is done. */
   const [modelSetupFrom, setModelSetupFrom] = useState<'new-conversation' | 'model-choice' | 'settings'>();
   const [diagnosed, setDiagnosed] = useState<{ readonly workspace: WorkspaceIndexEntry | undefined }>();
   const [isSettingsOpen, setSettingsOpen] = useState(false);
@@ -22,7 +22,7 @@ export function useDialogs() {
     modelSetupFrom,
     setModelSetupFrom,
     diagnosed,
-    /** Without a workspace: those of the whole host. */
+    /** Without a workspace, shows the diagnostics of the whole host. */
     openDiagnostics: (workspace?: WorkspaceIndexEntry) => setDiagnosed({ workspace }),
     closeDiagnostics: () => setDiagnosed(undefined),
     settings: {
@@ -30,7 +30,7 @@ export function useDialogs() {
       isShown: isSettingsOpen && modelSetupFrom !== 'settings',
       section: settingsSection,
       setSection: setSettingsSection,
-      /** Without a section: at the one that was shown last. */
+      /** Without a section, opens the one that was shown last. */
       open(section = settingsSection) {
         setSettingsSection(section);
         setSettingsOpen(true);

@@ -3,7 +3,7 @@ import { readStored, store } from '../i18n/stored-value.ts';
 import type { DisplayChoices } from '../settings/general-section.tsx';
 import { applyTheme, readTheme } from '../shared/theme.ts';
 
-/** How the user wants to see the workbench, kept beyond the page. */
+/** How the user wants the workbench to look. These choices outlive the page. */
 export function useDisplayChoices(): DisplayChoices {
   const [theme, setTheme] = useState(readTheme);
   const [showThinking, setShowThinking] = useStoredFlag('brelk-show-execution-details');

@@ -8,16 +8,19 @@ import { useStore } from '../runtime/use-store.ts';
 import { modelReference } from '../shared/conversation-labels.ts';
 
 interface ModelName {
-  /** As conversations store it. */
+  /** The model as conversations store it. */
   readonly reference: string;
   readonly model: string;
-  /** Empty while it isn't known. */
+  /** Empty until it is known. */
   readonly provider: string;
 }
 
 const known = createStore<readonly ModelName[]>([]);
 
-/** What the model of a conversation is called, and who provides it. `revision` changes when the user may have renamed it. */
+/**
+ * Returns the name of a conversation's model and its provider. `revision` changes whenever the user may have renamed
+ * it.
+ */
 export function useModelName(session: ConversationView | undefined, revision: unknown): ModelName | undefined {
   const names = useStore(known);
   const isReady = useRuntimeState().health?.dataState === 'ready';
@@ -25,7 +28,7 @@ export function useModelName(session: ConversationView | undefined, revision: un
     modelReference(session?.model) || modelReference(parseModelSpecToModel(session?.modelSpec ?? '').model);
   useEffect(() => {
     if (!reference || !isReady) return;
-    // Without an answer the reference stands for the name.
+    // Until there is an answer, the reference is shown instead of the name.
     readNames().then(known.set, () => undefined);
   }, [reference, isReady, revision]);
   if (!reference) return undefined;

@@ -5,22 +5,28 @@ export interface Shortcuts {
   readonly openCommands: () => void;
   readonly startConversation: () => void;
   readonly openSettings: () => void;
-  /** In a browser its key closes the window, whatever the page says. */
+  /** Only works in the desktop application, because browsers use this key to close the window. */
   readonly toggleFiles: () => void;
-  /** Leaves or ends the one thing that is in front. */
+  /** Closes or stops whatever is in front. */
   readonly escape: () => void;
 }
 
-/** What an Escape is meant for while it is there; a file's card leaves the page below it in use. */
+/**
+ * While one of these is open, Escape belongs to it. The floating cards of files aren't included, because the page below
+ * them stays usable.
+ */
 const IN_FRONT = '[role="dialog"]:not([aria-modal="false"]), [role="menu"], [role="listbox"]';
 
-/** The keys that work anywhere in the workbench. Escape is left to whatever lies over it or has used it already. */
+/**
+ * The shortcuts that work anywhere in the workbench. Escape is ignored if something in front needs it or has already
+ * used it.
+ */
 export function useShortcuts(shortcuts: Shortcuts): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (isInputMethodKey(event)) return;
     if (event.key === 'Escape') {
       if (event.defaultPrevented || document.querySelector(IN_FRONT)) return;
-      // Most browsers keep this key for themselves then, and leave the full screen with it.
+      // Most browsers handle this key themselves and leave full screen.
       if (document.fullscreenElement) document.exitFullscreen().catch(() => undefined);
       else shortcuts.escape();
       return;

@@ -20,7 +20,7 @@ interface HeaderActions {
   onOpenSettings: () => void;
 }
 
-/** The bar over everything: the model, the task in view, and the ways to what lies beside it. */
+/** The bar at the top, with the model, the current task and buttons for the panes. */
 export function WorkspaceHeader({
   connection,
   activeSession,
@@ -46,7 +46,7 @@ export function WorkspaceHeader({
   const agentWord = t(`header.status.${agentState}`);
   return (
     <header className="workspace-header">
-      {/* The settings have a heading of their own. */}
+      {/* The settings have their own heading. */}
       {!settingsOpen && (
         <h1 className="visually-hidden">{activeSession ? sessionTitle(activeSession) : 'Orbanquel Agent'}</h1>
       )}
