@@ -16,8 +16,8 @@ import type { ToolEnd, ToolExecution } from './tool-execution-store.ts';
 import type { TranscriptEntry, TranscriptMessage } from './transcript.ts';
 
 /**
- * Everything that can change what the page knows of the host. `sessionId` is always a conversation's id; the id of a live
- * session, which is new with every start of its agent, is called `liveSessionId`.
+ * Everything that can change what the page knows about the host. `sessionId` is always a conversation's id. A live
+ * session gets a new id with every start of its agent, and that one is called `liveSessionId`.
  */
 export type AppAction = RuntimeAction | SessionAction | ConversationAction | ToolAction | ExtensionUiAction;
 

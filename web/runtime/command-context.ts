@@ -11,7 +11,7 @@ export interface CommandContext extends RpcContext {
   countUserMessages(conversationId: string, text: string): number;
 }
 
-/** The answer to a request, which concerns a conversation if one is given. */
+/** Returns the answer to a request. `conversationId` is the conversation that it concerns, if any. */
 export function requestAnswer<Answer>(
   { http }: CommandContext,
   path: string,
