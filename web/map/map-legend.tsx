@@ -8,7 +8,7 @@ export function MapLegend({ sections }: { sections: readonly LegendSection[] }) 
   return (
     <details className="map-legend" open>
       <summary>{t('geo.legend')}</summary>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long legend scrolls, also by the keyboard */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes a long legend scrollable with the keyboard. */}
       <div tabIndex={0}>
         {sections.map(({ layerId, channel, title, mark, classes }) => (
           <section key={`${layerId} ${channel}`}>

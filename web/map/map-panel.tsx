@@ -181,7 +181,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
         </div>
       </MapMount>
       {scene.layers.length > 0 && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the list scrolls, also by the keyboard
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard.
         <ul className="map-layers" aria-label={t('geo.layers')} tabIndex={0}>
           {scene.layers.toReversed().map((layer) => (
             <LayerToggle
@@ -198,7 +198,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
         </ul>
       )}
       {scene.metadata.description && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the text scrolls, also by the keyboard
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard.
         <section className="map-description" aria-label={t('geo.description')} tabIndex={0}>
           {scene.metadata.description}
         </section>
