@@ -46,7 +46,7 @@ test('the end of a long conversation is not taken for all of it when the rest fa
     transport: { subscribe: () => () => {} },
     async http(path) {
       const isEnd = path.endsWith('part=end');
-      if (!isEnd && failures-- > 0) return Response.json({ error: 'The disk is busy' }, { status: 500 });
+      if (!isEnd && failures-- > 0) return Response.json({ error: '磁盘正忙' }, { status: 500 });
       const snapshot = isEnd ? { entries: [said('two')], earlierEntries: 1 } : { entries: [said('one'), said('two')] };
       return Response.json({ workspace: { id: 'ws' }, conversation: { id: 'c' }, runtime: null, snapshot });
     },
@@ -57,5 +57,5 @@ test('the end of a long conversation is not taken for all of it when the rest fa
   kernel.dispatch({ type: 'session/created', session: { id: 'c', liveSessionId: null } });
   await flow.select('c');
   expect(kernel.stores.conversation.find('c')?.snapshotEntries).toEqual([said('one'), said('two')]);
-  expect(notices.slice(-2)).toEqual(['The disk is busy', 'The disk is busy is over']);
+  expect(notices.slice(-2)).toEqual(['磁盘正忙', '磁盘正忙 is over']);
 });
