@@ -26,10 +26,10 @@ const defaults: SessionProfileV1 = {
 const scope = scopeOf(defaults);
 
 test.each([
-  ['left alone', defaults, scope, defaults.task],
+  ['left unchanged', defaults, scope, defaults.task],
   ['emptied', defaults, EMPTY_SCOPE, { kind: 'report', expectedOutputs: ['map', 'report'] }],
   [
-    'half changed',
+    'partly changed',
     defaults,
     { ...scope, city: ' ', spatialScope: ' 城南 ', end: '2026-08-15T10:00' },
     {
@@ -40,12 +40,12 @@ test.each([
     },
   ],
   [
-    'a start without an end',
+    'given a start without an end',
     null,
     { ...EMPTY_SCOPE, project: '一期', start: '2026-08-15T07:00' },
     { kind: 'data-query', project: '一期', expectedOutputs: ['answer'] },
   ],
-])('the task of a scope %s is one that the host takes', (_, former, entered, task) => {
+])('a scope that was %s gives a task that the host accepts', (_, former, entered, task) => {
   const profile = profileFor(former, entered, new Map([['a', '1.0.0']]));
   expect(profile.task).toEqual(task);
   expect(profile.modules).toEqual({ selectionMode: 'explicit', selected: [{ id: 'a', version: '1.0.0' }] });

@@ -10,15 +10,20 @@ function transcript(store: ConversationStore) {
 }
 
 test.each<{ name: string; streamed: string; final: ContentPart[]; kept: ContentPart[] }>([
-  { name: 'says less than was seen', streamed: 'one two ', final: [text('one'), call], kept: [text('one two '), call] },
+  {
+    name: 'says less than was streamed',
+    streamed: 'one two ',
+    final: [text('one'), call],
+    kept: [text('one two '), call],
+  },
   {
     name: 'comes in pieces',
     streamed: 'one two',
     final: [text('one '), call, text('two')],
     kept: [text('one '), call, text('two')],
   },
-  { name: 'has lost its words', streamed: 'one', final: [call], kept: [text('one'), call] },
-])('an answer whose message $name keeps its words and its tool calls', ({ streamed, final, kept }) => {
+  { name: 'has lost its text', streamed: 'one', final: [call], kept: [text('one'), call] },
+])('an answer whose message $name keeps its text and its tool calls', ({ streamed, final, kept }) => {
   const store = new ConversationStore();
   store.streamStarted('c', 'run');
   store.messageStarted('c', { role: 'assistant' });

@@ -18,7 +18,7 @@ test.each([
   ['../../..\\road.dxf', 'C:\\plans', 'C:/road.dxf'],
   ['/elsewhere/./road.dxf', '/home', '/elsewhere/road.dxf'],
   ['road.dxf', '//server/share/', '//server/share/road.dxf'],
-])('%s in %s is %s', (path, base, joined) => {
+])('the path %s in %s becomes %s', (path, base, joined) => {
   expect(joinWorkspacePath(path, base)).toBe(joined);
 });
 

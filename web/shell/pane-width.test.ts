@@ -7,6 +7,6 @@ test.each([
   [1_000, 900, 440],
   [600, 900, 320],
   [0, 440, 320],
-])('in a column of %i pixels a wish for %i gives %i', (column, wanted, width) => {
+])('in a column of %i pixels, a preferred width of %i becomes %i', (column, wanted, width) => {
   expect(clampConversationPaneWidth(column, wanted)).toBe(width);
 });

@@ -12,7 +12,7 @@ test.each<[width: number, open: Pane[], latest: Pane | undefined, left: Pane[]]>
   [860, ['sidebar', 'files', 'canvas'], 'canvas', ['canvas']],
   [860, ['sidebar', 'canvas'], 'sidebar', ['sidebar', 'canvas']],
   [390, ['files', 'canvas'], undefined, ['canvas']],
-])('a window of %i pixels with %j, the latest being %s, keeps %j', (width, open, latest, left) => {
+])('a window of %i pixels with %j open, %s last, keeps %j', (width, open, latest, left) => {
   const panes = { sidebar: open.includes('sidebar'), files: open.includes('files'), canvas: open.includes('canvas') };
   const fitting = panesThatFit(width, panes, latest);
   expect(Object.keys(fitting).filter((pane) => fitting[pane as Pane])).toEqual(left);

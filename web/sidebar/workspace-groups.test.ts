@@ -54,7 +54,7 @@ test.each([
   ['delay', ['queue', 'alone'], ['Roads', 'queue', 'standalone', 'alone']],
   ['roads', [], ['Roads']],
   ['nowhere', [], []],
-])('a search for %s finds names and histories, in closed groups too', (query, hits, rows) => {
+])('a search for %s finds names and histories, even in collapsed groups', (query, hits, rows) => {
   expect(shown(query, hits, ['Roads', 'standalone'])).toEqual(rows);
 });
 
