@@ -74,7 +74,7 @@ export function SourceReport({
       <h3>{t('workspaceFlow.sourceReport')}</h3>
       <code>{path}</code>
       {reportError && <p className="alert">{failureText(reportError)}</p>}
-      {/* A source that has become a workspace is no longer listed. */}
+      {/* A source that has become a workspace needs no more decisions. */}
       {item.stage !== 'published' && (
         <div className="diagnostics-actions">
           {SOURCE_ACTIONS.map((choice) => (
