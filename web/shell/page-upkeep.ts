@@ -3,8 +3,10 @@ import { collectToolCalls } from '../conversation/tool-calls.ts';
 import { toolCardOpenState } from '../conversation/tool-card-state.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
+import { indexedConversation } from '../runtime/conversation-view.ts';
 import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
+import { sessionTitle } from '../shared/conversation-labels.ts';
 import { notify } from './notices.tsx';
 
 const INDEX_POLL_MS = 10_000;
@@ -18,6 +20,7 @@ export function usePageUpkeep(): void {
   useEffect(reconnectWhenSeen, []);
   useEffect(stayWhenFilesAreDropped, []);
   useEffect(forgetGoneToolCards, [sessions]);
+  useEffect(tellOfDeletion, []);
 }
 
 /**
@@ -41,6 +44,19 @@ function useIndexPoll(isReady: boolean, working: string): void {
       clearInterval(timer);
     };
   }, [isReady, working]);
+}
+
+/** A conversation that is deleted elsewhere disappears in the middle of what its reader does. */
+function tellOfDeletion(): () => void {
+  const { session } = browserKernel.stores;
+  let former = session.get();
+  return session.subscribe(() => {
+    const state = session.get();
+    const left = former.sessions.find(({ id }) => id === former.activeSessionId);
+    former = state;
+    if (!left || state.activeSessionId || indexedConversation(state, left.id)) return;
+    notify(i18n.t('app.notice.deleted', { name: sessionTitle(left) }));
+  });
 }
 
 /** After the machine has slept or the browser has saved power, the connection may be lost without notice. */

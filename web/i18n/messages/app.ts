@@ -22,6 +22,7 @@ export const appMessages = {
     '使用当前配置恢复此任务吗？',
     'Resume this task with the current configuration?',
   ],
+  'app.notice.deleted': ['会话“{{name}}”已被删除。', '“{{name}}” was deleted.'],
   'app.notice.compacted': ['上下文压缩请求已完成', 'Context compaction completed'],
   'app.notice.aborted': ['已请求中止当前任务', 'Requested task termination'],
   'app.notice.modelAdded': ['已更新模型接入：{{reference}}', 'Updated model access: {{reference}}'],
