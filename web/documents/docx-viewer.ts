@@ -3,18 +3,13 @@ import type { OfficeArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
-import { WordIllustrations } from './word-illustrations.ts';
+import { WordDrawings } from './word-drawings.ts';
+import { WORD_FONTS } from './word-fonts.ts';
 import { assemblePages } from './word-pages.ts';
-import {
-  applyWordStyles,
-  narrowestText,
-  readContextualSpacing,
-  repairWordPages,
-  startLists,
-  WORD_FONTS,
-} from './word-repairs.ts';
+import { repairWordPages } from './word-repairs.ts';
 import { layOut } from './word-sections.ts';
 import { repairWordXml } from './word-source.ts';
+import { applyWordStyles, narrowestText, readContextualSpacing, startLists } from './word-styles.ts';
 
 const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
   inWrapper: false,
@@ -74,14 +69,14 @@ export async function openDocx(
     if (known !== type) await parsed.loadRelationshipPart(parsed.getPathById(parsed.documentPart, id), known);
   }
   const theme = parsed.themePart?.theme?.colorScheme?.colors ?? {};
-  const illustrations = new WordIllustrations(archive, theme, parsed.documentPart.rels ?? [], (part, id) =>
+  const drawings = new WordDrawings(archive, theme, parsed.documentPart.rels ?? [], (part, id) =>
     parsed.getPathById(part, id),
   );
   for (const part of parsed.parts) {
     if (!part._documentParser || part === parsed.stylesPart || part === parsed.numberingPart) continue;
     const { documentElement } = part._xmlDocument;
     repairWordXml(documentElement);
-    await illustrations.read(part, documentElement);
+    await drawings.read(part, documentElement);
   }
   if (parsed.numberingPart) startLists(parsed.numberingPart);
   const styles = parsed.stylesPart?.styles ?? [];
@@ -112,7 +107,7 @@ export async function openDocx(
   }
   const pages = assemblePages([...main.querySelectorAll<HTMLElement>(':scope > section')], layout);
   writePageNumbers(pages);
-  illustrations.place(pages);
+  drawings.place(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {
     // A text box may stand in a paragraph.

@@ -1,183 +1,299 @@
-import { childOf } from './office-xml.ts';
-import { type Box, colorIn, type Look } from './word-shapes.ts';
+import { i18n } from '../i18n/i18n.ts';
+import { escapeHtml } from '../shared/escape-html.ts';
+import { drawChart } from './chart-drawing.ts';
+import { readChart } from './chart-reader.ts';
+import type { OfficeArchive } from './office-archive.ts';
+import { parseXml, relationsOf } from './office-xml.ts';
+import {
+  type Drawing,
+  type Position,
+  readDrawing,
+  readShapes,
+  type Shape,
+  type ThemeColors,
+} from './word-drawing-reader.ts';
+import type { Piece } from './word-model.ts';
+import { AROUND, asPicture, type Box, drawShape } from './word-shapes.ts';
+import { readVml } from './word-vml-reader.ts';
 
-/** Reads the drawings of Word files: text boxes, shapes, groups of them, charts and pictures that stand anywhere on a page. */
+/**
+ * The drawings of a Word file. The library draws pictures in a line of text only: a sign takes the place of all others while it
+ * reads the file, and what is drawn here that of the sign. Once the pages are known, they are put where they stand on them.
+ */
 
-export interface Shape extends Box {
-  readonly look?: Look | undefined;
-  /** The element with the paragraphs in the shape. */
-  readonly text?: Element | undefined;
-  readonly textColor?: string | undefined;
-  /** How its text stands in its height, as a style has it. */
-  readonly align?: string | undefined;
-  /** Letters that fill the whole shape. */
-  readonly banner?: string | undefined;
-  /** The relation under which the picture lies, or the chart. */
-  readonly picture?: string | undefined;
-  readonly chart?: string | undefined;
-  readonly diagram?: string | undefined;
-  /** What was drawn of a chart. */
-  readonly svg?: string | undefined;
-  /** Said of what can't be drawn. */
-  readonly missing?: boolean;
+interface Relation {
+  readonly id: string;
+  readonly target: string;
+  readonly type: string;
 }
 
-export interface Drawing {
-  readonly width: number;
-  readonly height: number;
-  readonly shapes: readonly Shape[];
-  /** Nothing for those that stand in a line of text. */
-  readonly anchor?: Anchor | undefined;
+/** A part of the file as the library has read it. */
+interface Part {
+  readonly path?: string;
+  readonly rels?: Relation[] | null;
+  readonly _documentParser: { parseBodyElements(element: Element): Piece[] };
+  parseXml(root: Element): void;
+  readonly body?: Piece;
+  readonly rootElement?: Piece;
+  readonly notes?: readonly Piece[];
 }
 
-export interface Anchor {
-  readonly horizontal: Position;
-  readonly vertical: Position;
-  readonly wrap: 'none' | 'beside' | 'between';
-  readonly isBehind: boolean;
-}
+const SIGN = 'drawing-';
+const EMPTY: Drawing = { width: 0, height: 0, shapes: [] };
 
-export interface Position {
-  readonly from: string;
-  readonly align: string;
-  readonly offset: number;
-}
+export class WordDrawings {
+  private readonly drawings: Drawing[] = [];
+  private readonly accents: readonly string[];
 
-export type ThemeColors = Readonly<Record<string, string>>;
-
-const EMU_PER_POINT = 12_700;
-
-function points(element: Element | null | undefined, name: string): number {
-  return Number(element?.getAttribute(name) ?? 0) / EMU_PER_POINT;
-}
-
-/** Nothing for a picture in a line of text, which the library draws well. */
-export function readDrawing(drawing: Element, theme: ThemeColors): readonly Drawing[] | undefined {
-  const frame = childOf(drawing, 'anchor') ?? childOf(drawing, 'inline');
-  const [content] = childOf(childOf(frame, 'graphic'), 'graphicData')?.children ?? [];
-  if (!frame || !content) return undefined;
-  const isAnchored = frame.localName === 'anchor';
-  if (content.localName === 'pic' && !isAnchored) return undefined;
-  const extent = childOf(frame, 'extent');
-  const [width, height] = [points(extent, 'cx'), points(extent, 'cy')];
-  const whole = { left: 0, top: 0, width, height };
-  const isHidden = /^(?:1|true)$/.test(childOf(frame, 'docPr')?.getAttribute('hidden') ?? '');
-  const shapes = isHidden ? [] : readShapes(content, whole, theme);
-  return [{ width, height, shapes, anchor: isAnchored ? anchorOf(frame) : undefined }];
-}
-
-function anchorOf(frame: Element): Anchor {
-  function position(name: string): Position {
-    const element = childOf(frame, name);
-    return {
-      from: element?.getAttribute('relativeFrom') ?? '',
-      align: childOf(element, 'align')?.textContent ?? '',
-      offset: Number(childOf(element, 'posOffset')?.textContent ?? 0) / EMU_PER_POINT,
-    };
+  constructor(
+    private readonly archive: OfficeArchive,
+    private readonly theme: ThemeColors,
+    private readonly textRelations: Relation[],
+    private readonly pathOf: (part: Part, relation: string) => string | null,
+  ) {
+    this.accents = [1, 2, 3, 4, 5, 6].flatMap((number) =>
+      theme[`accent${number}`] ? [`#${theme[`accent${number}`]}`] : [],
+    );
   }
-  const isBeside = ['wrapSquare', 'wrapTight', 'wrapThrough'].some((name) => childOf(frame, name));
-  return {
-    horizontal: position('positionH'),
-    vertical: position('positionV'),
-    wrap: childOf(frame, 'wrapTopAndBottom') ? 'between' : isBeside ? 'beside' : 'none',
-    isBehind: /^(?:1|true)$/.test(frame.getAttribute('behindDoc') ?? ''),
-  };
-}
 
-/** `box` is where the element stands in the drawing. */
-export function readShapes(element: Element, box: Box, theme: ThemeColors): Shape[] {
-  const { localName: name } = element;
-  const relation = (attribute: string) =>
-    [...element.attributes].find(({ localName }) => localName === attribute)?.value;
-  if (name === 'chart') return [{ ...box, chart: relation('id') }];
-  if (name === 'relIds') return [{ ...box, diagram: relation('dm') }];
-  // A group that was brought from a slide fills its place, whatever its units are.
-  if (name === 'lockedCanvas') return [...element.children].flatMap((child) => readShapes(child, box, theme));
-  if (name === 'graphicFrame') {
-    const [content] = childOf(childOf(element, 'graphic'), 'graphicData')?.children ?? [];
-    return content ? readShapes(content, box, theme) : [];
+  /** Has the library read a part without its drawings, and puts them in. */
+  async read(part: Part, root: Element): Promise<void> {
+    if (!part.rootElement && !part.body) this.lendRelations(part, root);
+    for (const element of [...root.getElementsByTagName('*')]) {
+      const { localName: name } = element;
+      if (!/^(?:drawing|pict|object)$/.test(name) || element.parentElement?.localName !== 'r') continue;
+      const found = name === 'drawing' ? readDrawing(element, this.theme) : readVml(element);
+      if (!found) continue;
+      const signs: Element[] = [];
+      for (const drawing of found) {
+        const shapes = await Promise.all(drawing.shapes.map((shape) => this.complete(part, shape)));
+        const sign = element.ownerDocument.createElementNS(element.namespaceURI, 'sym');
+        sign.setAttribute('font', `${SIGN}${this.drawings.push({ ...drawing, shapes: shapes.flat() }) - 1}`);
+        signs.push(sign);
+      }
+      element.replaceWith(...signs);
+      if (found.some(({ anchor }) => anchor?.wrap === 'beside')) putBeforeText(signs);
+    }
+    part.parseXml(root);
+    for (const piece of [part.body, part.rootElement, ...(part.notes ?? [])]) if (piece) this.fill(part, piece);
   }
-  if (/^(?:wgp|grpSp|wpc|spTree|drawing)$/.test(name)) {
-    const transform = childOf(childOf(element, 'grpSpPr'), 'xfrm');
-    const [from, size] = [childOf(transform, 'chOff'), childOf(transform, 'chExt')];
-    const scaleX = points(size, 'cx') ? box.width / points(size, 'cx') : 1;
-    const scaleY = points(size, 'cy') ? box.height / points(size, 'cy') : 1;
-    return [...element.children].flatMap((child) => {
-      const properties = childOf(child, 'grpSpPr') ?? childOf(child, 'spPr') ?? child;
-      const own = childOf(properties, 'xfrm');
-      const [offset, extent] = [childOf(own, 'off'), childOf(own, 'ext')];
-      if (!extent) return child.localName === 'spTree' ? readShapes(child, box, theme) : [];
-      const place = {
-        left: box.left + (points(offset, 'x') - points(from, 'x')) * scaleX,
-        top: box.top + (points(offset, 'y') - points(from, 'y')) * scaleY,
-        width: points(extent, 'cx') * scaleX,
-        height: points(extent, 'cy') * scaleY,
-      };
-      return readShapes(child, place, theme);
+
+  /** Puts these drawings onto their pages that stand in no line of text. */
+  place(pages: readonly HTMLElement[]): void {
+    const places = pages.flatMap((page) =>
+      [...page.querySelectorAll<HTMLElement>('.is-floating')].flatMap((element) => {
+        const { anchor, ...size } = this.drawings[numberIn(element.className)] ?? EMPTY;
+        if (!anchor) return [];
+        const areas = areasOf(page, element);
+        const left = startOf(anchor.horizontal, areas.across, size.width);
+        const top = startOf(anchor.vertical, areas.down, size.height);
+        const isBehind = anchor.isBehind || element.closest('header, footer') !== null;
+        return [{ page, element, left, top, zIndex: isBehind ? '0' : '2' }];
+      }),
+    );
+    for (const { page, element, left, top, zIndex } of places) {
+      Object.assign(element.style, { left: `${left}pt`, top: `${top}pt`, zIndex });
+      page.append(element);
+    }
+  }
+
+  /** The library looks for the pictures of notes among those of the text. */
+  private lendRelations({ path = '', rels }: Part, root: Element): void {
+    for (const picture of root.getElementsByTagNameNS('*', 'blip')) {
+      for (const attribute of picture.attributes) attribute.value = path + attribute.value;
+    }
+    this.textRelations.push(...(rels ?? []).map((relation) => ({ ...relation, id: path + relation.id })));
+  }
+
+  private fill(part: Part, piece: Piece): void {
+    piece.children = piece.children?.map((child) => {
+      const drawing = this.drawings[numberIn(child.font)];
+      const filled = drawing ? this.pieceOf(part, drawing, numberIn(child.font)) : child;
+      this.fill(part, filled);
+      return filled;
     });
   }
-  if (!/^(?:wsp|sp|cxnSp|pic)$/.test(name)) return [];
-  const properties = childOf(element, 'spPr');
-  const picture = childOf(childOf(element, 'blipFill') ?? childOf(properties, 'blipFill'), 'blip');
-  const body = childOf(element, 'bodyPr') ?? childOf(childOf(element, 'txBody'), 'bodyPr');
-  return [
-    {
-      ...box,
-      look: lookOf(element, properties, theme),
-      picture: [...(picture?.attributes ?? [])].find(({ localName }) => localName === 'embed')?.value,
-      text: childOf(childOf(element, 'txbx'), 'txbxContent') ?? childOf(element, 'txBody'),
-      textColor: colorIn(childOf(childOf(element, 'style'), 'fontRef'), theme),
-      align: { ctr: 'center', b: 'end' }[body?.getAttribute('anchor') ?? ''],
-    },
-  ];
+
+  /** A shape whose content lies in another part of the file. */
+  private async complete(part: Part, shape: Shape): Promise<readonly Shape[]> {
+    const { width, height, chart, diagram } = shape;
+    if (!chart && !diagram) return [shape];
+    const xml = await this.xmlOf(part, chart ?? diagram ?? '');
+    if (diagram) {
+      const relation = xml.getElementsByTagNameNS('*', 'dataModelExt')[0]?.getAttribute('relId');
+      const drawn = readShapes((await this.xmlOf(part, relation ?? '')).documentElement, shape, this.theme);
+      if (drawn.length > 0) return this.withPictures(part, relation ?? '', drawn);
+    }
+    const read = chart && readChart(xml, this.accents);
+    if (read) return [{ ...shape, svg: drawChart(read, width / PIXEL, height / PIXEL, this.accents) }];
+    return [{ ...shape, look: MISSING, align: 'center', missing: true }];
+  }
+
+  /** The library looks for the pictures of a diagram among those of the text that it stands in. */
+  private async withPictures(part: Part, relation: string, shapes: readonly Shape[]): Promise<Shape[]> {
+    const path = this.pathOf(part, relation)?.replace(/^\//, '') ?? '';
+    for (const [id, target, type] of await relationsOf(this.archive, path, 'image')) {
+      (part.rels ?? this.textRelations).push({ id: path + id, target: `/${target}`, type });
+    }
+    return shapes.map((shape) => (shape.picture ? { ...shape, picture: path + shape.picture } : shape));
+  }
+
+  private async xmlOf(part: Part, relation: string): Promise<Document> {
+    const path = this.pathOf(part, relation)?.replace(/^\//, '');
+    return parseXml((path && (await this.archive.text(path))) || '<none/>');
+  }
+
+  private pieceOf(part: Part, { width, height, shapes, anchor }: Drawing, number: number): Piece {
+    const isAside = anchor && (part.rootElement || isOutsideText(anchor.horizontal, width));
+    const wrap = !anchor || isAside ? 'none' : anchor.wrap;
+    const float = wrap === 'beside' && anchor ? sideOf(anchor.horizontal) : '';
+    const name = anchor ? { none: 'is-floating', beside: 'is-beside', between: 'is-between' }[wrap] : 'in-line';
+    return {
+      type: 'drawing',
+      className: `${SIGN}${number} ${name}`,
+      cssStyle: { width: `${width}pt`, height: `${height}pt`, float },
+      children: shapes.flatMap((shape) => this.piecesOf(part, shape)),
+    };
+  }
+
+  private piecesOf(part: Part, shape: Shape): Piece[] {
+    const { look, picture, text, banner, svg, width, height } = shape;
+    const pieces: Piece[] = [];
+    const add = (
+      style: Readonly<Record<string, string>>,
+      children: readonly Piece[] = [],
+      around = 0,
+      className = 'shape',
+    ) =>
+      pieces.push({
+        type: 'drawing',
+        className,
+        cssStyle: { ...placeOf(shape, around), transform, ...style },
+        children,
+      });
+    const transform = look?.rotation ? `rotate(${look.rotation}deg)` : '';
+    if (svg) add({ background: asPicture(svg, width / PIXEL, height / PIXEL) });
+    if (look && !banner && (look.fill || look.line)) add({ background: drawShape(look, shape) }, [], AROUND);
+    if (picture) add({}, [{ type: 'image', src: picture, cssStyle: { width: '100%', height: '100%' } }]);
+    if (banner) add({ background: drawBanner(banner, look?.fill, shape) });
+    const paragraphs = shape.missing ? [paragraphOf(i18n.t('office.notDrawn'))] : text ? paragraphsIn(part, text) : [];
+    if (paragraphs.length > 0) {
+      const color = shape.textColor ?? '';
+      add({ color, justifyContent: shape.align ?? 'start' }, paragraphs, 0, 'shape shape-text');
+    }
+    return pieces;
+  }
 }
 
-function lookOf(element: Element, properties: Element | undefined, theme: ThemeColors): Look {
-  const style = childOf(element, 'style');
-  const ofStyle = (name: string) => {
-    const reference = childOf(style, name);
-    return reference?.getAttribute('idx') === '0' ? undefined : colorIn(reference, theme);
-  };
-  const line = childOf(properties, 'ln');
-  const transform = childOf(properties, 'xfrm');
-  const gradient = childOf(childOf(properties, 'gradFill'), 'gsLst');
-  const pattern = childOf(childOf(properties, 'pattFill'), 'fgClr');
-  const fill = colorIn(childOf(properties, 'solidFill') ?? gradient?.children[0] ?? pattern, theme);
-  const hasArrow = (name: string) => !['none', null, undefined].includes(childOf(line, name)?.getAttribute('type'));
-  const isTurned = (name: string) => /^(?:1|true)$/.test(transform?.getAttribute(name) ?? '');
+/** Text runs past a drawing from the top of their paragraph on, wherever in it the drawing is written. */
+function putBeforeText(signs: readonly Element[]): void {
+  const run = signs[0]?.parentElement;
+  const text = [...(run?.closest('p')?.children ?? [])].find(
+    ({ localName, textContent }) => localName !== 'pPr' && textContent,
+  );
+  const own = run?.cloneNode(false) as Element | undefined;
+  own?.append(...signs);
+  (text ?? run)?.before(own ?? '');
+}
+
+/** In points. */
+const PIXEL = 0.75;
+const MISSING: Shape['look'] = { outline: 'rect', fill: '#f3f4f6', line: '#9aa7b8', lineWidth: 0.5 };
+
+function numberIn(text = ''): number {
+  return Number(/drawing-(\d+)/.exec(text)?.[1] ?? -1);
+}
+
+function placeOf({ left, top, width, height }: Box, around: number): Record<string, string> {
+  const place = { left: left - around, top: top - around, width: width + 2 * around, height: height + 2 * around };
+  return Object.fromEntries(Object.entries(place).map(([name, value]) => [name, `${value}pt`]));
+}
+
+/** Paragraphs of the document itself, or of a diagram, which writes them as slides do. */
+function paragraphsIn(part: Part, text: Element): readonly Piece[] {
+  if (text.localName === 'txbxContent') return part._documentParser.parseBodyElements(text);
+  return [...text.getElementsByTagNameNS('*', 'p')].map((paragraph) => {
+    const size = Number(paragraph.getElementsByTagNameNS('*', 'rPr')[0]?.getAttribute('sz') ?? 1200) / 100;
+    const runs = [...paragraph.getElementsByTagNameNS('*', 't')].map(({ textContent }) => textContent);
+    return paragraphOf(runs.join(''), size);
+  });
+}
+
+function paragraphOf(text: string, size = 10): Piece {
+  const run = { type: 'run', cssStyle: { 'font-size': `${size}pt` }, children: [{ type: 'text', text }] };
   return {
-    path: pathOf(childOf(childOf(properties, 'custGeom'), 'pathLst')),
-    outline: childOf(properties, 'prstGeom')?.getAttribute('prst') ?? 'rect',
-    fill: childOf(properties, 'noFill') || childOf(properties, 'blipFill') ? undefined : (fill ?? ofStyle('fillRef')),
-    line: childOf(line, 'noFill') ? undefined : (colorIn(childOf(line, 'solidFill'), theme) ?? ofStyle('lnRef')),
-    lineWidth: points(line, 'w') || 0.75,
-    hasStartArrow: hasArrow('headEnd'),
-    hasEndArrow: hasArrow('tailEnd'),
-    isFlipped: isTurned('flipV') !== isTurned('flipH'),
-    rotation: Number(transform?.getAttribute('rot') ?? 0) / 60_000,
+    type: 'paragraph',
+    cssStyle: { 'text-align': 'center', 'line-height': 'normal', 'margin-bottom': '0' },
+    children: [run],
   };
 }
 
-const PATH_COMMANDS: Readonly<Record<string, string>> = {
-  moveTo: 'M',
-  lnTo: 'L',
-  cubicBezTo: 'C',
-  quadBezTo: 'Q',
-  close: 'Z',
+function drawBanner(text: string, color = 'silver', { width, height }: Box): string {
+  const letters = `textLength="${width}" lengthAdjust="spacingAndGlyphs" font-size="${height}" fill="${escapeHtml(color)}"`;
+  return asPicture(`<text y="${height * 0.8}" ${letters}>${escapeHtml(text)}</text>`, width, height);
+}
+
+/** Text runs past a drawing on its wider side. */
+function sideOf({ align, offset }: Position): string {
+  return align === 'right' || align === 'outside' || (!align && offset > HALF_A_TEXT) ? 'right' : 'left';
+}
+
+const HALF_A_TEXT = 200;
+const WHOLE_TEXT = 430;
+
+/** In the margin, nothing has to give way to a drawing. */
+function isOutsideText({ from, align, offset }: Position, width: number): boolean {
+  return !align && from !== 'page' && (offset >= WHOLE_TEXT || offset + width <= 0);
+}
+
+interface Area {
+  readonly start: number;
+  readonly size: number;
+}
+
+interface Areas {
+  readonly page: Area;
+  readonly margin: Area;
+  readonly before: Area;
+  readonly after: Area;
+  readonly text: Area;
+}
+
+/** The areas of a page, in points, from which drawings are placed. */
+function areasOf(page: HTMLElement, drawing: HTMLElement): { across: Areas; down: Areas } {
+  const sheet = page.getBoundingClientRect();
+  const padding = getComputedStyle(page);
+  const text = (drawing.closest('p') ?? drawing).getBoundingClientRect();
+  const column = (drawing.closest('td, article, header, footer') ?? page).getBoundingClientRect();
+  function areas(size: number, first: string, last: string, start: number, room: number): Areas {
+    const [before, after] = [first, last].map((side) => Number.parseFloat(side) * PIXEL) as [number, number];
+    return {
+      page: { start: 0, size: size * PIXEL },
+      margin: { start: before, size: size * PIXEL - before - after },
+      before: { start: 0, size: before },
+      after: { start: size * PIXEL - after, size: after },
+      text: { start: start * PIXEL, size: room * PIXEL },
+    };
+  }
+  const { paddingLeft, paddingRight, paddingTop, paddingBottom } = padding;
+  return {
+    across: areas(sheet.width, paddingLeft, paddingRight, column.left - sheet.left, column.width),
+    down: areas(sheet.height, paddingTop, paddingBottom, text.top - sheet.top, text.height),
+  };
+}
+
+const AREAS: Readonly<Record<string, keyof Areas>> = {
+  page: 'page',
+  margin: 'margin',
+  ...{ leftMargin: 'before', topMargin: 'before', insideMargin: 'before' },
+  ...{ rightMargin: 'after', bottomMargin: 'after', outsideMargin: 'after' },
+  ...{ 'left-margin-area': 'before', 'top-margin-area': 'before' },
+  ...{ 'right-margin-area': 'after', 'bottom-margin-area': 'after' },
 };
 
-/** The first outline of a shape that somebody drew freely. */
-function pathOf(list: Element | undefined): Look['path'] {
-  const path = list?.children[0];
-  if (!path) return undefined;
-  // Arcs are left to the lines between their ends.
-  const drawn = [...path.children].filter(({ localName }) => PATH_COMMANDS[localName]);
-  const commands = drawn.map((command) => {
-    const places = [...command.children].map((place) => `${place.getAttribute('x')} ${place.getAttribute('y')}`);
-    return PATH_COMMANDS[command.localName] + places.join(' ');
-  });
-  const size = (name: string) => Number(path.getAttribute(name)) || 1;
-  return /[^-\d.\sMLCQZ]/.test(commands.join(''))
-    ? undefined
-    : { commands: commands.join(''), width: size('w'), height: size('h') };
+function startOf({ from, align, offset }: Position, areas: Areas, size: number): number {
+  const area = areas[AREAS[from] ?? 'text'];
+  if (align === 'center') return area.start + (area.size - size) / 2;
+  if (/^(?:right|bottom|outside)$/.test(align)) return area.start + area.size - size;
+  return area.start + offset;
 }

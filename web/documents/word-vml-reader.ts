@@ -1,5 +1,5 @@
 import { childOf } from './office-xml.ts';
-import type { Anchor, Drawing, Position, Shape } from './word-drawings.ts';
+import type { Anchor, Drawing, Position, Shape } from './word-drawing-reader.ts';
 import type { Box, Look } from './word-shapes.ts';
 
 /** Reads the drawings of older Word files, whose shapes are described as web pages once had them. */

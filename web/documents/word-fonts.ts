@@ -1,0 +1,80 @@
+/** Letters and signs of fonts that Word files name and other computers lack. */
+
+/** Fonts of Chinese offices, and what stands for them where they aren't installed. */
+const FONTS: readonly (readonly [names: string, files: string])[] = [
+  ['宋体,SimSun,新宋体,NSimSun', 'SimSun,STSongti-SC-Regular,STSong,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
+  ['仿宋,FangSong,仿宋_GB2312,FangSong_GB2312', 'FangSong,STFangsong,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
+  ['楷体,KaiTi,楷体_GB2312,KaiTi_GB2312', 'KaiTi,STKaiti,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
+  ['Consolas,Courier New', 'Consolas,Menlo-Regular,CourierNewPSMT,LiberationMono,DejaVuSansMono'],
+  ['黑体,SimHei', 'SimHei,STHeitiSC-Medium,PingFangSC-Regular,NotoSansCJKsc-Regular,Noto Sans CJK SC'],
+];
+
+export const WORD_FONTS = FONTS.flatMap(([names, files]) => {
+  const sources = files.split(',').map((file) => `local("${file}")`);
+  return names.split(',').map((name) => `@font-face { font-family: "${name}"; src: ${sources.join()}; }`);
+}).join('\n');
+
+/** Symbol fonts keep their signs where other fonts have none. */
+const WINGDINGS = new Map(
+  Object.entries({
+    l: '●',
+    m: '❍',
+    n: '■',
+    o: '□',
+    p: '❐',
+    q: '❑',
+    s: '⬧',
+    t: '⧫',
+    u: '◆',
+    v: '❖',
+    w: '⬥',
+    '¡': '○',
+    '§': '▪',
+    '¨': '◻',
+    '²': '✦',
+    Ø: '➢',
+    ß: '←',
+    à: '→',
+    è: '➔',
+    ð: '⇨',
+    û: '✗',
+    ü: '✓',
+    ý: '☒',
+    þ: '☑',
+  }),
+);
+const SYMBOLS = new Map([
+  ...Object.entries({
+    '·': '•',
+    '°': '°',
+    '±': '±',
+    '´': '×',
+    '¸': '÷',
+    '£': '≤',
+    '³': '≥',
+    '¹': '≠',
+    '»': '≈',
+    '¥': '∞',
+    '¢': '′',
+    '²': '″',
+    '®': '→',
+    '¬': '←',
+    '¶': '∂',
+    Ð: '∠',
+    Ñ: '∇',
+    Ö: '√',
+    å: '∑',
+    ò: '∫',
+    '§': '▪',
+    Ø: '➢',
+  }),
+  ...Array.from('αβχδεφγηιϕκλμνοπθρστυϖωξψζ', (letter, index) => [String.fromCharCode(97 + index), letter] as const),
+  ...Array.from('ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ', (letter, index) => [String.fromCharCode(65 + index), letter] as const),
+]);
+export const PRIVATE_SIGN = /[\uf020-\uf0ff]/g;
+
+/** The signs of a symbol font as every font has them. */
+export function readable(text: string, font: string): string {
+  const signs = /wingdings/i.test(font) ? WINGDINGS : SYMBOLS;
+  return text.replace(PRIVATE_SIGN, (sign) => signs.get(String.fromCharCode(sign.charCodeAt(0) - 0xf000)) ?? sign);
+}

@@ -1,0 +1,145 @@
+import {
+  type Body,
+  ENDNOTE,
+  FOOTNOTE,
+  HEADER_ROW,
+  KEPT_WITH_NEXT,
+  type Piece,
+  paragraphSetting,
+  type Style,
+  type Tabulator,
+} from './word-model.ts';
+
+/** What the styles of a Word file say of its paragraphs, lists and tables, as far as the Word library passes over it. */
+
+/** How wide the text of the narrowest section is, in points. */
+export function narrowestText(body: Body): number {
+  const points = (length = '') => Number.parseFloat(length) || 0;
+  const sections = [body.props, ...body.children.map(({ sectionProps }) => sectionProps)];
+  const widths = sections.flatMap((section) =>
+    section?.pageSize
+      ? points(section.pageSize.width) - points(section.pageMargins?.left) - points(section.pageMargins?.right)
+      : [],
+  );
+  return Math.min(...widths);
+}
+
+/**
+ * Paragraphs without a style have the usual one, of which the library forgets the letters, and tabulators come from styles
+ * too. What stands at the right edge must not be pushed into the next line.
+ */
+export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth: number): void {
+  const byId = new Map(styles.map((style) => [style.id, style]));
+  const usual = styles.find(({ target, isDefault }) => isDefault && target === 'p')?.id;
+
+  function within(tab: Tabulator): Tabulator {
+    const isOutside = tab.style === 'right' && Number.parseFloat(tab.position) >= textWidth;
+    return isOutside ? { ...tab, position: `${textWidth - 1}pt` } : tab;
+  }
+  function visit(piece: Piece): void {
+    if (piece.type === 'paragraph') {
+      piece.styleName ??= usual;
+      piece.tabs = (piece.tabs ?? paragraphSetting(byId, piece.styleName, 'tabs'))?.map(within);
+      passEmptyMiddle(piece);
+      if (piece.keepNext ?? paragraphSetting(byId, piece.styleName, 'keepNext')) mark(piece, KEPT_WITH_NEXT);
+    }
+    if (piece.type === 'table') markCells(piece);
+    for (const [type, name] of NOTES) {
+      if (!piece.children?.some((child) => child.type === type)) continue;
+      mark(piece, name);
+      // The library would draw the note twice.
+      piece.verticalAlign = undefined;
+    }
+    for (const [index, child] of (piece.children ?? []).entries()) {
+      const next = piece.children?.[index + 1];
+      const isAlike =
+        child.type === 'paragraph' &&
+        next?.type === 'paragraph' &&
+        (next.styleName ?? usual) === (child.styleName ?? usual);
+      if (isAlike && paragraphSetting(byId, child.styleName ?? usual, 'hasContextualSpacing')) {
+        child.cssStyle = { ...child.cssStyle, 'margin-bottom': '0' };
+        next.cssStyle = { ...next.cssStyle, 'margin-top': '0' };
+      }
+      visit(child);
+    }
+  }
+  visit(root);
+}
+
+/** The library passes over this setting of lists. */
+export function readContextualSpacing(styles: readonly Style[], source: Element): void {
+  for (const setting of source.getElementsByTagNameNS('*', 'contextualSpacing')) {
+    const element = setting.closest('style');
+    const attributeIn = (owner: Element | null, name: string) =>
+      [...(owner?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+    const style = styles.find(({ id }) => id === attributeIn(element, 'styleId'));
+    const hasContextualSpacing = !/^(?:0|false|off)$/.test(attributeIn(setting, 'val') ?? '');
+    if (style) style.paragraphProps = { ...style.paragraphProps, hasContextualSpacing };
+  }
+}
+
+interface Numbering {
+  readonly numberings: readonly {
+    readonly id: string;
+    readonly overrides: readonly { readonly level: number; readonly start?: number }[];
+  }[];
+  /** What the library draws numbers by. */
+  readonly domNumberings: { readonly id: string; readonly level: number; start: number }[];
+}
+
+/** Lists that go on from another one, or begin with another number than 1. */
+export function startLists({ numberings, domNumberings }: Numbering): void {
+  for (const { id, overrides } of numberings) {
+    for (const { level, start } of overrides) {
+      const list = domNumberings.find((candidate) => candidate.id === id && candidate.level === level);
+      if (list && start !== undefined) list.start = start;
+    }
+  }
+}
+
+const NOTES = [
+  ['footnoteReference', FOOTNOTE],
+  ['endnoteReference', ENDNOTE],
+] as const;
+
+function mark(piece: Piece, name: string): void {
+  piece.className = `${piece.className ?? ''} ${name}`.trim();
+}
+
+/** The style of a table depends on where a cell stands. Not all programs write that with each of them. */
+function markCells({ className, children: rows = [] }: Piece): void {
+  const isHeader = (row: Piece) => row.isHeader !== undefined && row.isHeader !== false;
+  for (const row of rows) if (isHeader(row)) mark(row, HEADER_ROW);
+  if (className === undefined) return;
+  const look = new Set(className.split(' '));
+  const headerEnd = rows.findIndex((row) => !isHeader(row));
+  function nameOf(line: 'row' | 'col', index: number, end: number): string {
+    // All rows that stand on each page look like the first one.
+    const firsts = look.has(`first-${line}`) ? Math.max(1, line === 'row' ? headerEnd : 1) : 0;
+    if (index < firsts) return `first-${line}`;
+    if (look.has(`last-${line}`) && end === 0) return `last-${line}`;
+    if (look.has(line === 'row' ? 'no-hband' : 'no-vband')) return '';
+    return (index - firsts) % 2 === 0 ? `odd-${line}` : `even-${line}`;
+  }
+  for (const [index, row] of rows.entries()) {
+    const cells = row.children ?? [];
+    const written = row.className?.includes(HEADER_ROW) ? [HEADER_ROW] : [];
+    row.className = [nameOf('row', index, rows.length - 1 - index), ...written].join(' ');
+    let column = 0;
+    for (const [place, cell] of cells.entries()) {
+      cell.className = nameOf('col', column, cells.length - 1 - place);
+      column += cell.span ?? 1;
+    }
+  }
+}
+
+/** Two tabulators with nothing between them lead to the right edge; the library loses its way at the empty middle. */
+function passEmptyMiddle(paragraph: Piece): void {
+  if (paragraph.tabs?.[0]?.style !== 'center') return;
+  const runs = (piece: Piece): Piece[] => (piece.type === 'run' ? [piece] : (piece.children ?? []).flatMap(runs));
+  const pieces = runs(paragraph).flatMap((run) => (run.children ?? []).map((piece) => ({ run, piece })));
+  const middle = pieces.find(({ piece }, index) => piece.type === 'tab' && pieces[index + 1]?.piece.type === 'tab');
+  if (!middle) return;
+  middle.run.children = middle.run.children?.filter((piece) => piece !== middle.piece);
+  paragraph.tabs = paragraph.tabs.slice(1);
+}
