@@ -196,7 +196,7 @@ test("a history that couldn't be loaded isn't mistaken for an empty one", async 
   await page.route('**/snapshot*', (route) => route.fulfill({ status: 500, json: { error: 'Disk failure' } }));
   await page.goto(host.url);
   await choose(page, 'Counting');
-  await page.getByText('Could not load the task snapshot').waitFor();
+  await page.getByRole('heading', { name: 'Could not load the task snapshot' }).waitFor();
   // The page also tries again by itself. That attempt gets no answer before the user has asked.
   let answer = () => {};
   const isAsked = new Promise<void>((resolve) => {

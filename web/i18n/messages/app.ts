@@ -4,7 +4,7 @@ export const appMessages = {
     '无法连接 Orbanquel，请确认它仍在运行。',
     'Orbanquel can’t be reached. Check that it is still running.',
   ],
-  'app.error.foreign': ['操作没有完成。错误信息：{{message}}', '{{message}}'],
+  'app.error.unfinished': ['操作没有完成', 'This could not be done'],
   'app.error.loadLiveSessions': ['无法读取运行中的任务', 'Could not load active tasks'],
   'app.error.loadSnapshot': ['加载任务快照失败', 'Could not load the task snapshot'],
   'app.error.resumeSession': ['恢复任务失败', 'Could not resume the task'],
