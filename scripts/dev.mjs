@@ -4,9 +4,9 @@ import fs, { watch } from 'node:fs';
 import module from 'node:module';
 import { createServer } from 'node:net';
 import path, { basename, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import url from 'node:url';
 import { compile, HOST_RECORDS } from './build.mjs';
-import { buildModules } from './build-modules.mjs';
 import { ROOT, setup } from './setup.mjs';
 
 /**
@@ -19,15 +19,19 @@ import { ROOT, setup } from './setup.mjs';
 const SETTLING_MS = 200;
 const MODULE_SOURCE = /\.(ts|json)$/;
 const PARENT_CHECK_MS = 1_000;
+const HOST_CHECK_MS = 100;
 
 await setup(['python'], ['bash', 'browser', 'font']);
 await compile();
+// What comes from a library can only be imported now: in a fresh clone the set-up has just installed it.
+const { buildModules } = await import('./build-modules.mjs');
 const { default: getExePath } = await import('../node_modules/typescript/lib/getExePath.js');
 const { resolveAppPaths } = await import('../dist/node/app-paths.js');
 const data = `${resolveAppPaths().userDataDir}-dev`;
 const env = { ...process.env, BRELK_USER_DATA_DIR: data, PI_CODING_AGENT_DIR: data };
 // The development server forwards requests to this port, so it must stay the same when the host restarts.
 const port = String(await freePort());
+const target = `http://127.0.0.1:${port}`;
 
 // The compiler is started directly. Its launcher, when killed, would leave it running.
 const compiler = spawn(getExePath({ fs, module, path, url }), ['-b', '--watch', '--preserveWatchOutput'], {
@@ -36,6 +40,7 @@ const compiler = spawn(getExePath({ fs, module, path, url }), ['-b', '--watch', 
 });
 let isEnding = false;
 let host = startHost();
+const pages = servePages();
 let timer;
 watch(join(ROOT, 'dist', '.types'), (_, name) => {
   if (HOST_RECORDS.some((record) => basename(record) === name)) restartSoon();
@@ -48,25 +53,38 @@ for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, end);
 const parent = process.ppid;
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent || end(), PARENT_CHECK_MS);
 
-const { createServer: createPageServer } = await import('vite');
-const target = `http://127.0.0.1:${port}`;
-const pages = await createPageServer({
-  configFile: join(ROOT, 'web', 'vite.config.ts'),
-  server: {
-    // The host knows itself by this name only. It compares a request's origin with its `Host` header, so both are
-    // passed on unchanged.
-    host: '127.0.0.1',
-    open: true,
-    proxy: { '/api': { target, changeOrigin: false }, '/ws': { target, changeOrigin: false, ws: true } },
-  },
-});
-await pages.listen();
-console.log(`\nThe workbench from its sources: ${pages.resolvedUrls.local[0]}\nIts data: ${data}\n`);
+await announce();
+
+async function servePages() {
+  const { createServer: createPageServer } = await import('vite');
+  const server = await createPageServer({
+    configFile: join(ROOT, 'web', 'vite.config.ts'),
+    server: {
+      // The host knows itself by this name only. It compares a request's origin with its `Host` header, so both are
+      // passed on unchanged.
+      host: '127.0.0.1',
+      open: true,
+      proxy: { '/api': { target, changeOrigin: false }, '/ws': { target, changeOrigin: false, ws: true } },
+    },
+  });
+  return server.listen();
+}
 
 function startHost() {
   const parameters = [join(ROOT, 'bin', 'brelk'), '--port', port, '--parent-pid', String(process.pid)];
   const child = spawn(process.execPath, parameters, { stdio: ['ignore', 'inherit', 'inherit'], env });
   return { child, ended: once(child, 'exit') };
+}
+
+/** The host prints its own address when it starts, but has no workbench there. So this one must be the last. */
+async function announce() {
+  const { child } = host;
+  while (!(await fetch(target, { method: 'HEAD' }).catch(() => undefined))) {
+    await delay(HOST_CHECK_MS);
+    if (child !== host.child) return;
+  }
+  const { resolvedUrls } = await pages;
+  console.log(`\nThe workbench from its sources: ${resolvedUrls.local[0]}\nIts data: ${data}\n`);
 }
 
 function restartSoon() {
@@ -85,7 +103,9 @@ async function restartHost() {
   await buildModules().catch((error) => console.error(error.message));
   former.child.kill();
   await former.ended;
-  if (!isEnding && host === former) host = startHost();
+  if (isEnding || host !== former) return;
+  host = startHost();
+  await announce();
 }
 
 async function end() {
