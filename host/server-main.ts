@@ -85,11 +85,6 @@ import { attachmentFilePath, resolveSessionAttachments } from './sessions/sessio
 import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
 import { forEachService, SESSION_SERVICES } from './sessions/session-services.ts';
-import {
-  removeSessionWorkingDirectory,
-  resolveSessionWorkspaceForDeletion,
-  workspaceDirectoryPrefix,
-} from './sessions/session-workspace.ts';
 import { isLoopbackHost, validateHostAccess } from './settings.ts';
 import { SPATIAL_RESULTS, SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
 import { SpatialInvocations } from './spatial/spatial-invocations.ts';
@@ -101,6 +96,7 @@ import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { removeLeftOvers } from './workspaces/left-overs.ts';
+import { provenTaskDirectory, removeTaskDirectory, taskDirectoryPrefix } from './workspaces/task-directory.ts';
 import { settleCreations } from './workspaces/unfinished-creations.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
 import { WorkspaceHost } from './workspaces/workspace-host.ts';
@@ -253,7 +249,7 @@ const creation = new WorkspaceService({
   store,
   defaultParentDirectory: BRELK_SETTINGS.projectsDir || APP_PATHS.scenarioDir,
   expandHome,
-  directoryPrefix: workspaceDirectoryPrefix,
+  directoryPrefix: taskDirectoryPrefix,
   assemble,
   validateModel,
   assertReady: (workspaceId) => (workspaceId === undefined ? assertSystemReady() : assertWorkspaceReady(workspaceId)),
@@ -269,9 +265,8 @@ const deletion = new WorkspaceDeletion({
   historyDirectories: () => migration.read().scopes.map(({ sessionsDirectory }) => sessionsDirectory),
   cleanupInvocations: (context) => removeExecutionMetadata(Object.values(executionLedgers), context, SESSIONS_DIR),
   forgetConverted,
-  verifyWorkspace: (directory) =>
-    resolveSessionWorkspaceForDeletion(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
-  removeWorkspace: removeSessionWorkingDirectory,
+  verifyWorkspace: (directory) => provenTaskDirectory(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
+  removeWorkspace: removeTaskDirectory,
 });
 const resultKinds = [GEO_RESULTS, VIDEO_RESULTS, SPATIAL_RESULTS, CAD_RESULTS];
 const transfer = new WorkspaceTransfer({

@@ -7,12 +7,12 @@ import { conflict } from '../../node/failure.ts';
 import { readJsonObject } from '../../node/json-storage.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
-import { removeSessionWorkingDirectory } from '../sessions/session-workspace.ts';
 import { protectedPathsOf } from '../util/history-files.ts';
 import { locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { assertNoNestedWorkspace } from '../workspaces/deletion-boundary.ts';
 import { whileHeldForDeletion } from '../workspaces/held-directories.ts';
+import { removeTaskDirectory } from '../workspaces/task-directory.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';
 import { inTurn, itemDirectories } from './migration-decisions.ts';
@@ -97,7 +97,7 @@ async function deleteDirectory(context: MigrationContext, item: MigrationItem): 
     throw conflict('workspace_identity_conflict', 'The isolated directory was replaced before deletion.');
   }
   await isolatedDeletionBoundary(context, item);
-  await removeSessionWorkingDirectory(item.path);
+  await removeTaskDirectory(item.path);
 }
 
 function isSameDirectory(first: Stats, second: Stats): boolean {

@@ -28,7 +28,6 @@ import { SessionModelSync } from './session-model-sync.ts';
 import { projectHistory, type SessionProjection } from './session-projection.ts';
 import { forEachService, type SessionService } from './session-services.ts';
 import { SessionState } from './session-state.ts';
-import { makeSessionId } from './session-workspace.ts';
 import { TimingMetricsStore } from './timing-metrics-store.ts';
 
 const NAME_TIMEOUT_MS = 5_000;
@@ -419,4 +418,9 @@ export class PiRpcSession extends SessionState {
 
 function activationCancelled(): Failure {
   return conflict('activation_cancelled', 'Conversation activation was cancelled.');
+}
+
+/** Creates the id of a live session. It isn't secret, and has no meaning after a restart. */
+function makeSessionId(): string {
+  return `brelk_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 9)}`;
 }

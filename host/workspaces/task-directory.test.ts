@@ -2,12 +2,7 @@ import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
-import {
-  removeSessionWorkingDirectory,
-  resolveSessionWorkspaceForDeletion,
-  safeDirectoryName,
-  workspaceDirectoryPrefix,
-} from './session-workspace.ts';
+import { provenTaskDirectory, removeTaskDirectory, safeDirectoryName, taskDirectoryPrefix } from './task-directory.ts';
 
 let root: string;
 
@@ -28,7 +23,7 @@ test.each([
   [`${'a'.repeat(79)}😀`, 'a'.repeat(79)],
 ])('a workspace called %j lies in a folder named %j', (name, expected) => {
   expect(safeDirectoryName(name)).toBe(expected);
-  expect(workspaceDirectoryPrefix(name)).toMatch(/^\d{8}-\d{6}-/);
+  expect(taskDirectoryPrefix(name)).toMatch(/^\d{8}-\d{6}-/);
 });
 
 function makeDirectory(name: string, record?: object, file = 'workspace-owner.json'): string {
@@ -41,7 +36,7 @@ function makeDirectory(name: string, record?: object, file = 'workspace-owner.js
 function proved(directory: string, sessionsDirectory = join(root, 'sessions')): boolean {
   const surroundings = { sessionsDirectory, taskParents: ['', join(root, 'tasks')] };
   try {
-    return resolveSessionWorkspaceForDeletion(directory, surroundings) === directory;
+    return provenTaskDirectory(directory, surroundings) === directory;
   } catch (error) {
     expect(error).toMatchObject({ status: 409 });
     return false;
@@ -79,6 +74,6 @@ test('a directory is removed with everything in it, except what its links lead t
   writeFileSync(join(root, 'kept', 'file'), '');
   symlinkSync(join(root, 'kept'), join(directory, 'link'));
   mkdirSync(join(directory, 'a', 'b'), { recursive: true });
-  await removeSessionWorkingDirectory(directory);
+  await removeTaskDirectory(directory);
   expect([existsSync(directory), existsSync(join(root, 'kept', 'file'))]).toEqual([false, true]);
 });

@@ -30,13 +30,8 @@ export interface TaskDirectorySurroundings {
   historyFile?: string;
 }
 
-/** Creates the id of a live session. It isn't secret, and has no meaning after a restart. */
-export function makeSessionId(): string {
-  return `brelk_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 9)}`;
-}
-
 /** Returns the name for a new task directory: the local time, followed by what the user called it. */
-export function workspaceDirectoryPrefix(name?: string): string {
+export function taskDirectoryPrefix(name?: string): string {
   const now = new Date();
   const digits = (...fields: number[]) => fields.map((field) => String(field).padStart(2, '0')).join('');
   const date = digits(now.getFullYear(), now.getMonth() + 1, now.getDate());
@@ -58,10 +53,7 @@ export function safeDirectoryName(name?: string): string {
  * Returns the directory's path after checking that the application created it. Returns nothing if there is no
  * directory.
  */
-export function resolveSessionWorkspaceForDeletion(
-  directory: string,
-  surroundings: TaskDirectorySurroundings,
-): string | undefined {
+export function provenTaskDirectory(directory: string, surroundings: TaskDirectorySurroundings): string | undefined {
   const path = resolve(directory);
   const info = lstatSync(path, { throwIfNoEntry: false });
   if (!info) return undefined;
@@ -103,7 +95,7 @@ function isOwned(path: string, { taskParents }: TaskDirectorySurroundings): bool
  * Removes the directory with everything in it. If this fails, enough remains for the next attempt to prove the
  * directory's origin again.
  */
-export async function removeSessionWorkingDirectory(directory: string): Promise<void> {
+export async function removeTaskDirectory(directory: string): Promise<void> {
   const path = resolve(directory);
   const root = realpathSync(path);
   try {
