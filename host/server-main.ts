@@ -78,13 +78,13 @@ import { createAuthRpcHandlers, createPlatformRpcHandlers } from './rpc-handlers
 import { RpcDispatch } from './rpc-handlers/rpc-dispatch.ts';
 import { conversationAttachmentIds, copySessionAttachments } from './sessions/attachment-copies.ts';
 import { LiveSessionManager } from './sessions/live-session-manager.ts';
-import { bringOwnFiles } from './sessions/own-files.ts';
 import { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import { copyResults } from './sessions/result-copies.ts';
 import { attachmentFilePath, resolveSessionAttachments } from './sessions/session-attachments.ts';
 import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
 import { forEachService, SESSION_SERVICES } from './sessions/session-services.ts';
+import { bringOwnFiles } from './sessions/user-file-copies.ts';
 import { isLoopbackHost, validateHostAccess } from './settings.ts';
 import { SPATIAL_RESULTS, SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
 import { SpatialInvocations } from './spatial/spatial-invocations.ts';

@@ -11,8 +11,8 @@ import {
 } from '../../contracts/session-plan.ts';
 import { Failure } from '../../node/failure.ts';
 import { assertPiResourceBoundary, piProcessEnv } from './pi-runtime.ts';
-import { loadProjectPrompt, loadSystemPrompt, type PromptSettings } from './session-prompts.ts';
 import { SERVICE_DEFINITIONS, SESSION_SERVICES, type SessionService } from './session-services.ts';
+import { loadProjectPrompt, loadSystemPrompt, type PromptSettings } from './system-prompts.ts';
 
 /** Determines the arguments and the environment with which a conversation's agent process is started. */
 

@@ -15,7 +15,7 @@ import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { transferCitations } from '../citations/transfer-citations.ts';
-import { bringOwnFiles } from '../sessions/own-files.ts';
+import { bringOwnFiles } from '../sessions/user-file-copies.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { removeLeftOvers } from './left-overs.ts';
 import { pendingWorkspaceTransfers } from './pending-transfers.ts';
