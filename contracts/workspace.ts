@@ -27,6 +27,8 @@ import { parseSessionProfileStructured, type SessionProfileV1 } from './session-
  */
 
 export const WORKSPACE_SCHEMA_VERSION = 1;
+/** The longest name of a workspace or a conversation. */
+export const MAXIMUM_NAME_LENGTH = 120;
 export const WORKSPACE_ID = /^ws_[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 export const CONVERSATION_ID = /^conv_[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
@@ -316,7 +318,7 @@ export function parseWorkspaceManifestStructured(value: unknown): ParseResult<Wo
     checkSchemaVersion(workspace);
     workspace.required('id', workspaceId, INVALID);
     if (!accepts(workspace, { revision: count, defaultsRevision: count })) workspace.fail('revision', INVALID);
-    workspace.required('name', line(120), INVALID);
+    workspace.required('name', line(MAXIMUM_NAME_LENGTH), INVALID);
     if (!accepts(workspace, { createdAt: timestamp, updatedAt: timestamp })) workspace.fail('createdAt', INVALID);
     workspace.required('citationRegistryId', line(), INVALID);
 
@@ -365,7 +367,7 @@ function checkConversation(value: unknown, path: string, findings: Findings, tak
 
   conversation.required('id', conversationId, INVALID);
   checkCreation(conversation);
-  if (!isDeleted || conversation.raw('name') !== '') conversation.required('name', line(120), INVALID);
+  if (!isDeleted || conversation.raw('name') !== '') conversation.required('name', line(MAXIMUM_NAME_LENGTH), INVALID);
   if (!accepts(conversation, { createdAt: timestamp, updatedAt: timestamp })) conversation.fail('createdAt', INVALID);
   conversation.required('defaultsRevision', nullable(count), INVALID);
   conversation.required('modelSpec', nullable(line(500)), INVALID);
@@ -455,7 +457,7 @@ export function parseCreateConversationStructured(value: unknown): ParseResult<C
     ]);
     if (!create) return undefined;
     create.required('requestId', line(), INVALID);
-    create.required('name', line(120), INVALID);
+    create.required('name', line(MAXIMUM_NAME_LENGTH), INVALID);
     checkTarget(create);
     create.optional('model', line(500), INVALID);
     create.optional('domainId', line(), INVALID);
@@ -477,7 +479,7 @@ function checkTarget(create: Fields): void {
     const own = target.kind === 'new' ? 'parentDirectory' : 'directory';
     const workspace = exactly(target, path, create.findings, ['kind', 'name', own]);
     if (target.kind === 'folder') workspace?.required('directory', line(4_096), INVALID);
-    workspace?.required('name', line(120), INVALID);
+    workspace?.required('name', line(MAXIMUM_NAME_LENGTH), INVALID);
     workspace?.optional('parentDirectory', line(4_096), INVALID);
     if (!accepts(create, { model: line(500), domainId: line() })) {
       create.fail('model', fault('invalid_type', 'A new workspace requires explicit model and domain.'));

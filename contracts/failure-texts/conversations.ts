@@ -153,7 +153,7 @@ export const CONVERSATION_FAILURES = [
     '工作区创建未完成，或无法确认其目录归属；请查看恢复报告。',
     'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',
   ],
-  ['名称须为 1 至 120 个字符。', 'Name must contain 1–120 characters.'],
+  ['名称须为 1 至 {{maximum}} 个字符。', 'Name must contain 1–{{maximum}} characters.'],
   ['需要当前的版本号。', 'A current revision is required.'],
   ['需要完整的工作区默认设置。', 'Complete workspace defaults are required.'],
   ['此会话已有固定的方案。', 'This conversation already has its frozen plan.'],

@@ -13,6 +13,7 @@ import {
 import {
   type ConversationRecord,
   conversationPlanPath,
+  MAXIMUM_NAME_LENGTH,
   parseWorkspaceManifestStructured,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
@@ -99,7 +100,6 @@ export type ConvertCitations = (
 export const BACKUPS = '.brelk/migrations/workspace-v1/backups';
 
 const METADATA_LIMIT = 16 * 1024 * 1024;
-const MAXIMUM_NAME = 120;
 const UNNAMED = '历史工作区';
 
 export interface PlanInput {
@@ -390,7 +390,7 @@ function nameOf(text: string): string {
   return text
     .replace(/[\0-\x1f]+/g, ' ')
     .trim()
-    .slice(0, MAXIMUM_NAME)
+    .slice(0, MAXIMUM_NAME_LENGTH)
     .trim();
 }
 

@@ -8,6 +8,7 @@ import {
   type ConversationRecord,
   type ConversationTarget,
   conversationPlanPath,
+  MAXIMUM_NAME_LENGTH,
   type PlanPointer,
   type WorkspaceDefaults,
   type WorkspaceManifest,
@@ -84,7 +85,6 @@ export interface SourceReport {
   prepared: { notes: readonly { code: string }[] } | null;
 }
 
-const MAXIMUM_NAME = 120;
 /** Every attempt reads the histories again, so there must be a pause between them. */
 const ROOM_PAUSE_MS = 10_000;
 /** More than fits into a window. */
@@ -401,8 +401,8 @@ function isGone({ state }: ConversationRecord): boolean {
 
 function nameOf(value: unknown): string {
   const name = typeof value === 'string' ? value.trim() : '';
-  if (name.length >= 1 && name.length <= MAXIMUM_NAME) return name;
-  throw new Failure('Name must contain 1–120 characters.', { code: 'invalid_name', status: 400 });
+  if (name.length >= 1 && name.length <= MAXIMUM_NAME_LENGTH) return name;
+  throw new Failure(`Name must contain 1–${MAXIMUM_NAME_LENGTH} characters.`, { code: 'invalid_name', status: 400 });
 }
 
 function revisionOf(value: unknown): number {

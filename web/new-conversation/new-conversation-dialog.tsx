@@ -1,4 +1,5 @@
 import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
+import { MAXIMUM_NAME_LENGTH } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
@@ -316,7 +317,7 @@ export function NewConversationDialog({
                 <input
                   className="text-field"
                   value={taskName}
-                  maxLength={120}
+                  maxLength={MAXIMUM_NAME_LENGTH}
                   placeholder={t(workspace ? 'sessions.taskNamePlaceholder' : 'workspaceFlow.initialAnalysis')}
                   onChange={({ target }) => setTaskName(target.value)}
                 />

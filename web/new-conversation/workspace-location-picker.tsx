@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { MAXIMUM_NAME_LENGTH } from '../../contracts/workspace.ts';
 import type { ConversationIndexEntry, WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -68,7 +69,7 @@ export function WorkspaceLocationPicker({
                 placeholder={t('workspaceFlow.name')}
                 value={location.name}
                 required
-                maxLength={120}
+                maxLength={MAXIMUM_NAME_LENGTH}
                 // biome-ignore lint/a11y/noAutofocus: the user asked for this field, or a new folder needs only this one.
                 autoFocus
                 onChange={({ target }) => onChange({ name: target.value })}

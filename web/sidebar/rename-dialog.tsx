@@ -1,4 +1,5 @@
 import { type FormEvent, useId, useState } from 'react';
+import { MAXIMUM_NAME_LENGTH } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
@@ -62,7 +63,7 @@ export function RenameDialog({
           <input
             className="text-field"
             value={name}
-            maxLength={120}
+            maxLength={MAXIMUM_NAME_LENGTH}
             // biome-ignore lint/a11y/noAutofocus: the dialog is only about this field.
             autoFocus
             onFocus={({ currentTarget }) => currentTarget.select()}
