@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { messageOutcome } from '../../contracts/run-feedback.ts';
+import { messageOutcome, type RetryState } from '../../contracts/run-feedback.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
@@ -251,21 +251,29 @@ function MissingThread({ onReload }: { onReload: () => void }) {
 
 function RunStatus({ live: { retry, outcome } }: { live: LiveOverlay }) {
   const { t } = useTranslation();
-  if (retry) {
-    const seconds = Math.ceil(retry.delayMs / 1_000);
-    const isUnknown = retry.reason === 'provider' && retry.errorMessage;
-    return (
-      <p className="run-status" role="status">
-        <span className="beacon" />
-        {t('conversation.retrying', { attempt: retry.attempt, max: retry.maxAttempts, seconds })}
-        <span>{isUnknown ? failureText(retry.errorMessage) : t(`conversation.failure.${retry.reason}`)}</span>
-      </p>
-    );
-  }
+  if (retry) return <RetryStatus key={retry.attempt} retry={retry} />;
   if (!outcome) return null;
   return (
     <p className="run-status" role="status" data-outcome={outcome.status}>
       {t(`conversation.${outcome.status}`)}
+    </p>
+  );
+}
+
+/** Lasts until the model begins to answer, which can take much longer than the pause before the request. */
+function RetryStatus({ retry }: { retry: RetryState }) {
+  const { t } = useTranslation();
+  const { attempt, maxAttempts: max, delayMs, reason, errorMessage } = retry;
+  const isAsked = useDelayed(true, delayMs);
+  return (
+    <p className="run-status" role="status">
+      <span className="beacon" />
+      {isAsked
+        ? t('conversation.retryAsked', { attempt, max })
+        : t('conversation.retrying', { attempt, max, seconds: Math.ceil(delayMs / 1_000) })}
+      <span>
+        {reason === 'provider' && errorMessage ? failureText(errorMessage) : t(`conversation.failure.${reason}`)}
+      </span>
     </p>
   );
 }

@@ -45,6 +45,10 @@ export const conversationMessages = {
     '{{failed}} of {{count}} step failed',
   ],
   'conversation.waiting': ['等待 Agent 响应', 'Waiting for the Agent'],
+  'conversation.retryAsked': [
+    '自动重试 {{attempt}}/{{max}} · 等待模型回应',
+    'Retry {{attempt}}/{{max}} · waiting for the model',
+  ],
   'conversation.retrying': [
     '自动重试 {{attempt}}/{{max}} · 等待 {{seconds}} 秒',
     'Retry {{attempt}}/{{max}} · waiting {{seconds}} seconds',
