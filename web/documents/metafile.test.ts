@@ -37,3 +37,11 @@ test('what is no such picture, or an empty one, is left as it is', () => {
   expect(metafileToSvg(picture())).toBeUndefined();
   expect(metafileToSvg(new TextEncoder().encode('not a picture'))).toBeUndefined();
 });
+
+test('a record draws nothing that lies outside of it, however much it claims', () => {
+  const claimed = 20_000_000;
+  const bitmap = [81, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 80, 0, 80, claimed, 0, 0, 10, 10];
+  const line = [4, 0, 0, 0, 0, 100, 1, 1, 2, 2];
+  expect(metafileToSvg(picture(bitmap))?.length).toBeLessThan(1_000);
+  expect(metafileToSvg(picture(line, ...Array<number[]>(100).fill([14, 0, 0, 0])))).toBeUndefined();
+});

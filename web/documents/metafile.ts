@@ -65,8 +65,9 @@ export function metafileToSvg(bytes: Uint8Array): string | undefined {
 }
 
 class Metafile {
-  private readonly data: DataView;
-  private at = 0;
+  /** The record that is being drawn. Nothing beyond it is read, so a small file can't make a large picture. */
+  private bytes: Uint8Array;
+  private data: DataView;
   private readonly parts: string[] = [];
   private readonly objects = new Map<number, Pen | Brush | Font>();
   private readonly saved: Settings[] = [];
@@ -89,8 +90,9 @@ class Metafile {
     clip: undefined,
   };
 
-  constructor(private readonly bytes: Uint8Array) {
-    this.data = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  constructor(private readonly file: Uint8Array) {
+    this.bytes = file;
+    this.data = viewOf(file);
   }
 
   draw(): string | undefined {
@@ -103,11 +105,14 @@ class Metafile {
       (frame.right - frame.left) * scaleX,
       (frame.bottom - frame.top) * scaleY,
     ];
-    for (let count = 0; this.at + 8 <= this.bytes.length && count < MOST_RECORDS; count += 1) {
-      const size = this.data.getUint32(this.at + 4, true);
+    const file = this.data;
+    for (let at = 0, count = 0; at + 8 <= file.byteLength && count < MOST_RECORDS; count += 1) {
+      const size = file.getUint32(at + 4, true);
       if (size < 8) break;
-      this.play(this.data.getUint32(this.at, true));
-      this.at += size;
+      this.bytes = this.file.subarray(at, at + size);
+      this.data = viewOf(this.bytes);
+      this.play(file.getUint32(at, true));
+      at += size;
     }
     if (this.parts.length === 0) return undefined;
     const [, , width = 1, height = 1] = area;
@@ -115,7 +120,7 @@ class Metafile {
   }
 
   private number(offset: number): number {
-    return this.data.getInt32(this.at + offset, true);
+    return this.data.getInt32(offset, true);
   }
 
   private box(offset: number): Box {
@@ -124,7 +129,7 @@ class Metafile {
   }
 
   private color(offset: number): string {
-    const [red = 0, green = 0, blue = 0] = this.bytes.subarray(this.at + offset, this.at + offset + 3);
+    const [red = 0, green = 0, blue = 0] = this.bytes.subarray(offset, offset + 3);
     return `#${[red, green, blue].map((part) => part.toString(16).padStart(2, '0')).join('')}`;
   }
 
@@ -199,7 +204,7 @@ class Metafile {
         this.turnWorld(type === 36 ? this.number(32) : 4);
         break;
       case 37:
-        this.select(this.data.getUint32(this.at + 8, true));
+        this.select(this.data.getUint32(8, true));
         break;
       case 38:
         this.create({ kind: 'pen', color: this.number(12) === 5 ? 'none' : this.color(24), width: this.number(16) });
@@ -267,9 +272,8 @@ class Metafile {
 
   private createFont(): void {
     const height = this.number(12);
-    const name =
-      new TextDecoder('utf-16le').decode(this.bytes.subarray(this.at + 40, this.at + 104)).split('\0')[0] ?? '';
-    const [italic, underlined] = this.bytes.subarray(this.at + 32, this.at + 34);
+    const name = new TextDecoder('utf-16le').decode(this.bytes.subarray(40, 104)).split('\0')[0] ?? '';
+    const [italic, underlined] = this.bytes.subarray(32, 34);
     const look = `font-family="${escapeHtml(name)}, sans-serif" font-weight="${this.number(28) || 400}"${italic ? ' font-style="italic"' : ''}${underlined ? ' text-decoration="underline"' : ''}`;
     // A height below 0 is that of the letters, otherwise that of the line.
     this.create({
@@ -295,7 +299,7 @@ class Metafile {
   }
 
   private turnWorld(mode: number): void {
-    const own = [0, 4, 8, 12, 16, 20].map((more) => this.data.getFloat32(this.at + 8 + more, true));
+    const own = [0, 4, 8, 12, 16, 20].map((more) => this.data.getFloat32(8 + more, true));
     const { world } = this.settings;
     // Reset, put before what there is, put behind it, or take its place.
     const times = (
@@ -362,7 +366,7 @@ class Metafile {
     const size = isShort ? 2 : 4;
     const value = (at: number) => (isShort ? this.data.getInt16(at, true) : this.data.getInt32(at, true));
     return Array.from({ length: Math.min(count, this.bytes.length / size) }, (_, index) => {
-      const at = this.at + offset + index * size * 2;
+      const at = offset + index * size * 2;
       return [value(at), value(at + size)];
     });
   }
@@ -410,13 +414,14 @@ class Metafile {
       if (fill && fill !== 'none') this.add(`<path d="${path}" fill="${fill}"/>`);
       return;
     }
-    const file = new Uint8Array(14 + infoSize + size);
+    const [description, pixels] = [this.bytes.subarray(info, info + infoSize), this.bytes.subarray(bits, bits + size)];
+    const file = new Uint8Array(14 + description.length + pixels.length);
     const header = new DataView(file.buffer);
     header.setUint16(0, 0x4d42, true);
     header.setUint32(2, file.length, true);
-    header.setUint32(10, 14 + infoSize, true);
-    file.set(this.bytes.subarray(this.at + info, this.at + info + infoSize), 14);
-    file.set(this.bytes.subarray(this.at + bits, this.at + bits + size), 14 + infoSize);
+    header.setUint32(10, 14 + description.length, true);
+    file.set(description, 14);
+    file.set(pixels, 14 + description.length);
     const [[x, y], [toX, toY]] = [this.placed([left, top]), this.placed([left + width, top + height])];
     const place = `x="${short(Math.min(x, toX))}" y="${short(Math.min(y, toY))}" width="${short(Math.abs(toX - x))}" height="${short(Math.abs(toY - y))}"`;
     const content = btoa(Array.from(file, (byte) => String.fromCharCode(byte)).join(''));
@@ -428,7 +433,7 @@ class Metafile {
     const [count, start, options] = [this.number(44), this.number(48), this.number(52)];
     if (options & 2) this.add(`<path d="${this.rectangle(this.box(56))}" fill="${ground}"/>`);
     if (count === 0 || options & GLYPH_NUMBERS) return;
-    const words = new TextDecoder('utf-16le').decode(this.bytes.subarray(this.at + start, this.at + start + count * 2));
+    const words = new TextDecoder('utf-16le').decode(this.bytes.subarray(start, start + count * 2));
     const [x, y] = this.placed(align & 1 ? this.position : [this.number(36), this.number(40)]);
     const size = font.size * this.growth;
     // Texts hang from their place, stand on it, or have it on the line of their letters.
@@ -439,6 +444,10 @@ class Metafile {
       `<text x="${short(x)}" y="${short(y + drop * size)}" font-size="${short(size)}" text-anchor="${anchor}" fill="${textColor}" ${font.look}${turn} xml:space="preserve">${escapeHtml(words)}</text>`,
     );
   }
+}
+
+function viewOf({ buffer, byteOffset, length }: Uint8Array): DataView {
+  return new DataView(buffer, byteOffset, length);
 }
 
 function short(value: number): number {
