@@ -2,12 +2,15 @@ import { deflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { OFFICE_RESOURCE_LIMITS, openArchive } from './office-archive.ts';
 
-/** A package that says of each part that it holds nothing. */
-function packageOf(parts: Readonly<Record<string, Buffer>>, checksum = 0): Uint8Array<ArrayBuffer> {
+/** A package that says of each part that it holds nothing, or as much as `claimed`. */
+function packageOf(
+  parts: Readonly<Record<string, Buffer>> | readonly [string, Buffer][],
+  { checksum = 0, claimed = 0 } = {},
+): Uint8Array<ArrayBuffer> {
   const files: Buffer[] = [];
   const directory: Buffer[] = [];
   let offset = 0;
-  for (const [name, content] of Object.entries(parts)) {
+  for (const [name, content] of Array.isArray(parts) ? parts : Object.entries(parts)) {
     const packed = deflateRawSync(content);
     const local = Buffer.alloc(30);
     local.writeUInt16LE(name.length, 26);
@@ -16,6 +19,7 @@ function packageOf(parts: Readonly<Record<string, Buffer>>, checksum = 0): Uint8
     entry.writeUInt16LE(8, 10);
     entry.writeUInt32LE(checksum, 16);
     entry.writeUInt32LE(packed.length, 20);
+    entry.writeUInt32LE(claimed, 24);
     entry.writeUInt16LE(name.length, 28);
     entry.writeUInt32LE(offset, 42);
     files.push(local, Buffer.from(name), packed);
@@ -43,7 +47,17 @@ test.each([
     packageOf({ ...types, x: Buffer.alloc(OFFICE_RESOURCE_LIMITS.entryBytes + 1) }),
     'too-large-unpacked',
   ],
-  ['holds something else than was written', packageOf(types, 1), 'damaged'],
+  ['claims more room than it needs', packageOf(types, { claimed: 0xffff_fff0 }), 'too-large-unpacked'],
+  [
+    'hides a part behind another of its name',
+    packageOf([
+      ...Object.entries(types),
+      ['x', Buffer.alloc(OFFICE_RESOURCE_LIMITS.entryBytes + 1)],
+      ['X', types['[Content_Types].xml']],
+    ]),
+    'too-large-unpacked',
+  ],
+  ['holds something else than was written', packageOf(types, { checksum: 1 }), 'damaged'],
   ['is encrypted', compound('..EncryptedPackage..'), 'encrypted'],
   ['is of the older kind', compound('WordDocument'), 'legacy-binary-format'],
   ['is another archive', packageOf({ 'a.txt': Buffer.from('a') }), 'not-ooxml'],

@@ -24,6 +24,8 @@ interface Entry {
   readonly start: number;
   readonly end: number;
   readonly isPacked: boolean;
+  /** How large it says it is, unpacked. Some readers make that much room for it. */
+  readonly claimed: number;
   /** Of what it unpacks to. */
   readonly checksum: number;
 }
@@ -65,6 +67,8 @@ export function provedArchive(bytes: Uint8Array<ArrayBuffer>, entries = readDire
 
 async function proveContent(bytes: Uint8Array<ArrayBuffer>, entries: ReadonlyMap<string, Entry>): Promise<void> {
   if (entries.size > OFFICE_RESOURCE_LIMITS.entries) throw tooLarge();
+  const claimed = [...entries.values()].reduce((sum, entry) => sum + entry.claimed, 0);
+  if (claimed > OFFICE_RESOURCE_LIMITS.totalBytes) throw tooLarge();
   let total = 0;
   for (const entry of entries.values()) {
     let size = 0;
@@ -125,10 +129,15 @@ function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
       const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
       const nameEnd = at + 46 + view.getUint16(at + 28, true);
       // Parts refer to each other in any letter case.
-      entries.set(names.decode(bytes.subarray(at + 46, nameEnd)).toLowerCase(), {
+      const name = names.decode(bytes.subarray(at + 46, nameEnd)).toLowerCase();
+      // Some readers unpack every entry, so one that another of the same name hides has to be proved as well.
+      const hidden = entries.get(name);
+      if (hidden) entries.set(`${name}\0${at}`, hidden);
+      entries.set(name, {
         start,
         end: start + view.getUint32(at + 20, true),
         isPacked: view.getUint16(at + 10, true) !== 0,
+        claimed: view.getUint32(at + 24, true),
         checksum: view.getUint32(at + 16, true),
       });
       at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
