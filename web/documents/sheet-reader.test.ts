@@ -68,3 +68,8 @@ test('a sheet is as large as what it holds', () => {
   const merged = '<mergeCells><mergeCell ref="$A$3:C4"/></mergeCells>';
   expect(sheet(coloured, merged)).toMatchObject({ rowCount: 4, columnCount: 3 });
 });
+
+test('a sheet is never larger than office programs allow, whatever it claims', () => {
+  const merged = sheet('', '<mergeCells><mergeCell ref="A1:ZZZZZZZ99999999999"/></mergeCells>');
+  expect([merged.rowCount, merged.columnCount]).toEqual([1_048_576, 16_384]);
+});

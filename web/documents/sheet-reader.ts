@@ -40,6 +40,9 @@ export interface CellArea {
 }
 
 const PIXELS_PER_POINT = 4 / 3;
+/** No office program makes larger sheets. A file may claim more, and reading that would never end. */
+const MOST_ROWS = 1_048_576;
+const MOST_COLUMNS = 16_384;
 const ROW_HEIGHT = 20;
 const COLUMN_WIDTH = 72;
 const COLUMN_DIGITS = 8;
@@ -233,6 +236,7 @@ export function columnOf(reference: string): number {
 
 export function areaOf(reference: string): CellArea {
   const [first = 'A1', last = first] = reference.replaceAll('$', '').split(':');
-  const row = (cell: string) => Number(/\d+/.exec(cell)?.[0] ?? 1) - 1;
-  return { top: row(first), left: columnOf(first), bottom: row(last), right: columnOf(last) };
+  const row = (cell: string) => Math.min(Number(/\d+/.exec(cell)?.[0] ?? 1), MOST_ROWS) - 1;
+  const column = (cell: string) => Math.min(columnOf(cell), MOST_COLUMNS - 1);
+  return { top: row(first), left: column(first), bottom: row(last), right: column(last) };
 }
