@@ -51,7 +51,7 @@ const INNER_MARKS = /(?<![*_~])(?:_+|\*)(?=[!-)+-/:-@[-^`{-~]*[\p{L}\p{N}])/gu;
 /** Marks that are only characters: those of names in programs, of products and powers, and of patterns for files. */
 const PLAIN_MARKS = [
   // `__init__.py`, `self.__dict__`, `__len__()`
-  /(?<=[\p{L}\p{N}_][./])__[\p{L}\p{N}_]+__|__[\p{L}\p{N}_]+__(?=\(|[./][\p{L}\p{N}_])/gu,
+  /(?<=[\p{L}\p{N}_][./])__[\p{L}\p{N}_]+__|__[\p{L}\p{N}_]{1,100}__(?=\(|[./][\p{L}\p{N}_])/gu,
   // `3*4`, `x**2`, `(a+b)*2*(c+d)`
   /(?<=[A-Za-z0-9])\*+(?=[A-Za-z0-9])|(?<=[A-Za-z0-9)\]])\*(?=[A-Za-z0-9(])/g,
   // `data/*.csv`, `roads_*`, `*_v2.csv`, `*/x`, `src/**/*.ts`
@@ -315,13 +315,15 @@ function renderInline(source: string, context: Context): string {
 
 /** A bare address, and what stands behind it in its sentence: a stop, and a bracket that it didn't open. */
 function withoutStop(written: string): [address: string, rest: string] {
-  let address = written;
-  for (let longer = ''; longer !== address; ) {
-    longer = address;
-    address = address.replace(/(?:[.,:!?]|(?<!&amp);)$/, '');
-    if (address.endsWith(')') && address.split(')').length > address.split('(').length) address = address.slice(0, -1);
+  let end = written.length;
+  let surplus = written.split(')').length - written.split('(').length;
+  for (;;) {
+    const last = written.charAt(end - 1);
+    const isStop = last === ';' ? !written.endsWith('&amp;', end) : /[.,:!?]/.test(last);
+    if (!isStop && !(last === ')' && surplus > 0)) return [written.slice(0, end), written.slice(end)];
+    if (!isStop) surplus -= 1;
+    end -= 1;
   }
-  return [address, written.slice(address.length)];
 }
 
 function mask(text: string): string {
