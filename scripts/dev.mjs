@@ -27,6 +27,7 @@ await compile();
 const { buildModules } = await import('./build-modules.mjs');
 const { default: getExePath } = await import('../node_modules/typescript/lib/getExePath.js');
 const { resolveAppPaths } = await import('../dist/node/app-paths.js');
+const { isFromOwnUser } = await import('../dist/host/http/peer-user.js');
 const data = `${resolveAppPaths().userDataDir}-dev`;
 const env = { ...process.env, BRELK_USER_DATA_DIR: data, PI_CODING_AGENT_DIR: data };
 // The development server forwards requests to this port, so it must stay the same when the host restarts.
@@ -59,6 +60,15 @@ async function servePages() {
   const { createServer: createPageServer } = await import('vite');
   const server = await createPageServer({
     configFile: join(ROOT, 'web', 'vite.config.ts'),
+    plugins: [
+      {
+        // To the host, all that comes through this server comes from its own user. Other accounts are turned away here.
+        name: 'own-account',
+        configureServer({ httpServer }) {
+          httpServer.on('connection', (socket) => isFromOwnUser(socket) || socket.destroy());
+        },
+      },
+    ],
     server: {
       // The host knows itself by this name only. It compares a request's origin with its `Host` header, so both are
       // passed on unchanged.
