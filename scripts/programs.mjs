@@ -9,21 +9,25 @@ import { delimiter, dirname, join } from 'node:path';
  * shown the command that installs them.
  */
 
-/** The oldest Python that all libraries in `modules/requirements.txt` support. */
-const LOWEST_PYTHON = '3.11';
-export const IS_RECENT_PYTHON = `sys.version_info >= (${LOWEST_PYTHON.replace('.', ', ')})`;
-const PYTHON_NAMES = ['python3', 'python', 'py', 'python3.14', 'python3.13', 'python3.12', 'python3.11'];
+/** The versions of Python that all libraries in `modules/requirements.txt` support. */
+export const PYTHON_VERSIONS = ['3.11', '3.12', '3.13', '3.14'];
+const LOWEST_PYTHON = PYTHON_VERSIONS[0];
+const NEWEST_PYTHON = PYTHON_VERSIONS.at(-1);
+export const SUPPORTED_PYTHON = `Python ${LOWEST_PYTHON} to ${NEWEST_PYTHON}`;
+export const IS_RECENT_PYTHON = `sys.version_info[:2] >= (${LOWEST_PYTHON.replace('.', ', ')})`;
+const IS_SUPPORTED_PYTHON = `${IS_RECENT_PYTHON} and sys.version_info[:2] <= (${NEWEST_PYTHON.replace('.', ', ')})`;
+const PYTHON_NAMES = ['python3', 'python', 'py', ...PYTHON_VERSIONS.toReversed().map((version) => `python${version}`)];
 
 const PROGRAMS = {
   python: {
-    need: `Python ${LOWEST_PYTHON} or later with its module venv: runs the agent scripts and identifies processes`,
-    find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? PYTHON_NAMES.map((name) => onPath(name)).find(isUsablePython),
+    need: `${SUPPORTED_PYTHON} with its module venv: runs the agent scripts and identifies processes`,
+    find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? installedPython(),
     // If the system's own Python is too old, the oldest supported version is installed beside it under its full name.
     get debian() {
       const name = isOldPython(onPath('python3')) ? `python${LOWEST_PYTHON}` : 'python3';
       return [name, `${name}-venv`];
     },
-    brew: 'python@3',
+    brew: `python@${NEWEST_PYTHON}`,
     winget: 'Python.Python.3.13',
   },
   browser: {
@@ -169,12 +173,18 @@ function installedBrowser() {
   return folders.flatMap((folder) => names.map((name) => join(folder, name))).find((file) => existsSync(file));
 }
 
+/** A Python that is too new for the libraries does for everything else. */
+function installedPython() {
+  const files = PYTHON_NAMES.map((name) => onPath(name));
+  return files.find((file) => isUsablePython(file, IS_SUPPORTED_PYTHON)) ?? files.find((file) => isUsablePython(file));
+}
+
 /**
  * Windows and macOS have programs of this name that only offer to install Python, and Debian keeps the tools for
  * virtual environments in a separate package.
  */
-function isUsablePython(file) {
-  return isPythonThat(file, `import ensurepip, venv, sys; print(${IS_RECENT_PYTHON})`, 'True');
+function isUsablePython(file, condition = IS_RECENT_PYTHON) {
+  return isPythonThat(file, `import ensurepip, venv, sys; print(${condition})`, 'True');
 }
 
 function isOldPython(file) {

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { programFile } from './programs.mjs';
+import { PYTHON_VERSIONS, programFile } from './programs.mjs';
 import { ROOT } from './setup.mjs';
 
 /**
@@ -11,7 +11,6 @@ import { ROOT } from './setup.mjs';
  * digests.
  */
 
-const PYTHON_VERSIONS = ['3.11', '3.12', '3.13', '3.14'];
 /** The keys are the names by which setup looks a system up; the values are the package tags that pip accepts there. */
 const SYSTEMS = {
   'linux-x86_64': [['2_17', '2_24', '2_27', '2_28'].map((version) => `manylinux_${version}_x86_64`)],

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { IS_RECENT_PYTHON, programFile } from './programs.mjs';
+import { IS_RECENT_PYTHON, programFile, SUPPORTED_PYTHON } from './programs.mjs';
 
 const SYSTEM = 'f"{sys.platform}-{platform.machine()}-{sys.version_info.major}.{sys.version_info.minor}"';
 
@@ -34,7 +34,8 @@ export async function installPythonPackages(root) {
     return;
   }
   rmSync(environment, { recursive: true, force: true });
-  console.error(`${problem}\nDrawings and spatial analyses won't work until these libraries can be installed.`);
+  const consequence = `Drawings and spatial analyses won't work until these libraries can be installed.`;
+  console.error(`${problem}\n${consequence} They are made for ${SUPPORTED_PYTHON}.`);
 
   async function install(isUpdate) {
     const system = await run(interpreter, ['-c', `import platform, sys; print(${SYSTEM})`]);
