@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
@@ -154,7 +154,7 @@ async function forgetFormerManifests(directory: string): Promise<void> {
   const manifest = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
   await mutateJson(manifest, async () => {
     for (const name of await readdir(dirname(manifest))) {
-      if (FORMER_MANIFEST.test(name)) await rm(join(dirname(manifest), name), { force: true });
+      if (FORMER_MANIFEST.test(name)) await removeWhenFree(join(dirname(manifest), name));
     }
   });
 }
