@@ -182,12 +182,13 @@ function readAxis(area: Element, group: Element, series: ChartSeries | undefined
 
 function formatter(code: string | undefined): (value: number) => string {
   const format = understood(code || 'General');
+  // Small numbers need fewer digits than large counts.
+  const plain = (value: number) => String(Number(value.toPrecision(Math.abs(value) < 100_000 ? 6 : 10)));
   return (value) => {
-    const rounded = Number(value.toPrecision(6));
     try {
-      return format === 'General' ? String(rounded) : SSF.format(format, rounded);
+      return format === 'General' ? plain(value) : SSF.format(format, value);
     } catch {
-      return String(rounded);
+      return plain(value);
     }
   };
 }
