@@ -26,6 +26,8 @@ export type MeasureText = (text: string, font: string) => number;
 export interface WorkbookFonts {
   /** The one in which the widths of columns count. */
   readonly usual: string;
+  /** Of a line in it, in pixels. */
+  readonly usualHeight: number;
   /** By the place of a cell's format in the workbook. */
   readonly formats: readonly TextFormat[];
 }
@@ -47,7 +49,8 @@ export function fontsOf(styles: string): WorkbookFonts {
     ...(fonts[Number(attributeOf(format, 'fontId') ?? 0)] ?? usual),
     isWrapped: isOn(tagsOf(format, 'alignment')[0] ?? '', 'wrapText'),
   }));
-  return { usual: (fonts[0] ?? usual).font, formats };
+  const { font, pixels } = fonts[0] ?? usual;
+  return { usual: font, usualHeight: heightOf(1, pixels), formats };
 }
 
 /** Of the rows whose texts need more than the usual height. */

@@ -17,6 +17,7 @@ const parts = {
   hasLateDates: false,
   hasOpenResults: false,
   digitWidth: 7,
+  lineHeight: 20,
 };
 const sheet = (rows: string, rest = '') =>
   new SheetReader(`<worksheet><sheetData>${rows}</sheetData>${rest}</worksheet>`, parts);
@@ -72,4 +73,12 @@ test('a sheet is as large as what it holds', () => {
 test('a sheet is never larger than office programs allow, whatever it claims', () => {
   const merged = sheet('', '<mergeCells><mergeCell ref="A1:ZZZZZZZ99999999999"/></mergeCells>');
   expect([merged.rowCount, merged.columnCount]).toEqual([1_048_576, 16_384]);
+});
+
+test('rows have room for the usual font, even if the sheet gives them the height of a smaller one', () => {
+  const xml = '<sheetFormatPr defaultRowHeight="15"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>';
+  const large = new SheetReader(xml, { ...parts, lineHeight: 28 });
+  expect(large.usualHeight).toBe(28);
+  // A cell that names no format has the first one.
+  expect([large.freeRowsWith([0]), large.freeRowsWith([1])]).toEqual([[0], []]);
 });

@@ -29,6 +29,8 @@ export interface WorkbookParts {
   readonly hasOpenResults: boolean;
   /** Of the font in which the widths of columns count, in pixels. */
   readonly digitWidth: number;
+  /** Of a line in that font. */
+  readonly lineHeight: number;
 }
 
 /** Rows and columns count from 0, ends included. */
@@ -107,7 +109,9 @@ export class SheetReader {
     }
     const [usual = ''] = tagsOf(head, 'sheetFormatPr');
     const [usualHeight, usualWidth] = [attributeOf(usual, 'defaultRowHeight'), attributeOf(usual, 'defaultColWidth')];
-    this.usualHeight = usualHeight ? Math.round(Number(usualHeight) * PIXELS_PER_POINT) : ROW_HEIGHT;
+    const height = usualHeight ? Math.round(Number(usualHeight) * PIXELS_PER_POINT) : ROW_HEIGHT;
+    // Scripts state the height for a small font, whichever they use.
+    this.usualHeight = isOn(usual, 'customHeight') ? height : Math.max(height, parts.lineHeight);
     this.usualWidth = usualWidth
       ? Math.round(Number(usualWidth) * parts.digitWidth)
       : Math.max(COLUMN_WIDTH, COLUMN_DIGITS * parts.digitWidth + 5);
@@ -137,7 +141,9 @@ export class SheetReader {
   /** The rows that say no height and hold a cell of one of these formats. */
   freeRowsWith(styles: readonly number[]): number[] {
     const stated = new Set(this.heights.map(([row]) => row));
-    const wanted = new RegExp(`\\ss\\s*=\\s*["'](?:${styles.join('|')})["']`);
+    const stating = `\\ss\\s*=\\s*["'](?:${styles.join('|')})["']`;
+    // Cells without a format have the first one.
+    const wanted = new RegExp(styles.includes(0) ? `${stating}|<(?:\\w+:)?c(?=[\\s>])(?![^>]*\\ss\\s*=)` : stating);
     return this.rows.flatMap((place, row) =>
       place && !stated.has(row) && wanted.test(this.xml.slice(...place)) ? row : [],
     );

@@ -190,6 +190,7 @@ async function openBook(archive: OfficeArchive, xml: string, names: readonly str
     hasLateDates,
     hasOpenResults: isOn(tagsOf(xml, 'calcPr')[0] ?? '', 'fullCalcOnLoad'),
     digitWidth: Math.round(widthOf('0', fonts.usual)) || 7,
+    lineHeight: fonts.usualHeight,
   };
   return { archive, parts, fonts, names: names.map((tag) => attributeOf(tag, 'name') ?? ''), paths, sheets: new Map() };
 }
