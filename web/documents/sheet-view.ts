@@ -330,16 +330,16 @@ export class SheetView {
 
   private cellElements(cells: readonly ShownCell[]): HTMLElement[] {
     const filled = new Set(cells.flatMap(({ row, column, text, end }) => (text || end ? `${row}:${column}` : [])));
-    return cells.map((cell) => {
+    return cells.flatMap((cell) => {
       const { row, column, text, kind, style, end = [row, column], isRed } = cell;
+      const [right, bottom] = [this.columns.end(end[1]), this.rows.end(end[0])];
+      const isHidden = right === this.columns.start(column) || bottom === this.rows.start(row);
+      if (isHidden) return [];
       const element = elementOf('sheet-cell');
       const look = this.styles[style] ?? '';
-      const [right, bottom] = [this.columns.end(end[1]), this.rows.end(end[0])];
-      // Neighbours share the line between them, except where one is hidden.
-      const edge = (side: string, start: number, stop: number) =>
-        start - Number(start < stop && look.includes(`border-${side}`));
-      const left = edge('left', this.columns.start(column), right);
-      const top = edge('top', this.rows.start(row), bottom);
+      // Neighbours share the line between them.
+      const left = this.columns.start(column) - Number(look.includes('border-left'));
+      const top = this.rows.start(row) - Number(look.includes('border-top'));
       const [width, height] = [right - left, bottom - top];
       element.style.cssText = look;
       element.style.left = `${left}px`;
@@ -350,7 +350,7 @@ export class SheetView {
       if (cell.end && this.sheet?.hasGrid && !look.includes('background')) element.classList.add('hides-grid');
       element.dataset.kind = kind;
       if (this.matches.has(`${this.index}:${row}:${column}`)) element.classList.add('is-match');
-      if (!text || !width || !height) return element;
+      if (!text) return element;
       const words = document.createElement('span');
       // Without wrapping, Excel shows all lines of a text in one.
       words.textContent = look.includes('white-space') ? text : text.replaceAll('\n', ' ');
