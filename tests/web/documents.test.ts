@@ -260,6 +260,13 @@ test('Office files can be viewed, searched and copied from, and their links lead
   });
   writeFileSync(join(talk.directory, 'slides.pptx'), slidesOf('滨江路走廊', 'Results of the corridor study'));
   writeFileSync(join(talk.directory, 'broken.docx'), 'not a package at all, only words');
+  // The rest of the sheet and one of the slides are missing.
+  writeOfficeFile('cut.xlsx', {
+    'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="1" sheetId="1" r:id="rId1"/></sheets></workbook>`,
+    'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetData>${row(1)}`,
+  });
+  const { 'ppt/slides/slide2.xml': _, ...others } = unzipSync(slidesOf('First', 'Second'));
+  writeFileSync(join(talk.directory, 'lost.pptx'), zipSync(others));
 
   const place = { path: 'plan.docx', contentKind: 'source-only', locator: { kind: 'document', page: 2 } };
   writeFileSync(join(talk.directory, 'see.md'), `See[[cite:${await cite(place)}]]`);
@@ -287,13 +294,14 @@ test('Office files can be viewed, searched and copied from, and their links lead
   // The column is too narrow for the number, and a number that is cut off would read as another one.
   const isCut = (number: Element) => number.scrollWidth > number.clientWidth;
   expect(await table.getByText('1234567890').evaluate(isCut)).toBe(false);
+  await table.getByTitle('Counted twice').waitFor();
+  // The chart begins in the frozen row and ends below it.
+  await expect.poll(() => table.locator('.sheet-drawing').count()).toBe(2);
+  // Comments and charts have the cells drawn anew.
   const wrapped = table.locator('.sheet-cell', { hasText: '延误增加' });
   const heights = await wrapped.evaluate((cell) => [cell.clientHeight, cell.firstElementChild?.scrollHeight ?? 0]);
   expect(heights[0]).toBeGreaterThanOrEqual(heights[1] ?? 0);
   expect(heights[1]).toBeGreaterThan(60);
-  await table.getByTitle('Counted twice').waitFor();
-  // The chart begins in the frozen row and ends below it.
-  await expect.poll(() => table.locator('.sheet-drawing').count()).toBe(2);
   await search(table, '路口 4999');
   await table.getByText('明细 · 2 / 2').waitFor();
   await table.getByText('路口 4999').waitFor();
@@ -310,8 +318,13 @@ test('Office files can be viewed, searched and copied from, and their links lead
   await search(slides, 'corridor study');
   await slides.getByText('1 match').waitFor();
 
-  const broken = await openFile(page, 'broken.docx');
-  await broken.getByRole('alert').getByText('This is not a valid Office Open XML document.').waitFor();
+  for (const [name, reason] of Object.entries({
+    'broken.docx': 'This is not a valid Office Open XML document.',
+    'cut.xlsx': 'The file is damaged.',
+    'lost.pptx': 'The file is damaged.',
+  })) {
+    await (await openFile(page, name)).getByRole('alert').getByText(reason).waitFor();
+  }
   expect(foreign).toEqual([]);
 });
 

@@ -88,7 +88,7 @@ async function proveContent(bytes: Uint8Array<ArrayBuffer>, entries: ReadonlyMap
   }
 }
 
-function damaged(): OfficeFileError {
+export function damaged(): Error {
   return new OfficeFileError('damaged', 'The file is damaged.');
 }
 

@@ -1,8 +1,8 @@
 import { type PptxSourceModel, readPptx } from '@pptx-glimpse/document';
 import { strToU8, zipSync } from 'fflate';
 import { metafileToSvg } from './metafile.ts';
-import type { OfficeArchive } from './office-archive.ts';
-import { readXml } from './office-xml.ts';
+import { damaged, type OfficeArchive } from './office-archive.ts';
+import { readXml, relationsOf } from './office-xml.ts';
 import { replaceFrames } from './slide-frames.ts';
 import { SlidePart } from './slide-part.ts';
 import { withPlaceholderLooks } from './slide-placeholders.ts';
@@ -17,13 +17,16 @@ const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
 export async function readSlides(written: Readonly<Record<string, Uint8Array>>): Promise<PptxSourceModel> {
   const parts = withUsualNames(written);
   const archive = archiveOf(parts);
+  // The library leaves out what it can't read, and nobody would miss it.
+  for (const [, path] of await relationsOf(archive, 'ppt/presentation.xml', 'slide')) {
+    if (!(await archive.bytes(path))) throw damaged();
+  }
   const styles = await readXml(archive, 'ppt/tableStyles.xml');
   const mended: Record<string, Uint8Array> = { ...parts };
   for (const path of Object.keys(parts)) {
     if (!SLIDES.test(path)) continue;
     const slide = await SlidePart.open(archive, path);
-    // A damaged one is the library's to judge.
-    if (slide.document.getElementsByTagName('parsererror').length > 0) continue;
+    if (slide.document.getElementsByTagName('parsererror').length > 0) throw damaged();
     await replaceFrames(slide);
     mendShapes(slide);
     styleTables(slide, styles);

@@ -1,6 +1,6 @@
 import { SSF } from '@e965/xlsx';
 import { numberFormatsOf } from './number-formats.ts';
-import { type OfficeArchive, provedArchive } from './office-archive.ts';
+import { damaged, type OfficeArchive, provedArchive } from './office-archive.ts';
 import { fontsOf, neededHeights, textMeasure, type WorkbookFonts } from './sheet-heights.ts';
 import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
 import { attributeOf, isOn, tagsOf } from './xml-text.ts';
@@ -197,9 +197,20 @@ async function openBook(archive: OfficeArchive, xml: string, names: readonly str
 
 async function sheetAt(index: number): Promise<SheetReader> {
   const { archive, parts, paths, sheets } = await book;
-  const reading = sheets.get(index) ?? archive.text(paths[index] ?? '').then((xml = '') => new SheetReader(xml, parts));
+  const path = paths[index];
+  // Charts may name a sheet that is gone.
+  if (path === undefined) return new SheetReader('', parts);
+  const reading = sheets.get(index) ?? readSheet(archive, path, parts);
   sheets.set(index, reading);
   return reading;
+}
+
+async function readSheet(archive: OfficeArchive, path: string, parts: WorkbookParts): Promise<SheetReader> {
+  const xml = (await archive.text(path)) ?? '';
+  // The beginning of a sheet must not pass for the whole.
+  const isWhole = /^<\/(?:\w+:)?\w+sheet\s*>/.test(xml.slice(xml.lastIndexOf('</')));
+  if (!isWhole) throw damaged();
+  return new SheetReader(xml, parts);
 }
 
 function quoted(text: string): string {
