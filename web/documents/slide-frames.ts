@@ -24,6 +24,13 @@ export async function replaceFrames(slide: SlidePart): Promise<void> {
     const replacement = isDiagram ? await diagramOf(slide, frame, place) : await pictureOf(slide, frame, place);
     if (replacement) frame.replaceWith(replacement);
   }
+  for (const picture of slide.all('pic')) {
+    // Nothing is fetched from where a stranger's file says that its picture is.
+    const blip = picture.getElementsByTagNameNS(MAIN, 'blip')[0];
+    const isElsewhere = blip?.hasAttributeNS(RELATIONSHIPS, 'link') && !blip.hasAttributeNS(RELATIONSHIPS, 'embed');
+    const place = isElsewhere && placeOf(childOf(picture, 'spPr'));
+    if (place) picture.replaceWith(missing(slide, place, []));
+  }
   const [tree] = slide.all('spTree');
   const controls = new Map(slide.all('control').map((control) => [control.getAttribute('name'), control]));
   for (const control of controls.values()) {
@@ -33,7 +40,7 @@ export async function replaceFrames(slide: SlidePart): Promise<void> {
 }
 
 /** The place of a frame, as shapes say it. */
-function placeOf(frame: Element): string {
+function placeOf(frame: Element | undefined): string {
   const place = childOf(frame, 'xfrm');
   const part = (name: string, ...values: string[]) => {
     const element = childOf(place, name);

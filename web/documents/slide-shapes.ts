@@ -10,6 +10,11 @@ const MIDDLE_LIGHT = 0.214;
 export function mendShapes(slide: SlidePart): void {
   for (const line of slide.all('ln')) if (line.getAttribute('w') === '0') line.setAttribute('w', HAIRLINE);
   for (const mark of slide.all('buChar')) mark.setAttribute('char', [...(mark.getAttribute('char') ?? '')][0] ?? '');
+  for (const link of slide.all('hlinkClick')) {
+    // A link has the colour of links, whatever its text says, unless it says so itself.
+    if (link.getElementsByTagNameNS('*', 'hlinkClr').length > 0) continue;
+    childOf(link.parentElement ?? undefined, 'solidFill')?.remove();
+  }
   for (const effect of slide.all('effectRef')) {
     // The library counts the effects of the theme from 0, which stands for none.
     const index = Number(effect.getAttribute('idx'));
