@@ -1,4 +1,5 @@
 import { i18n } from '../i18n/i18n.ts';
+import { metafileToSvg } from './metafile.ts';
 import { PRIVATE_SIGN, readable } from './word-fonts.ts';
 
 /** Mends the lines, letters and signs that the Word library has drawn. */
@@ -53,6 +54,12 @@ const UNREADABLE = /^data:image\/(?:x-)?(?:emf|wmf|tiff?|pict|pcx)/i;
 function nameUnreadablePictures(main: HTMLElement): void {
   for (const picture of main.querySelectorAll('img')) {
     if (!UNREADABLE.test(picture.src)) continue;
+    const content = atob(picture.src.slice(picture.src.indexOf(',') + 1));
+    const svg = metafileToSvg(Uint8Array.from(content, (sign) => sign.charCodeAt(0)));
+    if (svg) {
+      picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+      continue;
+    }
     const note = main.ownerDocument.createElement('div');
     note.className = 'unreadable-picture';
     note.title = i18n.t('office.notDrawn');
