@@ -153,3 +153,11 @@ test('a growing text is the same in chunks, and its last code block is one', () 
   expect(markdownChunks(growing, true)).toEqual(['a', '```js\nb\n\n# c\n```']);
   expect(markdownChunks('a\n```py', true)).toEqual(['a\n']);
 });
+
+test.each([')', '_'])(
+  'a model that repeats "%s" without end holds up nobody',
+  (sign) => {
+    expect(renderMarkdown(`http://a${sign.repeat(100_000)}`).length).toBeGreaterThan(100_000);
+  },
+  5_000,
+);
