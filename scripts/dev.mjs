@@ -57,7 +57,11 @@ if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent |
 await announce();
 
 async function servePages() {
-  const { createServer: createPageServer } = await import('vite');
+  const { createLogger, createServer: createPageServer } = await import('vite');
+  const logger = createLogger();
+  const { error } = logger;
+  // Requests fail whenever the host restarts. The page repeats them by itself.
+  logger.error = (message, options) => message.includes(' proxy error') || error(message, options);
   const server = await createPageServer({
     configFile: join(ROOT, 'web', 'vite.config.ts'),
     plugins: [
@@ -69,6 +73,7 @@ async function servePages() {
         },
       },
     ],
+    customLogger: logger,
     server: {
       // The host knows itself by this name only. It compares a request's origin with its `Host` header, so both are
       // passed on unchanged.
