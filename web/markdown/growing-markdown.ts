@@ -1,26 +1,29 @@
 import { FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
 
 /**
- * Draws a Markdown text that grows, without touching what stands in the page already: rows join their table, items their list,
- * and words their paragraph. What is selected stays selected.
+ * Draws a growing Markdown text without touching what is already in the page. New rows join their table, items their
+ * list and words their paragraph, and the user's selection is kept.
  */
 
-/** The beginning of a text that is drawn for good, and where its end lies in the page. */
+/** The beginning of a text that won't change any more, and where it ends in the page. */
 export interface SettledMarkdown {
   readonly text: string;
-  /** Of the table that it ends in: without them the next row would be a paragraph. */
+  /** The head of the table in which the text ends, if any. Without it, the next row would become a paragraph. */
   readonly tableHead: string;
   readonly blocks: number;
-  /** Of the list or the table behind those blocks, which the text ends in. */
+  /** How many items or rows the last list or table has. It follows these blocks and may still grow. */
   readonly rows: number;
 }
 
 const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0 };
 
-/** Lines that belong to nothing before them, and that don't make a table's head of the line before. */
+/** Lines that neither continue the previous one nor turn it into the head of a table. */
 const NEW_LINE = /^(?![\s>]|[-:| ]*$)/;
 
-/** Given what the last drawing settled, it goes on from there. */
+/**
+ * Draws the text, and returns the part that is settled. With the result of the previous call as `before`, it continues
+ * from there.
+ */
 export function drawMarkdown(
   element: Element,
   text: string,
@@ -48,7 +51,10 @@ export function drawMarkdown(
   return settled;
 }
 
-/** A row stands in its table from its first letter on, with all its cells, not below it until its last bar is there. */
+/**
+ * Completes a table row that is still being written, so that it appears in the table from its first letter. Otherwise
+ * it would be a paragraph below the table until its last bar.
+ */
 function withWholeRow(text: string): string {
   const lines = text.split('\n');
   const row = lines.pop()?.trimEnd() ?? '';
@@ -58,10 +64,10 @@ function withWholeRow(text: string): string {
   return `${text}${'|'.repeat(Math.max(missingBars, row.endsWith('|') ? 0 : 1))}`;
 }
 
-/** All before the last paragraph, item or row: nothing that follows changes it. */
+/** Returns everything before the last paragraph, item or row. Nothing that follows can change it. */
 function settledPart(text: string): string {
   const lines = text.replace(FENCED_BLOCK, (block) => ' '.repeat(block.length)).split('\n');
-  // Code may still begin there.
+  // A code block may still begin at this line.
   const opening = lines.findIndex((line) => line.includes('```'));
   const end = lines.findLastIndex((line, index) => NEW_LINE.test(line) && (opening < 0 || index <= opening));
   return text.slice(0, lines.slice(0, Math.max(0, end)).join('\n').length);
@@ -85,7 +91,7 @@ function place(element: Element, { blocks, rows }: SettledMarkdown, content: Doc
   become(element, [...content.childNodes], start);
 }
 
-/** Gives an element these children behind the first ones. What is the same already isn't touched. */
+/** Gives an element these children after its first `start` ones, and leaves unchanged nodes alone. */
 function become(element: Element, wanted: readonly ChildNode[], start = 0): void {
   const present = [...element.childNodes].slice(start);
   for (const surplus of present.splice(wanted.length)) surplus.remove();
@@ -112,7 +118,7 @@ function commonLength(one: string, other: string): number {
 function isSameTag(one: Element, other: Element): boolean {
   const tag = (element: Element) => {
     const shell = element.cloneNode() as Element;
-    // The page's own, for what is wider than its place.
+    // The page itself adds this attribute to elements that can scroll.
     shell.removeAttribute('tabindex');
     return shell;
   };

@@ -19,8 +19,8 @@ interface ChunkProps {
 }
 
 /**
- * A message's Markdown. It is drawn in chunks, so that a long answer that grows redraws its last paragraph only, and
- * what the user has selected above stays selected.
+ * A message's Markdown text. It is drawn in chunks, so that a growing answer redraws only its last paragraph, and
+ * selected text above it stays selected.
  */
 export function MarkdownText({
   text,
@@ -35,11 +35,11 @@ export function MarkdownText({
 }) {
   const chunks = useMemo(() => markdownChunks(text, streaming), [text, streaming]);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the pictures' places are buttons.
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it contains the buttons.
     <div className="markdown" onClick={({ target }) => showHeldPicture(target)}>
       {chunks.map((chunk, index) => (
         <MarkdownChunk
-          // Chunks only grow at the end.
+          // Chunks are only ever added at the end.
           key={index}
           text={chunk}
           numbers={numbers}
@@ -65,7 +65,7 @@ const MarkdownChunk = memo(function MarkdownChunk({ text, numbers, links, isGrow
       before?.links === links &&
       before?.language === language &&
       hasSameNumbers(before.settled.text, before.numbers, numbers);
-    // The renderer asks for the page's language itself.
+    // The renderer reads the page's language itself.
     const render = (markdown: string) => safeMarkdown(markdown, numbers, links);
     const settled = drawMarkdown(element.current, text, isGrowing, render, isSame ? before?.settled : undefined);
     drawn.current = { numbers, links, language, settled };
@@ -84,7 +84,7 @@ function isSameChunk(before: ChunkProps, after: ChunkProps): boolean {
   );
 }
 
-/** Numbers are made anew with every piece that arrives, and hardly ever other ones for what was there before. */
+/** Numbers are computed again with every piece of text, but hardly ever change for earlier text. */
 function hasSameNumbers(
   text: string,
   before: CitationNumbers | undefined,
@@ -94,7 +94,7 @@ function hasSameNumbers(
   return citationIdsInText(text).every((id) => before?.get(id) === after?.get(id));
 }
 
-/** What markup can't bring along: colours for its code, and the keyboard's way into what is too wide. */
+/** Adds what the markup can't contain: colours for code, and keyboard access to content that can scroll. */
 export function finishMarkdown(element: HTMLElement, isGrowing = false): void {
   for (const part of element.querySelectorAll('pre, .table-wrapper')) focusWhileScrolling(part);
   if (isGrowing) return;
@@ -112,11 +112,11 @@ export function finishMarkdown(element: HTMLElement, isGrowing = false): void {
   }
 }
 
-/** Thousands of coloured words at once would hold up the page: a long program gets its colours part by part. */
+/** Inserts highlighted code part by part, because thousands of coloured words at once would block the page. */
 async function colour(code: Element, html: string): Promise<void> {
   const plain = code.firstChild;
   for (const part of partsOf(html)) {
-    // Meanwhile the text may have been drawn anew.
+    // The text may have been drawn again in the meantime.
     if (!(plain instanceof Text) || plain.parentNode !== code) return;
     const coloured = document.createElement('template');
     coloured.innerHTML = part;
@@ -127,7 +127,7 @@ async function colour(code: Element, html: string): Promise<void> {
   }
 }
 
-/** Blocks of a few lines, each laid out by itself. */
+/** Splits code into parts of a few lines, which the browser lays out separately. */
 function partsOf(html: string): string[] {
   const lines = html.split(/(?<=\n)/);
   const starts = lines.flatMap((_, index) => (index % LINES_PER_PART === 0 ? index : []));

@@ -4,15 +4,15 @@ import { markdownChunks, renderMarkdown } from './markdown.ts';
 const anchor = (address: string, text = address) => `<a href="${address}" target="_blank" rel="noopener">${text}</a>`;
 
 test.each([
-  ['markup of the text is text', '<b>x</b> & "y"', '<p>&lt;b&gt;x&lt;/b&gt; &amp; &quot;y&quot;</p>'],
-  ['a script address leaves its text', '[x](javascript:alert(1))', '<p>x</p>'],
+  ['markup in the text stays text', '<b>x</b> & "y"', '<p>&lt;b&gt;x&lt;/b&gt; &amp; &quot;y&quot;</p>'],
+  ['a link to a script leaves only its text', '[x](javascript:alert(1))', '<p>x</p>'],
   [
     'an address keeps its marks',
     'https://h/a_b_c.pdf __b__',
     `<p>${anchor('https://h/a_b_c.pdf')} <strong>b</strong></p>`,
   ],
   [
-    'also a Chinese one',
+    'a Chinese address keeps its marks',
     '**见 https://h/报告_终_稿.pdf**。',
     `<p><strong>见 ${anchor('https://h/报告_终_稿.pdf')}</strong>。</p>`,
   ],
@@ -22,12 +22,12 @@ test.each([
     `<p>${anchor('https://h/*x*?a=1&amp;b=_2_', '<em>a</em> b')}</p>`,
   ],
   [
-    'emphasis, nested and inside of Chinese',
+    'emphasis, nested and within Chinese text',
     '**!c** ***d*** ~~e~~ **f *g* _h_** 这是**重点：**内容 *_i_*',
     '<p><strong>!c</strong> <strong><em>d</em></strong> <del>e</del> <strong>f <em>g</em> <em>h</em></strong> 这是<strong>重点：</strong>内容 <em><em>i</em></em></p>',
   ],
   [
-    'the stop of a sentence is not part of an address',
+    'the full stop of a sentence is not part of an address',
     '**a https://h/a.b.** c https://h/?a=1.',
     `<p><strong>a ${anchor('https://h/a.b')}.</strong> c ${anchor('https://h/?a=1')}.</p>`,
   ],
@@ -35,13 +35,17 @@ test.each([
   ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],
   ['an address of an earlier version is refused', '[x](/api/files/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
   [
-    'what follows it stays',
+    'the text after a refused address stays',
     '见 http://localhost/api/file/raw?path=a_b_c，共三页',
     '<p>见 旧资源链接不可用，共三页</p>',
   ],
-  ['so is an image of one', '![x](http://127.0.0.1:1/api/file/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],
   [
-    'a mapped one opens',
+    'an image from an earlier version is refused',
+    '![x](http://127.0.0.1:1/api/file/raw?path=a)',
+    '<p>x (旧资源链接不可用)</p>',
+  ],
+  [
+    'an old address with a replacement opens',
     '[x](http://localhost/api/file/raw?path=%2Fa&b=1)',
     `<p>${anchor('https://host/new', 'x')}</p>`,
   ],
@@ -97,7 +101,7 @@ test.each([
     '<ul><li>a</li><li class="task-list-item"><label><input type="checkbox" disabled checked> b</label></li><li>c</li></ul><ol><li>d</li></ol>',
   ],
   [
-    'numbers that go on after a text',
+    'numbers that continue after a text',
     '1. a\n\ntext\n2. b\n3. c',
     '<ol><li>a</li></ol><p>text</p><ol start="2"><li>b</li><li>c</li></ol>',
   ],
@@ -117,7 +121,7 @@ test.each([
       '<tr><td style="text-align:left">`p</td><td style="text-align:left">q`</td></tr></tbody></table></div>',
   ],
   [
-    'code, also inside of a list',
+    'code, even inside a list',
     '1. a\n   ```js\n   if (a < b) {\n     c\n   ```',
     '<ol><li>a</li></ol><div class="code-block-wrapper"><div class="code-block-header"><span>js</span></div><pre><code>if (a &lt; b) {\n  c</code></pre></div>',
   ],
@@ -125,14 +129,14 @@ test.each([
   expect(renderMarkdown(markdown)).toBe(html);
 });
 
-test('an image resolver gets the target as it is written', () => {
+test('an image resolver receives the target exactly as written', () => {
   const resolve = (target: string) => `https://files/${encodeURIComponent(target)}?a&b`;
   expect(renderMarkdown('![x](A&B_1_.png)', undefined, resolve)).toBe(
     '<p><img src="https://files/A%26B_1_.png?a&amp;b" alt="x" class="inline-image"></p>',
   );
 });
 
-test('evidence of one source shares a button, and what is unknown says so', () => {
+test('evidence from one source shares a button, and unknown evidence is shown as unavailable', () => {
   const numbers = new Map([
     ['e_1', 3],
     ['e_2', 3],
@@ -143,7 +147,7 @@ test('evidence of one source shares a button, and what is unknown says so', () =
   );
 });
 
-test('a growing text is the same in chunks, and its last code block is one', () => {
+test('a text looks the same in chunks, and an unfinished code block counts as one', () => {
   const text = '# a\n\n1. b\n2. c\n \t\n> d\n\n```js\ne\n\nf\n```\n\n\n| g | h |\n|--|--|\n\n  i ```\n\nj\n``` k\n\n';
   const chunks = markdownChunks(text);
   expect(chunks).toHaveLength(6);

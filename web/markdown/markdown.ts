@@ -2,15 +2,15 @@ import { CITATION_MARKER_RE, FENCED_BLOCK } from '../../contracts/citation-compi
 import { escapeHtml } from '../shared/escape-html.ts';
 
 /**
- * Markdown of the agent and the user as HTML. The whole text is escaped before any markup is added, so no element of
- * the result comes from the text itself.
+ * Turns Markdown from the agent and the user into HTML. The whole text is escaped before any markup is added, so the
+ * text itself can't create elements.
  */
 
-/** Evidence id to the number under which a message cites its source. */
+/** The numbers under which a message cites its sources, by evidence id. */
 export type CitationNumbers = ReadonlyMap<string, number>;
-/** The address to load for an image as it is written, or nothing. */
+/** Returns the address from which an image is loaded, or nothing. */
 type ImageResolver = (target: string) => string | undefined;
-/** Link targets of old histories, each with the address that serves the file today. */
+/** Link targets in old histories, with the addresses that serve those files now. */
 export type ResourceLinks = Readonly<Record<string, string>>;
 
 interface Context {
@@ -21,8 +21,8 @@ interface Context {
 }
 
 /*
- * Control characters stand for what is set aside while the rest is worked on. They are taken out of the text first, so
- * nobody can write one.
+ * Control characters stand for parts that are set aside during rendering. They are first removed from the text, so that
+ * no text can contain them.
  */
 const CONTROL = /[\0-\x05]/g;
 const CODE_BLOCK = /\0(\d+)\0/g;
@@ -35,20 +35,25 @@ const FENCE_PARTS = /^([ \t]*)```([^\n]*)\n([\s\S]*)```$/;
 const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
 const BAR = /(?<!\\)\|/;
 
-/** Addresses may hold brackets in pairs. */
+/** Addresses may contain pairs of brackets. */
 const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]+)\)`;
-/** Characters that no address may hold end it, and the stops of a Chinese sentence, which no blank sets apart. */
+/**
+ * An address ends at characters that it can't contain, and at Chinese punctuation, because Chinese text has no space in
+ * between.
+ */
 const ADDRESS = String.raw`https?:\/\/(?![.,;:!?)])(?:(?!&(?:quot|lt|gt);)[^\s<\x01，。；：！？、）】》」”])+`;
 const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
 const IMAGE = new RegExp(String.raw`!\[([^[\]]*)\]${TARGET}`, 'g');
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
-/** Chinese goes on without a blank after an address; the addresses of files never held any. */
+/**
+ * The ASCII part of an address. Chinese text may follow without a space, and the addresses of files never contain any.
+ */
 const PLAIN_ADDRESS = /^[!-~\x03-\x05]+/;
-/** Marks with more of the same address after them; the others may end an emphasis around it. */
+/** Emphasis marks within an address. Those at its end may close an emphasis around it. */
 const INNER_MARKS = /(?<![*_~])(?:_+|\*)(?=[!-)+-/:-@[-^`{-~]*[\p{L}\p{N}])/gu;
 
-/** Marks that are only characters: those of names in programs, of products and powers, and of patterns for files. */
+/** Marks that don't mean emphasis, as in identifiers, products, powers and file patterns. */
 const PLAIN_MARKS = [
   // `__init__.py`, `self.__dict__`, `__len__()`
   /(?<=[\p{L}\p{N}_][./])__[\p{L}\p{N}_]+__|__[\p{L}\p{N}_]{1,100}__(?=\(|[./][\p{L}\p{N}_])/gu,
@@ -57,7 +62,7 @@ const PLAIN_MARKS = [
   // `data/*.csv`, `roads_*`, `*_v2.csv`, `*/x`, `src/**/*.ts`
   /(?<!\*)\*(?=\.\w)|\*(?<=(?<!\w)[A-Za-z0-9]\w*_\*)|(?<!\S)\*(?=\/\S|_\w*\.\w)|(?<=\/)\*+(?=\/)|\*\*(?=\/\*)/g,
 ];
-/** Longer than any emphasis; a search without an end would take its time in data on one line. */
+/** Longer than any real emphasis. Without a limit, searching long lines of data would take too long. */
 const EMPHASISED = '.{1,2000}?';
 const EMPHASIS: [RegExp, string][] = [
   [asterisks(3), '<strong><em>$1</em></strong>'],
@@ -68,7 +73,10 @@ const EMPHASIS: [RegExp, string][] = [
   [/~~(.+?)~~/g, '<del>$1</del>'],
 ];
 
-/** Chinese sets no blanks around them. An asterisk before a stop belongs to the word before it, as in a table's notes. */
+/**
+ * Matches emphasis with asterisks. Chinese text has no spaces around them. An asterisk before punctuation belongs to
+ * the preceding word, as in the notes to a table.
+ */
 function asterisks(count: 1 | 2 | 3): RegExp {
   const [before, after] = count === 1 ? [String.raw`(?<!\*)`, String.raw`(?!\*)`] : ['', ''];
   const marks = `${before}\\*{${count}}${after}`;
@@ -76,7 +84,7 @@ function asterisks(count: 1 | 2 | 3): RegExp {
   return new RegExp(String.raw`${marks}(?!\s|${isNote})(${EMPHASISED})(?<!\s)${marks}`, 'g');
 }
 
-/** Only at the edge of a word: names hold them too. */
+/** Matches emphasis with underscores, but only at word boundaries, because identifiers also contain them. */
 function underscores(count: 1 | 2): RegExp {
   const letter = String.raw`[\p{L}\p{N}_]`;
   return new RegExp(
@@ -104,7 +112,7 @@ export function renderMarkdown(
     .replace(FENCED_BLOCK, (written) => {
       const [, indent = '', info = '', code = ''] = FENCE_PARTS.exec(written) ?? [];
       const text = indent ? code.replace(new RegExp(`^[ \\t]{1,${indent.length}}`, 'gm'), '') : code;
-      // Some write more than the language there, such as a file's name, or the language in braces.
+      // Some texts have more than the language here, such as a file name, or put the language in braces.
       const [fenceLanguage = ''] = /[^\s{},]+/.exec(info) ?? [];
       blocks.push({ language: escapeHtml(fenceLanguage), code: escapeHtml(text.replace(/\n$/, '')) });
       return `\0${blocks.length - 1}\0`;
@@ -193,13 +201,13 @@ export function renderMarkdown(
   }
   closeList();
   closeQuote();
-  // A fence that began in the middle of a line stays there.
+  // A code block that begins in the middle of a line stays within that line.
   return html.join('').replace(CODE_BLOCK, (_, index) => `<code>${blocks[index]?.code}</code>`);
 }
 
 /**
- * Cuts a text where nothing goes on into the next line: rendered one by one, the chunks give what the whole text does.
- * In a text that is still being written, the code block that it is in counts as finished.
+ * Splits a text where nothing continues into the next line, so that the chunks render like the whole text. While a text
+ * is still being written, its unfinished code block counts as complete.
  */
 export function markdownChunks(markdown: string, isGrowing = false): string[] {
   const written = markdown.replaceAll('\r\n', '\n');
@@ -216,11 +224,11 @@ export function markdownChunks(markdown: string, isGrowing = false): string[] {
 
 function closeFence(text: string): string {
   const isOpen = /^[ \t]*```[^`\n]*\n/m.test(text.replace(FENCED_BLOCK, ''));
-  // The first line of a fence says nothing until it is whole.
+  // Hide the first line of a code block until it is complete.
   return isOpen ? `${text}\n\`\`\`` : text.replace(/(^|\n)[ \t]*```[^`\n]*$/, '$1');
 }
 
-/** Text between items starts a new list, which goes on counting where the text's own numbers do. */
+/** Text between items starts a new list, whose numbering continues as written. */
 function numberedListFrom(number: number): string {
   return number === 1 || number > 999_999_999 ? '<ol>' : `<ol start="${number}">`;
 }
@@ -249,7 +257,10 @@ function renderTable([header = '', separator = '', ...rows]: string[], inline: (
   );
 }
 
-/** A bar in code is part of it only where the row would have too many cells otherwise: some write code across cells. */
+/**
+ * Splits a row into cells. A bar within code also separates cells unless there would then be too many, because some
+ * texts write code across cells.
+ */
 function cellsOf(row: string, columns: number): string[] {
   const line = row
     .trim()
@@ -268,7 +279,7 @@ function renderInline(source: string, context: Context): string {
     asides.push({ html, source: written });
     return `\x01${asides.length - 1}\x02`;
   }
-  /** The text as it was written, for attributes and look-ups: no markup gets into them. */
+  /** Returns a text as it was written, without markup, for attributes and look-ups. */
   function plain(escaped: string): string {
     return unescapeHtml(
       unmask(escaped.replace(ASIDE, (_, index) => asides[index]?.source ?? '')).replace(CODE_BLOCK, ''),
@@ -294,7 +305,7 @@ function renderInline(source: string, context: Context): string {
       }
       return isLegacyResourceLink(target) ? `${alternative} (${refusal(language)})` : alternative;
     })
-    // The marks of an address are part of it, never emphasis.
+    // Marks within an address belong to it and never mean emphasis.
     .replace(LINK_TARGET, mask)
     .replace(BARE_ADDRESS, (address) => address.replace(INNER_MARKS, mask));
 
@@ -313,7 +324,7 @@ function renderInline(source: string, context: Context): string {
   ).replace(ASIDE, (_, index) => asides[index]?.html ?? '');
 }
 
-/** A bare address, and what stands behind it in its sentence: a stop, and a bracket that it didn't open. */
+/** Separates a bare address from the punctuation after it, and from a closing bracket that it didn't open. */
 function withoutStop(written: string): [address: string, rest: string] {
   let end = written.length;
   let surplus = written.split(')').length - written.split('(').length;
@@ -334,7 +345,7 @@ function unmask(text: string): string {
   return text.replace(/[\x03-\x05]/g, (character) => MARKS[MASKS.indexOf(character)] ?? character);
 }
 
-/** One button a source: evidence of a source that has its button already shares it. */
+/** Shows one button for each source. Further evidence from the same source shares it. */
 function renderCitation(marker: string, numbers: CitationNumbers, language: string): string {
   const isEnglish = language === 'en-US';
   const written = marker.slice('[[cite:'.length, -']]'.length).split(',');
@@ -364,7 +375,7 @@ function unescapeHtml(text: string): string {
   return text.replaceAll('&quot;', '"').replaceAll('&gt;', '>').replaceAll('&lt;', '<').replaceAll('&amp;', '&');
 }
 
-/** Earlier versions served files without asking to whom they belong; addresses of theirs must not be called again. */
+/** Earlier versions served files without checking who may read them. Their addresses must not be used any more. */
 export function isLegacyResourceLink(address: string): boolean {
   const base = address.startsWith('/api/') ? 'http://localhost' : undefined;
   if (!URL.canParse(address, base)) return false;

@@ -2,7 +2,7 @@ import { i18n } from '../i18n/i18n.ts';
 import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { type CitationNumbers, type ResourceLinks, renderMarkdown } from './markdown.ts';
 
-/** What a message may consist of. The renderer writes nothing else; this holds even where it were to err. */
+/** The elements that a message may contain. The renderer writes no others, so this is a second line of defence. */
 export const MARKDOWN_ALLOWED_TAGS = new Set(
   (
     'A BLOCKQUOTE BR BUTTON CODE DEL DIV EM H1 H2 H3 H4 H5 H6 HR IMG INPUT LABEL LI OL P PRE SPAN STRONG ' +
@@ -14,7 +14,7 @@ const anything = /^/;
 const evidenceId = /^[\w.:-]{1,180}$/;
 const evidenceIds = /^[\w.:-]+(?:,[\w.:-]+)*$/;
 
-/** The attributes that stay, each with what its value must look like. */
+/** The allowed attributes, each with a pattern for its value. */
 export const MARKDOWN_ALLOWED_ATTRIBUTES = new Map<string, RegExp>([
   ['alt', anything],
   ['aria-label', anything],
@@ -32,7 +32,7 @@ export const MARKDOWN_ALLOWED_ATTRIBUTES = new Map<string, RegExp>([
   ['type', anything],
 ]);
 
-/** A message's text as elements that may stand in the page, in the page's language. */
+/** Returns a message's text as elements that are safe to insert into the page, in the page's language. */
 export function safeMarkdown(
   markdown: string,
   numbers?: CitationNumbers,
@@ -46,7 +46,10 @@ export function safeMarkdown(
   return content;
 }
 
-/** What the renderer wrote as elements that may stand in the page. A template's content is inert: nothing in it loads or runs. */
+/**
+ * Returns the renderer's HTML as elements that are safe to insert. The content of a template is inert, so nothing in it
+ * loads or runs.
+ */
 export function safeTemplate(html: string): HTMLTemplateElement {
   const template = document.createElement('template');
   template.innerHTML = html;
