@@ -19,7 +19,7 @@ interface DetailAnswer {
   readonly request: DetailRequest;
   readonly details: readonly CitationDetail[];
   readonly warnings: readonly DetailWarning[];
-  /** Only the running conversation has them, and it is the user's to start. */
+  /** The evidence needs a running conversation, and the user decides whether to start it. */
   readonly isWaiting?: boolean;
 }
 
@@ -28,14 +28,17 @@ interface DetailWarning {
   readonly cause: unknown;
 }
 
-/** Where the focus was when the dialog opened. Messages are drawn anew meanwhile, so the place is kept as well. */
+/**
+ * Where the focus was when the dialog opened. Messages may be drawn again meanwhile, so the place is remembered as well
+ * as the element.
+ */
 interface Origin {
   readonly element: Element | null;
   readonly message: Element | null;
   readonly citationId: string | null;
 }
 
-/** Gives the views inside `openCitation`, and shows the evidence that they ask for. */
+/** Provides `openCitation` to the views inside, and shows the evidence that they request. */
 export function CitationDetailProvider({
   sessionId,
   children,

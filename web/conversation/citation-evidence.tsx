@@ -14,13 +14,14 @@ import { useDocumentOpener } from '../shared/openers.ts';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 
 /**
- * A web page is often one line, over whose breaks browsers sit for minutes when they get it in one piece. So a text is cut
- * into blocks, where it can at the end of a line, which are laid out once they come into view, and these into pieces.
+ * A web page's text is often a single line, and browsers can take minutes to wrap such a line. So the text is cut into
+ * blocks, at line ends where possible, which are laid out once they come into view. Each block is then cut into smaller
+ * pieces.
  */
 const TEXT_BLOCKS = /[\s\S]{0,20000}\n|[\s\S]{1,20000}/gu;
 const TEXT_PIECES = /[\s\S]{1,2000}/gu;
 
-/** One item of evidence: what it says, where it stands in its source, and ways to the source itself. */
+/** A piece of evidence: what it says, where it is in its source, and ways to open the source. */
 export function CitationEvidence({
   sessionId,
   detail,
@@ -28,7 +29,7 @@ export function CitationEvidence({
 }: {
   sessionId: string;
   detail: CitationDetail;
-  /** The user has opened the source and has seen enough of the evidence. */
+  /** Called when the user opens the source and no longer needs the evidence. */
   onLeave: () => void;
 }) {
   const { t, language } = useTranslation();
@@ -109,7 +110,7 @@ function TablePreview({
   }, []);
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard.
     <div ref={frame} className="citation-preview" tabIndex={0}>
       <table className="data-table">
         <thead>

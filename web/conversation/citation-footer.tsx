@@ -4,7 +4,7 @@ import { Icon } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import type { CitationProjection } from './citation-projection.ts';
 
-/** Under a message: what its numbers stand for. */
+/** The sources that a message's citation numbers refer to. */
 export function CitationFooter({
   projection,
   sessionId,
@@ -21,7 +21,7 @@ export function CitationFooter({
     <details
       className="citation-footer"
       onToggle={({ currentTarget }) => {
-        // The last one opens below the end of the view.
+        // Scroll, because the last one would open below the visible area.
         if (currentTarget.open) currentTarget.scrollIntoView({ block: 'nearest' });
       }}
     >

@@ -21,7 +21,7 @@ import { useCitationOpener } from '../shared/openers.ts';
 const PAGE_SIZE = 200;
 const EXPORTS: Record<BibliographyFormat, string> = { bibtex: 'bib', 'csl-json': 'json', ris: 'ris' };
 
-/** The evidence of a conversation, page by page, and its bibliography as a file. */
+/** Lists a conversation's evidence page by page, and exports its bibliography. */
 export function CitationManager({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
   const { t, language } = useTranslation();
   const openCitation = useCitationOpener();

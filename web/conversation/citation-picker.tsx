@@ -9,7 +9,7 @@ import { IconButton } from '../shared/button.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 
-/** What the user types to cite something. */
+/** What the user types to insert a citation. */
 const TRIGGER = '/cite';
 const PAGE_SIZE = 200;
 
@@ -24,14 +24,14 @@ interface CitationInsert {
   readonly isOpen: boolean;
   readonly isLoading: boolean;
   readonly candidates: readonly Candidate[];
-  /** To be told of every change of the draft. */
+  /** Call this after every change to the draft. */
   draftChanged(draft: string): void;
   close(): void;
-  /** The draft with the citation in the place of what was typed. */
+  /** Returns the draft with the citation in place of what the user typed. */
   insert(draft: string, candidate: Candidate): string;
 }
 
-/** Offers the conversation's evidence as soon as the draft asks for it. */
+/** Offers the conversation's evidence as soon as the user asks for it in the draft. */
 export function useCitationInsert(
   conversationId: string,
   setError: (error: string) => void,

@@ -13,11 +13,11 @@ import { contentParts, type TranscriptEntry, type TranscriptMessage } from '../r
 type EvidenceIndex = ReadonlyMap<string, CitationEntry>;
 
 export interface NumberedCitation extends CitationEntry {
-  /** Of the source, counted in the message from 1. */
+  /** The number of the source in the message, starting from 1. */
   readonly number: number;
 }
 
-/** What one message cites. */
+/** What a message cites. */
 export interface CitationProjection {
   readonly citations: readonly NumberedCitation[];
   /** The cited files that the agent has delivered. */
@@ -28,7 +28,7 @@ export interface CitationProjection {
 
 const NO_DELIVERABLES: ReadonlySet<string> = new Set();
 
-/** The message as it is written, with the blocks that the host added for the agent. */
+/** Returns the message as it was written, including what the host added for the agent. */
 export function rawMessageText(message: TranscriptMessage): string {
   if (typeof message.content === 'string') return message.content;
   const texts = contentParts(message).filter(({ type }) => type === 'text');
@@ -58,8 +58,8 @@ export function projectCitations(
 }
 
 /**
- * The citations of every message. A message knows the conversation's evidence and what tools have registered before it;
- * `available` is what a message at the end would know.
+ * Returns the citations of every message. A message can cite the conversation's evidence and whatever tools have
+ * registered before it. `available` is what a message at the end could cite.
  */
 export function citationProjectionsByEntry(
   entries: readonly TranscriptEntry[],
@@ -87,7 +87,7 @@ export function citationProjectionForText(text: string, available: EvidenceIndex
   return ids.length > 0 ? projectCitations(ids, available) : undefined;
 }
 
-/** Messages never change, and a long conversation is walked again with every one that arrives. */
+/** Messages never change, but a long conversation is processed again with every new one. */
 const citedByMessage = new WeakMap<TranscriptMessage, readonly string[]>();
 const registeredByResult = new WeakMap<TranscriptMessage, ReturnType<typeof readRegistered>>();
 
@@ -113,7 +113,9 @@ function readRegistered({ details }: TranscriptMessage) {
   };
 }
 
-/** A message's text for other programs: numbers for the markers, and below it what they stand for. */
+/**
+ * Returns a message's text for other programs, with numbers instead of citation markers and the references below it.
+ */
 export function copyTextWithReferences(text: string, projection: CitationProjection | undefined): string {
   if (!projection) return text;
   const numbered = numberCitationMarkers(text, projection.numbers, i18n.language);
@@ -129,7 +131,7 @@ export function referencesMarkdown({ citations }: CitationProjection): string {
   for (const { number, source, evidence } of citations) {
     const quote = evidence.text ? `${colon}${evidence.text.replace(/\s+/g, ' ')}` : '';
     const place = citationPlaceText(evidence, i18n.language) + quote;
-    // Sources are numbered in the order of their coming, from 1.
+    // Sources are numbered in the order in which they appear, starting from 1.
     const line = lines[number - 1];
     lines[number - 1] = line ? `${line}${semicolon}${place}` : `${number}. **${source.title}** — ${place}`;
   }

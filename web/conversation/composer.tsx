@@ -25,7 +25,10 @@ import { type Submission, sendableId, useSubmission } from './use-submission.ts'
 const MAXIMUM_HEIGHT = 200;
 
 interface ComposerProps {
-  /** The conversation's id, as in all properties of this name in the page; the live session's is a `liveSessionId`. */
+  /**
+   * The conversation's id, as in all of the page's properties with this name. The live session's id is called
+   * `liveSessionId`.
+   */
   readonly sessionId: string;
   readonly session: ConversationView | undefined;
   readonly streaming: boolean;
@@ -33,18 +36,21 @@ interface ComposerProps {
   readonly queued: readonly QueuedPrompt[];
   readonly attachments: AttachmentRecords;
   readonly attachmentError: string;
-  /** A text to be put into the field; a new record each time. */
+  /** A text to put into the field. Each one comes in a new object, so that the same text can come twice. */
   readonly retryDraft: { readonly message: string } | undefined;
   /** Starts the conversation's agent. */
   onActivate(conversationId: string): Promise<void>;
-  /** The user says something, now. */
+  /** Called when the user sends something. */
   onSend(): void;
   onReloadAttachments(): void;
   onCitationEnvelope(envelope: CitationEnvelope): void;
   onOpenCitationManager(): void;
 }
 
-/** Where the user writes, with everything that goes along or still waits. An answer that grows above it changes nothing here. */
+/**
+ * The field where users write, with attachments and queued messages. It is memoized, so that a growing answer doesn't
+ * render it again.
+ */
 export const Composer = memo(function Composer(props: ComposerProps) {
   const { sessionId, session, streaming, compacting, attachments, retryDraft } = props;
   const { t } = useTranslation();
@@ -67,15 +73,15 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   useLayoutEffect(() => fitHeight(field.current), [draft]);
   useEffect(() => {
     if (!field.current) return;
-    // The same text needs more lines beside an open canvas.
+    // Beside an open canvas, the same text needs more lines.
     const observer = new ResizeObserver(() => fitHeight(field.current));
     observer.observe(field.current);
     return () => observer.disconnect();
   }, []);
 
-  // Whoever opens a conversation wants to write.
+  // Users open a conversation to write in it.
   useEffect(() => focusField(field.current), []);
-  // While it is disabled, a field can't keep the focus.
+  // A field loses the focus while it is disabled, so give it back.
   useEffect(() => {
     if (!compacting && document.activeElement === document.body) focusField(field.current);
   }, [compacting]);
@@ -192,8 +198,9 @@ function fitHeight(field: HTMLElement | null): void {
 }
 
 /**
- * On a touch screen that would bring up its keyboard; and whoever already writes elsewhere, in the search, goes on there. A
- * dialog that stays open keeps the focus by itself; the one that made this conversation is done.
+ * Focuses the field, except where that would disturb. On touch screens it would bring up the keyboard, and users who
+ * are typing elsewhere, such as in the search, should stay there. Fields in dialogs don't count: an open dialog keeps
+ * the focus anyway, and the one that created this conversation is closing.
  */
 function focusField(field: HTMLElement | null): void {
   const isWriting = document.activeElement?.matches(':is(input, textarea):not([role="dialog"] *)');
@@ -213,7 +220,7 @@ function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }
         hidden
         onChange={({ target }) => {
           onFiles([...(target.files ?? [])]);
-          // The same file can be chosen again.
+          // Allow choosing the same file again.
           target.value = '';
         }}
       />
@@ -221,7 +228,10 @@ function AttachButton({ onFiles }: { onFiles: (files: readonly File[]) => void }
   );
 }
 
-/** Where the tools and instructions of an older conversation come from; others have those that they were created with. */
+/**
+ * Shows where the tools and instructions of an older conversation come from. Newer ones keep those that they were
+ * created with.
+ */
 function PlanBadge({ source }: { source: string }) {
   const { t } = useTranslation();
   return (
@@ -251,7 +261,7 @@ function SendControls({
 }: Pick<ComposerProps, 'sessionId' | 'streaming' | 'compacting'> & {
   canSend: boolean;
   setError: (error: string) => void;
-  /** The button that was pressed goes away with the run. */
+  /** Lets the caller move the focus, because the button disappears with the run. */
   onAborted: () => void;
 }) {
   const { t } = useTranslation();
@@ -262,7 +272,7 @@ function SendControls({
       </span>
     );
   }
-  // Each button is one of its own: a second press on the one that sent must not become a stop.
+  // Different keys make these separate buttons, so that a double click on "send" doesn't also press "stop".
   if (!streaming) {
     return (
       <span className="send-controls">

@@ -6,7 +6,7 @@ import { contextUsageOf } from '../shared/models.ts';
 const WARNING_PERCENT = 70;
 const CRITICAL_PERCENT = 90;
 
-/** How full the model's context is. */
+/** Shows how full the model's context is. */
 export function ContextUsageRing({ session }: { session: ConversationView }) {
   const { t } = useTranslation();
   const { used, limit, percent } = contextUsageOf(session);
@@ -19,7 +19,7 @@ export function ContextUsageRing({ session }: { session: ConversationView }) {
         })
       : t('conversation.contextUsageUnavailable');
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the hint is read with the keyboard as well.
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users also need the hint.
     <span className="context-ring" data-level={levelOf(percent)} role="img" aria-label={label} tabIndex={0}>
       <svg viewBox="0 0 20 20" aria-hidden="true">
         <circle cx="10" cy="10" r="7" />

@@ -7,7 +7,7 @@ import { ConversationThread } from './conversation-thread.tsx';
 
 const CAPABILITIES = ['query', 'map', 'report'] as const;
 
-/** The conversation in view, or the way to one. */
+/** The conversation in view, or ways to open one. */
 export const ConversationStage = memo(function ConversationStage({
   session,
   loading,

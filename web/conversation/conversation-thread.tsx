@@ -47,7 +47,7 @@ const NO_ATTACHMENTS: AttachmentRecords = {};
 const NO_ENTRIES: ConversationState['snapshotEntries'] = [];
 const NO_QUEUE: LiveOverlay['queued'] = [];
 
-/** One conversation: what was said and done in it, what happens now, and the field to go on. */
+/** A conversation with its messages and activities, the current run, and the field for the next message. */
 export function ConversationThread({
   sessionId,
   showThinking,
@@ -59,7 +59,7 @@ export function ConversationThread({
   showThinking: boolean;
   expandThinking: boolean;
   onActivate: (conversationId: string) => Promise<void>;
-  /** Fetches once more what the conversation holds. */
+  /** Loads the conversation again. */
   onReload: (conversationId: string) => void;
 }) {
   const { t } = useTranslation();
@@ -159,7 +159,7 @@ export function ConversationThread({
           streaming={streaming}
           unconfirmedTool={unconfirmedTool}
           wasRetried={wasRetried}
-          // The others needn't be drawn anew when a run begins or ends.
+          // Pass this only where it is needed, so that other messages don't render again when a run begins or ends.
           onRetry={!isActive && !unconfirmedTool && messageOutcome(message) ? retry : undefined}
         />
       );
@@ -219,7 +219,7 @@ export function ConversationThread({
 
 type Row = GroupedRows['rows'][number];
 
-/** The answer that failed says so itself. */
+/** Whether the failed answer already shows its own error. */
 function isOutcomeShown(rows: readonly Row[]): boolean {
   const last = rows.at(-1);
   return last?.kind === 'message' && messageOutcome(last.message) !== undefined;
@@ -236,7 +236,7 @@ function EmptyThread() {
   );
 }
 
-/** What was said before couldn't be fetched. It must not look as if there had been nothing. */
+/** Shown when earlier messages couldn't be loaded, so that the conversation doesn't look empty. */
 function MissingThread({ onReload }: { onReload: () => void }) {
   const { t } = useTranslation();
   return (
@@ -278,7 +278,7 @@ function RetryStatus({ retry }: { retry: RetryState }) {
   );
 }
 
-/** Nobody knows any more what ended the run; without a word it would pass for finished. */
+/** Says that a run was interrupted for an unknown reason. Otherwise it would look finished. */
 function InterruptedNote({
   after,
   wasWaiting,
@@ -303,12 +303,12 @@ function InterruptedNote({
   );
 }
 
-/** Tells who can't see it that an answer has ended. What went wrong with one is told where it stands. */
+/** Tells screen readers that an answer is complete. Errors are announced where they are shown. */
 function AnswerEnd({ entries, isAnswered }: { entries: readonly TranscriptEntry[]; isAnswered: boolean }) {
   const { t } = useTranslation();
   const last = entries.findLast(({ message }) => message);
   const key = last && conversationEntryKey(last);
-  // Those that were there when the conversation was opened are no news.
+  // Answers from before the conversation was opened aren't news.
   const [known] = useState(key);
   return (
     <p className="visually-hidden" role="status">
@@ -317,7 +317,7 @@ function AnswerEnd({ entries, isAnswered }: { entries: readonly TranscriptEntry[
   );
 }
 
-/** The files that were uploaded to the conversation's workspace; they come through the session store. */
+/** Loads the list of files uploaded to the conversation's workspace. It arrives through the session store. */
 function useAttachmentList(conversationId: string) {
   const { t } = useTranslation();
   const [error, setError] = useState('');
@@ -331,7 +331,7 @@ function useAttachmentList(conversationId: string) {
   return { error, reload };
 }
 
-/** Turns on a while after the flag did, and off with it. */
+/** Becomes true some time after the flag does, and false together with it. */
 function useDelayed(flag: boolean, delay: number): boolean {
   const [isOn, setOn] = useState(false);
   useEffect(() => {
@@ -345,7 +345,7 @@ function useDelayed(flag: boolean, delay: number): boolean {
   return flag && isOn;
 }
 
-/** What the user had asked when the answer failed. */
+/** Returns the prompt to which the failed answer belongs. */
 function promptBefore(conversationId: string, message: TranscriptMessage): string | undefined {
   const entries = browserKernel.stores.conversation.find(conversationId)?.snapshotEntries ?? [];
   const answer = entries.findIndex((entry) => entry.message === message);

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 const STEP_MS = 100;
 
-/** How long something has taken: measured, or still counting from its start. Null when neither is known. */
+/** Returns how long something took, or has been running so far. Returns null if neither is known. */
 export function useElapsedMs(startedAt: number | null, durationMs: number | null): number | null {
   const isCounting = durationMs === null && startedAt !== null;
   const [now, setNow] = useState(Date.now);
@@ -11,7 +11,7 @@ export function useElapsedMs(startedAt: number | null, durationMs: number | null
     if (!isCounting) return;
     let frame = 0;
     const tick = () => {
-      // Drawn anew only when the tenth of a second changes.
+      // Render again only when the tenth of a second changes.
       setNow((before) => {
         const current = Date.now();
         return stepsBetween(startedAt, current) === stepsBetween(startedAt, before) ? before : current;

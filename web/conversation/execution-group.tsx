@@ -7,7 +7,7 @@ import { executionTiming, type ThreadActivity } from './execution-timing.ts';
 import { ThinkingBlock } from './thinking-block.tsx';
 import { ToolCard, toolState } from './tool-card.tsx';
 
-/** What the agent did between two messages: one line with its time, and the details for who wants them. */
+/** The agent's activities between two messages: a line with their duration, which unfolds to show the details. */
 export function ExecutionGroup({
   activities,
   sessionId,
@@ -73,7 +73,7 @@ function WorkingLine({
   const { t } = useTranslation();
   const timing = executionTiming(activities, running, pending, startedAt);
   const elapsed = useElapsedMs(timing.active ? timing.startedAt : null, timing.durationMs);
-  // "0.0 s" says nothing.
+  // Don't show "0.0 s".
   const isMeasurable = elapsed !== null && (timing.active || elapsed >= 50);
   const duration = isMeasurable ? formatSeconds(elapsed) : '';
   const words = timing.active

@@ -1,6 +1,6 @@
 import type { ToolCallView } from './tool-calls.ts';
 
-/** What the agent did between two messages: a piece of reasoning, or a tool call. */
+/** An activity of the agent between two messages: a piece of reasoning or a tool call. */
 export type ThreadActivity =
   | { readonly id: string; readonly thinking: ThinkingActivity; readonly tool?: undefined }
   | { readonly id: string; readonly tool: ToolCallView; readonly thinking?: undefined };
@@ -18,7 +18,10 @@ interface ExecutionTiming {
   readonly durationMs: number | null;
 }
 
-/** How long a group of activities has taken. A group whose times aren't all known has none, rather than a wrong one. */
+/**
+ * Returns how long a group of activities took. If some of its times are unknown, it returns no duration rather than a
+ * wrong one.
+ */
 export function executionTiming(
   activities: readonly ThreadActivity[],
   running: boolean,

@@ -10,7 +10,7 @@ import { isInputMethodKey } from '../shared/key-guard.ts';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
 
 export interface ExtensionRequest {
-  /** The conversation whose agent asks; none for a request of the agent runtime itself. */
+  /** The conversation whose agent asks. Absent if the agent runtime itself does. */
   readonly sessionId: string | null | undefined;
   readonly request: JsonRecord;
 }
@@ -18,7 +18,7 @@ export interface ExtensionRequest {
 type ExtensionAnswer = { value: string } | { confirmed: boolean } | { cancelled: true };
 
 const SEPARATOR = ' — ';
-/** What the host says when the run has gone on, or when somebody else has answered. */
+/** The host's error when the run has moved on or somebody else has answered. */
 const NO_LONGER_PENDING = 'Extension UI request is no longer pending';
 const FALLBACK_TITLES = {
   select: 'extension.select',
@@ -27,7 +27,7 @@ const FALLBACK_TITLES = {
   editor: 'extension.input',
 } as const;
 
-/** A question of the agent. Exactly one answer leaves it: a choice, a text, or that the user closed it. */
+/** A question from the agent. It gets exactly one answer: a choice, a text or a cancellation. */
 export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   const { t } = useTranslation();
   const { request } = pending;
@@ -44,7 +44,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   function answer(chosen: ExtensionAnswer) {
     if (isAnswered.current) return;
     isAnswered.current = true;
-    // Should the question come back, it brings along what the user has written.
+    // If the question comes back, it still contains what the user wrote.
     void sendAnswer({ ...pending, request: { ...request, prefill: text } }, chosen);
   }
   const cancel = () => answer({ cancelled: true });
@@ -135,7 +135,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       {method === 'input' && (
         <input
           className="text-field"
-          // biome-ignore lint/a11y/noAutofocus: the dialog is this field.
+          // biome-ignore lint/a11y/noAutofocus: the dialog consists of this field.
           autoFocus
           aria-label={title}
           value={text}
@@ -147,7 +147,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       {method === 'editor' && (
         <textarea
           className="text-field extension-editor"
-          // biome-ignore lint/a11y/noAutofocus: the dialog is this field.
+          // biome-ignore lint/a11y/noAutofocus: the dialog consists of this field.
           autoFocus
           aria-label={title}
           value={text}
@@ -179,8 +179,8 @@ function Options({ options, onChoose }: { options: unknown; onChoose: (option: s
 }
 
 /**
- * The request leaves the screen at once. It comes back with the reason when the answer failed, as long as the agent
- * that asked still waits for it.
+ * Sends the answer. The question disappears at once. If sending fails while the same agent is still waiting, the
+ * question comes back with the error.
  */
 async function sendAnswer({ sessionId, request }: ExtensionRequest, response: ExtensionAnswer): Promise<void> {
   const { stores, commands, dispatch } = browserKernel;
@@ -198,7 +198,7 @@ async function sendAnswer({ sessionId, request }: ExtensionRequest, response: Ex
   }
 }
 
-/** An extension has one line for both: "title — message". */
+/** Extensions put both into one line, as "title — message". */
 export function splitExtensionTitle(title: string, fallback: string): { title: string; message: string } {
   const whole = title.trim();
   const [first = '', ...rest] = whole.split(SEPARATOR);

@@ -7,7 +7,7 @@ import { ExtensionDialog, type ExtensionRequest } from './extension-dialog.tsx';
 
 const TOAST_MILLISECONDS = 5_000;
 
-/** Shows what the agent asks or tells the user. Only a question takes an answer back. */
+/** Shows the agent's questions and notices. Only questions are answered. */
 export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null | undefined }) {
   const [notice, setNotice] = useState<ExtensionRequest>();
   const handled = useRef('');

@@ -1,27 +1,27 @@
 import { memo, type ReactNode, useEffect, useRef, useState } from 'react';
 
-/** How many rows of a long conversation are drawn at first, and with every look further up. */
+/** How many rows of a long conversation are drawn at first, and each time the user scrolls further up. */
 const PAGE_ROWS = 60;
 
 const NO_CUTS: readonly number[] = [];
 
 interface PlacedRow {
-  /** In the transcript. */
+  /** The row's place in the transcript. */
   readonly index: number;
 }
 
 interface PartProps<Row> {
   readonly rows: readonly Row[];
-  /** The same function as long as it draws the same. */
+  /** Must stay the same function unless it draws something different. */
   readonly draw: (row: Row, isLast: boolean) => ReactNode;
   readonly isLast: boolean;
 }
 
-/** The latest rows; the earlier ones are drawn as the user comes near them. Those that are drawn stay, whatever follows. */
+/** Draws the latest rows, and earlier ones as the user comes near them. Rows that have been drawn stay. */
 export function LatestRows<Row extends PlacedRow>({ rows, draw }: Omit<PartProps<Row>, 'isLast'>) {
   const [shown, setShown] = useState({ start: 0, end: 0, cuts: NO_CUTS });
   const isOtherPart = rows.length <= shown.start || rows.length > shown.end + PAGE_ROWS;
-  // Of a long conversation the earlier rows come later: what is drawn by then stays.
+  // The earlier rows of a long conversation load later. Keep what is already drawn when they arrive.
   const drawn = Math.max(PAGE_ROWS, shown.end - shown.start);
   const start = isOtherPart ? Math.max(0, rows.length - drawn) : shown.start;
   const cuts = withCuts(shown.cuts, rows[start]?.index ?? 0, rows.at(-1)?.index ?? 0);
@@ -47,8 +47,8 @@ export function LatestRows<Row extends PlacedRow>({ rows, draw }: Omit<PartProps
 }
 
 /**
- * Where the parts begin in the transcript. Earlier rows get parts of their own: browsers hold a part that is in view in its
- * place, not what is in it.
+ * Returns where the parts begin in the transcript. Earlier rows that are added get parts of their own, because browsers
+ * keep a visible part in place, but not the rows inside it.
  */
 function withCuts(cuts: readonly number[], first: number, last: number): readonly number[] {
   const next = [first, ...cuts.filter((place) => place > first)];
@@ -56,14 +56,17 @@ function withCuts(cuts: readonly number[], first: number, last: number): readonl
   return next;
 }
 
-/** Rows that cost nothing while they are far from view: neither when others change nor when the page is laid out. */
+/**
+ * A group of rows that costs nothing while it is out of view, neither when other rows change nor when the page is laid
+ * out.
+ */
 const Part = memo(PartOfRows, isSamePart) as typeof PartOfRows;
 
 function PartOfRows<Row>({ rows, draw, isLast }: PartProps<Row>) {
   const element = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState<number>();
   useEffect(() => {
-    // With a guessed height the text would jump when it comes into view.
+    // Use the real height, because with an estimate the text would jump when it comes into view.
     const observer = new ResizeObserver(([entry]) => {
       setHeight(entry?.contentRect.height);
       observer.disconnect();
@@ -91,7 +94,7 @@ function isSamePart<Row>(before: PartProps<Row>, after: PartProps<Row>): boolean
   );
 }
 
-/** Stands where the drawn rows begin. */
+/** Marks where the drawn rows begin. */
 function EarlierRows({ onSeen }: { onSeen: () => void }) {
   const element = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -99,7 +102,8 @@ function EarlierRows({ onSeen }: { onSeen: () => void }) {
     const root = element.current.closest('.thread-viewport');
     const look = ([entry]: IntersectionObserverEntry[]) => {
       if (!entry?.isIntersecting) return;
-      // Browsers hold a text in its place while rows come in above it, but not at the very top: one page would draw the next.
+      // Browsers keep the text in place when rows are added above it, except at the very top. There, each batch of rows
+      // would trigger the next one.
       if (root?.scrollTop === 0) root.scrollTop = 1;
       onSeen();
     };

@@ -9,7 +9,7 @@ export function classifyAttachment({ name, relativePath }: AttachmentRecord): Fi
   return classifyFile({ name, path: relativePath, isDirectory: false });
 }
 
-/** The picture itself, or the sign of the file's kind. */
+/** Shows the image itself, or an icon for the kind of file. */
 export function AttachmentSign({ sessionId, record }: { sessionId: string; record: AttachmentRecord | undefined }) {
   if (record?.kind === 'image') {
     return <img className="attachment-thumbnail" src={attachmentFileUrl(sessionId, record)} alt={record.name} />;
@@ -17,7 +17,7 @@ export function AttachmentSign({ sessionId, record }: { sessionId: string; recor
   return <Icon name={record ? classifyAttachment(record).icon : 'file'} />;
 }
 
-/** The files that go with a message. */
+/** The files attached to a message. */
 export function MessageAttachmentCards({
   sessionId,
   attachmentIds,

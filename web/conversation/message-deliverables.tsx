@@ -5,7 +5,7 @@ import { Icon } from '../shared/icon.tsx';
 import type { CitationProjection, NumberedCitation } from './citation-projection.ts';
 import { useFileOpener } from './use-file-opener.tsx';
 
-/** The files that the agent has delivered with a message, each in the version that it delivered. */
+/** The files that the agent has delivered with a message, in the versions that it delivered. */
 export function MessageDeliverables({
   projection,
   sessionId,

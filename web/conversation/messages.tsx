@@ -50,7 +50,10 @@ export const UserMessage = memo(function UserMessage({
   );
 });
 
-/** Who speaks is seen by the place of a message; screen readers go from one to the next by these. */
+/**
+ * Names the speaker for screen readers, which can jump from one heading to the next. Everybody else sees it from the
+ * message's position.
+ */
 function Speaker({ name }: { name: 'user' | 'assistant' }) {
   const { t } = useTranslation();
   return <h2 className="visually-hidden speaker">{t(`conversation.speaker.${name}`)}</h2>;
@@ -76,9 +79,9 @@ export const AssistantMessage = memo(function AssistantMessage({
   onRetry,
 }: MessageProps & {
   streaming?: boolean;
-  /** A tool before it may have done its work without saying so. */
+  /** An earlier tool call may have taken effect without confirming it. */
   unconfirmedTool?: boolean;
-  /** The agent has tried again by itself: the user needn't. */
+  /** The agent has already tried again by itself, so the user needn't. */
   wasRetried?: boolean;
   onRetry?: (message: TranscriptMessage) => void;
 }) {
@@ -125,7 +128,7 @@ function OutcomeFeedback({
 }: {
   outcome: RunOutcome;
   isInterrupted: boolean;
-  /** What the provider said. */
+  /** The provider's error message. */
   words: unknown;
   unconfirmedTool: boolean;
   wasRetried: boolean;
@@ -134,7 +137,8 @@ function OutcomeFeedback({
 }) {
   const { t } = useTranslation();
   const reason = outcome.status === 'failed' ? outcome.reason : undefined;
-  // They name what no kind of failure does: the quota that is used up, the picture that this model can't read.
+  // The provider's message has details that the kind of failure doesn't, such as an exhausted quota or an image that
+  // this model can't read.
   const said = reason && typeof words === 'string' ? failureText(words.trim()) : '';
   if (isInterrupted) {
     return (
@@ -181,7 +185,7 @@ function CopyMessage({ text, projection }: { text: string; projection: CitationP
   );
 }
 
-/** The markers in a message's text are buttons without a will of their own. */
+/** Handles clicks on the citation markers in a message's text, which have no handlers of their own. */
 function useCitationClicks(conversationId: string): (event: MouseEvent) => void {
   const openCitation = useCitationOpener();
   return ({ target }) => {

@@ -5,7 +5,7 @@ import { browserKernel } from '../runtime/page.ts';
 import { Icon } from '../shared/icon.tsx';
 import { type AttachmentRecords, MessageAttachmentCards } from './message-attachment-cards.tsx';
 
-/** What the agent has been told and will read at its next step. */
+/** Messages that the agent has received and will read at its next step. */
 export function AgentQueue({ queue }: { queue: ConversationView['piQueue'] }) {
   const { t } = useTranslation();
   const { steering = [], followUp = [] } = queue ?? {};
@@ -31,7 +31,10 @@ export function AgentQueue({ queue }: { queue: ConversationView['piQueue'] }) {
   );
 }
 
-/** Prompts that wait in the page until the agent is free, or until the user has looked after one that could not be sent. */
+/**
+ * Prompts that wait in the page until the agent is free. If one couldn't be sent, the rest wait until the user has
+ * dealt with it.
+ */
 export function QueuedPrompts({
   sessionId,
   queued,

@@ -5,7 +5,7 @@ import { Icon } from '../shared/icon.tsx';
 import { baseName } from './tool-text.ts';
 import { useFileOpener } from './use-file-opener.tsx';
 
-/** The way from a tool call that read a file to the file itself. */
+/** Opens the file that a tool call has read. */
 export function ReadToolPreview({ sessionId, path }: { sessionId: string; path: string }) {
   const { t } = useTranslation();
   const { open, card } = useFileOpener(sessionId);

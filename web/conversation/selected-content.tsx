@@ -10,7 +10,7 @@ import { Icon, type IconName } from '../shared/icon.tsx';
 import { PendingAttachmentList } from './pending-attachment-list.tsx';
 import type { AttachmentUpload } from './use-attachment-upload.ts';
 
-/** Everything that will go with the next message. */
+/** Everything that will be sent with the next message. */
 export function SelectedContent({
   sessionId,
   upload: { pending, removeAttachment },
@@ -61,7 +61,10 @@ export function SelectedContent({
   );
 }
 
-/** Which revision is meant, or of a document, whose revisions are the times of its file, which place in it. */
+/**
+ * Describes a context by its revision. A document's revision is only its file's time, so its place in the document is
+ * shown instead.
+ */
 function aboutCanvas(
   { adapterId, revision, target }: AttachedCanvasContext,
   t: ReturnType<typeof useTranslation>['t'],

@@ -13,7 +13,7 @@ export function ThinkingLabel({ active, startedAt, durationMs }: Omit<ThinkingAc
   return t(key, { duration });
 }
 
-/** What the model thought before it spoke or acted, as it wrote it. */
+/** The model's reasoning before it answered or acted, exactly as it wrote it. */
 export function ThinkingBlock({
   text,
   visible,

@@ -2,13 +2,13 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { ToolExecution, ToolExecutions } from '../runtime/tool-execution-store.ts';
 import { contentParts, type TranscriptEntry, type TranscriptMessage } from '../runtime/transcript.ts';
 
-/** One tool call as the thread and its cards show it. */
+/** A tool call as the thread and its cards show it. */
 export interface ToolCallView {
   readonly id: string;
-  /** Empty when unknown. */
+  /** Empty if unknown. */
   readonly name: string;
   readonly args: JsonRecord;
-  /** While the call runs: what it has given so far. */
+  /** While the call is running, this is its output so far. */
   readonly result?: unknown;
   readonly isError?: boolean;
   readonly startedAt?: number;
@@ -18,15 +18,15 @@ export interface ToolCallView {
 }
 
 export interface CollectedToolCalls {
-  /** The calls that are shown under each entry of the transcript. */
+  /** The calls shown below each entry of the transcript. */
   readonly byEntry: ReadonlyMap<TranscriptEntry, readonly ToolCallView[]>;
-  /** Those that the transcript doesn't know yet. */
+  /** The calls that aren't in the transcript yet. */
   readonly liveOnly: readonly ToolCallView[];
 }
 
 const NO_ARGUMENTS: JsonRecord = {};
 
-/** Joins each call of the transcript with its result and with what the page has seen of it, whichever of them are there. */
+/** Combines each call in the transcript with its result and with what the page has seen of it, as far as they exist. */
 export function collectToolCalls(
   entries: readonly TranscriptEntry[],
   executions: ToolExecutions | undefined,
@@ -85,7 +85,7 @@ function viewOf(
   };
 }
 
-/** The same object each time, so that a card whose call hasn't changed isn't drawn anew. */
+/** Return the same object each time, so that the card of an unchanged call doesn't render again. */
 const recordedResults = new WeakMap<TranscriptMessage, { content: unknown; details: unknown }>();
 
 function resultOf(message: TranscriptMessage) {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { toolCardOpenState } from './tool-card-state.ts';
 
-test('open tool cards stay open as long as their calls are shown or their conversation runs', () => {
+test('open tool cards stay open while their calls are shown or their conversation is running', () => {
   for (const [conversation, call] of [
     ['running', 'a'],
     ['idle', 'b'],

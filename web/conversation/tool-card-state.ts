@@ -4,7 +4,10 @@ type OpenCards = ReadonlyMap<string, boolean>;
 
 const cards = createStore<ReadonlyMap<string, OpenCards>>(new Map());
 
-/** Which tool cards are unfolded. Kept outside of them, since a run draws and groups its cards anew all the time. */
+/**
+ * Remembers which tool cards are unfolded. The cards can't do this themselves, because a run keeps redrawing and
+ * regrouping them.
+ */
 export const toolCardOpenState = {
   subscribe: (listener: () => void) => watchChanges(cards, listener),
 
@@ -18,7 +21,7 @@ export const toolCardOpenState = {
 
   hasCards: (conversationId: string): boolean => cards.get().has(conversationId),
 
-  /** Forgets the cards that are no longer shown. A conversation given with null keeps all of its cards. */
+  /** Forgets the cards that are no longer shown. A conversation with null keeps all its cards. */
   reconcile(shown: ReadonlyMap<string, ReadonlySet<string> | null>): void {
     const before = cards.get();
     const after = new Map<string, OpenCards>();

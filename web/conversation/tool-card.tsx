@@ -52,7 +52,7 @@ const KIND_ICONS: Record<ToolKind, IconName> = {
   tool: 'tool',
 };
 
-/** A call without a result is under way only as long as its run is. */
+/** Returns the state of a call. Without a result, it is running only as long as its run is. */
 export function toolState({ result, isError, status }: ToolCallView, isRunning = true): ToolState {
   const state = isError ? failureState(result) : (uncertainToolOutcome(result) ?? status);
   return !isRunning && (state === 'running' || state === 'preparing') ? 'interrupted' : state;
@@ -61,11 +61,11 @@ export function toolState({ result, isError, status }: ToolCallView, isRunning =
 interface ToolCardProps {
   readonly tool: ToolCallView;
   readonly sessionId: string;
-  /** Whether its run goes on. */
+  /** Whether the run is still going on. */
   readonly running: boolean;
 }
 
-/** One tool call on one line; unfolded, with what it took and what it gave. */
+/** A tool call on a single line, which unfolds to show its input and output. */
 export const ToolCard = memo(function ToolCard({ tool, sessionId, running }: ToolCardProps) {
   const { t } = useTranslation();
   const { id, name, args, startedAt, durationMs, argumentChars } = tool;
@@ -102,7 +102,7 @@ export const ToolCard = memo(function ToolCard({ tool, sessionId, running }: Too
   );
 }, isSameCall);
 
-/** Calls are collected anew with every piece that arrives; most of them say the same. */
+/** The calls are collected again with every piece that arrives, but most of them haven't changed. */
 function isSameCall(before: ToolCardProps, after: ToolCardProps): boolean {
   const keys = Object.keys(after.tool) as (keyof ToolCallView)[];
   return (
@@ -137,7 +137,7 @@ function ToolBody({ tool, sessionId, isWaiting }: Omit<ToolCardProps, 'running'>
           </div>
           <pre ref={focusWhileScrolling}>{truncateMiddle(output, TOOL_OUTPUT_PREVIEW_CHARS)}</pre>
           {imagePathsInOutput(output)
-            // The file that was read is shown below.
+            // The file that was read has its own preview below.
             .filter((path) => !readPath || baseName(path) !== baseName(readPath))
             .map((path) => (
               <OutputImage key={path} url={filePreviewUrl(sessionId, path)} name={baseName(path)} />
@@ -150,7 +150,7 @@ function ToolBody({ tool, sessionId, isWaiting }: Omit<ToolCardProps, 'running'>
   );
 }
 
-/** Nothing where the output only seems to name a picture, or one outside of the workspace. */
+/** Shows nothing if the output only seems to name an image, or if the image is outside the workspace. */
 function OutputImage({ url, name }: { url: string; name: string }) {
   const { t } = useTranslation();
   const [hasFailed, setFailed] = useState(false);
@@ -201,7 +201,7 @@ function ToolArguments({ name, args }: { name: string; args: JsonRecord }) {
   );
 }
 
-/** Scripts and files are read line by line, as they will run or be stored. */
+/** Whether an argument is a script or a file's content, which is shown line by line. */
 function isText(value: unknown): value is string {
   return typeof value === 'string' && value.includes('\n');
 }

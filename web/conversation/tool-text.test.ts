@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { displayJson, imagePathsInOutput, toolKind, toolLabel, toolOutputText, truncateMiddle } from './tool-text.ts';
 
-test('an output is readable and bounded, whatever a tool gives', () => {
+test('an output is readable and limited in length, whatever a tool returns', () => {
   const picture = 'QUJD'.repeat(1_000);
   const circle: Record<string, unknown> = { picture };
   circle.self = circle;
@@ -22,7 +22,7 @@ test('an output is readable and bounded, whatever a tool gives', () => {
   expect(shown.map(({ length }) => length).slice(0, 2)).toEqual([11_400, 1]);
 });
 
-test('images are found by their paths in a long output, each once and not more than three', () => {
+test('image paths are found in a long output, each only once and at most three', () => {
   const output = `Saved "/tmp/a b.png" and ~/maps/c.SVG?v=2\n/d.jpg, /d.jpg <img src="/e.webp"> see ${'/folder'.repeat(6_000)}`;
   expect(imagePathsInOutput(output)).toEqual(['/tmp/a b.png', '~/maps/c.SVG', '/d.jpg']);
 });

@@ -2,7 +2,7 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { i18n, type Locale } from '../i18n/i18n.ts';
 import type { MessageKey } from '../i18n/messages.ts';
 
-/** How tool calls are named and how what they take and give is made readable, at a bounded length. */
+/** Names tool calls, and makes their input and output readable at a limited length. */
 
 export const TOOL_OUTPUT_MAX_CHARS = 50_000;
 export const TOOL_OUTPUT_PREVIEW_CHARS = 12_000;
@@ -28,7 +28,7 @@ export const TOOL_LABEL_KEYS: ReadonlyMap<string, ToolLabel> = new Map(
   LABELS.flatMap(([names, label]) => names.split(' ').map((name) => [name, label] as const)),
 );
 
-/** For every other name: the first that matches. */
+/** For all other names, the first match counts. */
 const LABEL_RULES = [
   [/task/, 'conversation.tool.task'],
   [/geo|map/, 'conversation.tool.map'],
@@ -87,7 +87,7 @@ const UNKNOWN_CODES = [
 ];
 const CANCELLED_CODES = ['cad_cancelled', 'spatial_cancelled', 'citation_cancelled'];
 
-/** Whether a failed call may have done its work all the same, or was ended by the user. */
+/** Whether a failed call may still have taken effect, or was ended by the user. */
 export function uncertainToolOutcome(result: unknown): 'unknown' | 'cancelled' | undefined {
   const details = asRecord(asRecord(result)?.details);
   if (!details || !ERROR_KINDS.includes(String(details.kind))) return undefined;
@@ -96,12 +96,12 @@ export function uncertainToolOutcome(result: unknown): 'unknown' | 'cancelled' |
   return CANCELLED_CODES.includes(code) ? 'cancelled' : undefined;
 }
 
-/** What the agent writes into the results of calls that the user has ended, or kept from beginning. */
+/** What the agent writes as the result of calls that the user has stopped or prevented. */
 const ENDED_BY_USER = ['[Stopped by the user]', 'Cancelled by the user', 'Skipped: a new message arrived'];
-/** And of those that ended with the agent itself. */
+/** What it writes for calls that ended together with the agent. */
 const INTERRUPTED = 'Interrupted, the result is unknown';
 
-/** Whether a call without success has failed, or only didn't come to its end. */
+/** Tells whether an unsuccessful call has failed, or just didn't finish. */
 export function failureState(result: unknown): 'error' | 'unknown' | 'cancelled' {
   const uncertain = uncertainToolOutcome(result);
   if (uncertain) return uncertain;
@@ -111,7 +111,7 @@ export function failureState(result: unknown): 'error' | 'unknown' | 'cancelled'
   return ENDED_BY_USER.some((words) => text.endsWith(words)) ? 'cancelled' : 'error';
 }
 
-/** What the call is about, in a few words of its arguments. */
+/** Returns the argument that best describes the call. */
 export function toolSummary(args: JsonRecord): string {
   const telling = [args.path, args.command, args.query, args.url, args.title, args.action];
   return telling.find((value) => typeof value === 'string') ?? '';
@@ -144,7 +144,7 @@ export function toolOutputText(result: unknown, language: Locale): string {
   return capToolOutput(pieces.filter(Boolean).join('\n'), language);
 }
 
-/** Files that tools pass on as text would fill the card with letters that nobody can read. */
+/** Replaces binary data that a tool returned as text, because it would fill the card with unreadable characters. */
 export function omitBinaryText(text: string, language: Locale): string {
   if (text.length < BINARY_MIN_CHARS || !isBinaryText(text)) return text;
   const count = text.length.toLocaleString(language);
@@ -153,7 +153,7 @@ export function omitBinaryText(text: string, language: Locale): string {
     : `[图片/二进制内容已省略：${count} 字符]`;
 }
 
-/** Encoded bytes come in one piece or in long lines; columns of figures and plain words don't. */
+/** Encoded data is a single block or has long lines, unlike words and columns of numbers. */
 const ENCODED = /^\s*(?:[A-Za-z0-9+/=]{40,}\s+)*[A-Za-z0-9+/=]+\s*$/;
 
 function isBinaryText(text: string): boolean {
@@ -191,7 +191,7 @@ export function capToolOutput(text: string, language: Locale): string {
   return `${text.slice(0, TOOL_OUTPUT_MAX_CHARS)}\n\n${notice}`;
 }
 
-/** A long text by its beginning and its end. */
+/** Shortens a long text to its beginning and its end. */
 export function truncateMiddle(text: string, limit: number): string {
   if (text.length <= limit) return text;
   const tail = Math.min(LONGEST_TAIL, Math.floor(limit / 4));
@@ -209,7 +209,7 @@ export function truncateArgs(args: JsonRecord): JsonRecord {
 
 const IMAGE_ENDING = /(\.(?:png|jpe?g|gif|webp|svg|ico))(?:[?#]\S*)?/gi;
 
-/** The images that an output names by their paths, each once. */
+/** Finds the images whose paths appear in an output, each only once. */
 export function imagePathsInOutput(output: string): string[] {
   const paths = new Set<string>();
   for (const run of output.split(/[\r\n"'`<>]/)) {

@@ -12,7 +12,9 @@ function entriesOf(...messages: TranscriptMessage[]): TranscriptEntry[] {
   return messages.map((message) => ({ type: 'message', message }));
 }
 
-/** What the thread shows, a line a row: the speaker, or the activities of a group with its start. */
+/**
+ * Describes the thread with a line for each row: the speaker, or a group's activities with the time when it started.
+ */
 function thread(entries: TranscriptEntry[], executions?: ToolExecutions): string[] {
   const calls = collectToolCalls(entries, executions);
   const { rows } = groupTranscriptRows(transcriptRows(entries, calls, new Map()));
@@ -23,7 +25,7 @@ function thread(entries: TranscriptEntry[], executions?: ToolExecutions): string
   );
 }
 
-test('what the agent did stands between the messages, and counts from the prompt only until the agent has spoken', () => {
+test('activities are grouped between messages, and only the first group after a prompt counts from the prompt', () => {
   const entries = entriesOf(
     { role: 'user', content: 'Why?', timestamp: 7 },
     { role: 'assistant', content: [{ type: 'thinking', thinking: 'Hm.' }, call('a')] },
@@ -40,7 +42,7 @@ test('what the agent did stands between the messages, and counts from the prompt
   ]);
 });
 
-test('after a result that nobody can be sure of, no answer of the turn offers to try again', () => {
+test('after a tool call with an unknown outcome, no answer of the turn offers a retry', () => {
   const details = { kind: 'brelk-cad-error', error: { code: 'cad_result_unknown' } };
   const entries = entriesOf(
     { role: 'user', content: 'Draw' },
@@ -58,7 +60,7 @@ test('after a result that nobody can be sure of, no answer of the turn offers to
   ]);
 });
 
-test('the page knows more of a call than the transcript until its result is there', () => {
+test('the page knows more about a tool call than the transcript until its result has arrived', () => {
   const execution = { toolCallId: 'a', status: 'running', partialResult: 'so far', startedAt: 3 } as const;
   const [entry] = entriesOf({ role: 'assistant', content: [call('a')] });
   const executions = new ToolExecutions().with(execution).with({ toolCallId: 'b', status: 'preparing' });
@@ -73,7 +75,7 @@ function thought(startedAt: number | null, durationMs: number | null, active = f
 
 test.each([
   ['one activity of known length', [thought(null, 5)], false, null, [null, 5]],
-  ['a gap in what is known', [thought(1, 5), thought(null, 2)], false, null, [null, null]],
+  ['one activity without a known start', [thought(1, 5), thought(null, 2)], false, null, [null, null]],
   ['from the prompt to the latest end', [thought(10, 5), thought(12, 20)], false, 4, [4, 28]],
   ['still at work, counting from the prompt', [thought(10, null, true)], true, 4, [4, null]],
   ['still at work, with no prompt before it', [thought(10, 3), thought(13, null, true)], true, null, [10, null]],

@@ -13,19 +13,19 @@ import type { ThreadActivity } from './execution-timing.ts';
 import type { CollectedToolCalls, ToolCallView } from './tool-calls.ts';
 import { uncertainToolOutcome } from './tool-text.ts';
 
-/** The thread as a list: messages, and between them what the agent did. */
+/** The thread as a list of messages, with the agent's activities between them. */
 
 interface MessageRow {
   readonly kind: 'message';
   readonly message: TranscriptMessage;
-  /** Its place in the transcript, for a live row the one that it will have. */
+  /** The message's place in the transcript. For a live row, this is the place that it will have. */
   readonly index: number;
-  /** Absent for what the transcript doesn't hold yet. */
+  /** Absent if the transcript doesn't contain the message yet. */
   readonly entry?: TranscriptEntry;
   readonly streaming?: boolean;
-  /** A tool before it may have done its work without saying so. */
+  /** An earlier tool call may have taken effect without confirming it. */
   readonly unconfirmedTool?: boolean;
-  /** It failed, and the agent has tried again by itself. */
+  /** The answer failed, and the agent has already tried again by itself. */
   readonly wasRetried?: boolean;
 }
 
@@ -37,7 +37,7 @@ interface ActivityRow {
 interface ExecutionRow {
   readonly kind: 'execution';
   readonly id: string;
-  /** The place in the transcript of the message that may follow it. */
+  /** The place that the next message has or will have in the transcript. */
   readonly index: number;
   readonly activities: readonly ThreadActivity[];
   readonly startedAt: number | null;
@@ -45,7 +45,7 @@ interface ExecutionRow {
 
 type TranscriptRow = MessageRow | ActivityRow;
 
-/** The rows of everything that is in the transcript. */
+/** Returns the rows for everything in the transcript. */
 export function transcriptRows(
   entries: readonly TranscriptEntry[],
   { byEntry }: CollectedToolCalls,
@@ -79,8 +79,8 @@ export function transcriptRows(
 }
 
 /**
- * The message after which an answer is missing: a question, a tool call or its result, or an answer that broke off. While a run
- * goes on it is only not there yet.
+ * Returns the message that still lacks an answer: a question, a tool call or its result, or an answer that broke off.
+ * During a run, the answer may just not have arrived yet.
  */
 export function unansweredMessage(entries: readonly TranscriptEntry[]): TranscriptMessage | undefined {
   const last = entries.findLast(({ message }) => isOfRun(message?.role))?.message;
@@ -89,7 +89,7 @@ export function unansweredMessage(entries: readonly TranscriptEntry[]): Transcri
   return !messageOutcome(last) && (last.isUnfinished || isCalling) ? last : undefined;
 }
 
-/** Stopping a run leaves the messages that waited for its end unanswered: nothing was written for them. */
+/** Whether the user stopped the last run. Messages that were waiting for its end are then left unanswered. */
 export function wasStoppedBefore(entries: readonly TranscriptEntry[]): boolean {
   const answer = entries.findLast(({ message }) => message?.role === 'assistant')?.message;
   return messageOutcome(answer)?.status === 'cancelled';
@@ -109,8 +109,8 @@ function hasSomethingToSay(message: TranscriptMessage, projection: CitationProje
 }
 
 /**
- * The rows of what is being said and done now. They are named as they will be in the transcript, so that nothing is drawn
- * anew when they get there.
+ * Returns the rows for what is happening now. They have the same keys as later in the transcript, so that they needn't
+ * be drawn again once they are part of it.
  */
 export function liveRows(
   live: LiveOverlay,
@@ -156,9 +156,9 @@ function activity(
 
 export interface GroupedRows {
   readonly rows: readonly (MessageRow | ExecutionRow)[];
-  /** In the transcript, behind the last message. */
+  /** The place after the last message in the transcript. */
   readonly nextPlace: number;
-  /** When the user spoke, if nobody has since. */
+  /** The time of the last message, if it is the user's. */
   readonly askedAt: number | null;
   readonly isAnswerDue: boolean;
 }
@@ -166,8 +166,8 @@ export interface GroupedRows {
 const NOTHING: GroupedRows = { rows: [], nextPlace: 0, askedAt: null, isAnswerDue: true };
 
 /**
- * Joins what the agent did between two messages. The first group after a prompt counts from the prompt. Given what was grouped
- * `before`, it goes on from there.
+ * Groups the agent's activities between messages. The first group after a prompt is timed from the prompt. With
+ * `before`, continues from rows that are already grouped.
  */
 export function groupTranscriptRows(rows: readonly TranscriptRow[], before: GroupedRows = NOTHING): GroupedRows {
   const grouped = [...before.rows];
@@ -196,7 +196,7 @@ export function groupTranscriptRows(rows: readonly TranscriptRow[], before: Grou
   return { rows: grouped, nextPlace, askedAt, isAnswerDue };
 }
 
-/** The rows with a group at the end in which the agent can be seen to work, even before it has done anything. */
+/** Adds a group at the end that shows the agent at work, even if it hasn't done anything yet. */
 export function withPendingGroup(grouped: GroupedRows, runStartedAt: number | null): GroupedRows['rows'] {
   const { rows, nextPlace, askedAt, isAnswerDue } = grouped;
   if (rows.at(-1)?.kind === 'execution') return rows;

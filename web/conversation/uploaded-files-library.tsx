@@ -10,7 +10,7 @@ import { Icon } from '../shared/icon.tsx';
 import { type AttachmentRecords, classifyAttachment } from './message-attachment-cards.tsx';
 import { useFileOpener } from './use-file-opener.tsx';
 
-/** The files that have been uploaded to the workspace, to be looked at or to go with another message. */
+/** The files that were uploaded to the workspace. Users can open them or attach them to another message. */
 export function UploadedFilesLibrary({
   sessionId,
   attachments,
@@ -21,7 +21,7 @@ export function UploadedFilesLibrary({
 }: {
   sessionId: string;
   attachments: AttachmentRecords;
-  /** Those that go with the next message already. */
+  /** The files that are already attached to the next message. */
   selectedIds: ReadonlySet<string>;
   error: string;
   onReload: () => void;
@@ -89,7 +89,7 @@ export function UploadedFilesLibrary({
   );
 }
 
-/** The conversation of the same workspace that the file was uploaded in. */
+/** Names the conversation of the same workspace in which the file was uploaded. */
 function Origin({ sessionId, record }: { sessionId: string; record: AttachmentRecord }) {
   const { t } = useTranslation();
   const origin = record.sourceConversationId;

@@ -8,7 +8,7 @@ import { clipboardFileName } from '../shared/files.ts';
 
 type UploadSource = AttachmentRecord['source'];
 
-/** What browsers call a picture that was copied without a file. */
+/** The names that browsers give to images that were copied without a file. */
 const UNNAMED_PICTURES = ['', 'image.png', 'blob'];
 
 export interface AttachmentUpload {
@@ -16,11 +16,11 @@ export interface AttachmentUpload {
   setPending(change: (pending: readonly PendingAttachment[]) => readonly PendingAttachment[]): void;
   addAttachments(files: readonly File[], source: UploadSource): Promise<void>;
   removeAttachment(entry: PendingAttachment): void;
-  /** Takes a file that is in the workspace already. */
+  /** Attaches a file that is already in the workspace. */
   reuseAttachment(record: AttachmentRecord): void;
 }
 
-/** The files that go with the next message, and their way to the host. One that fails says so, and never goes along. */
+/** Uploads the files for the next message. If one fails, it shows an error and isn't sent. */
 export function useAttachmentUpload(conversationId: string, setError: (error: string) => void): AttachmentUpload {
   const { t } = useTranslation();
   const pending = useSyncExternalStore(composerDraftStore.subscribe, () =>

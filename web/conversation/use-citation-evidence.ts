@@ -8,8 +8,8 @@ import { citedIds } from './citation-projection.ts';
 const BATCH_SIZE = 200;
 
 /**
- * The evidence that the conversation's messages cite. It is asked for again when a run ends, since a tool may have registered
- * more; only a running conversation can answer.
+ * Loads the evidence that the conversation's messages cite. It loads again when a run ends, because tools may have
+ * registered more. Only a running conversation can supply it.
  */
 export function useCitationEvidence(
   conversationId: string,
@@ -31,7 +31,7 @@ export function useCitationEvidence(
       (loaded) => {
         if (!end.signal.aborted) setEnvelope(loaded);
       },
-      // The markers stay as unavailable as they were.
+      // The markers just stay unavailable.
       () => undefined,
     );
     return () => end.abort();

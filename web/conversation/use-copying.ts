@@ -3,7 +3,7 @@ import { copyText } from '../shared/copy-text.ts';
 
 const COPIED_MS = 1_500;
 
-/** Copies a text, and says so for a moment once it is on the clipboard. */
+/** Copies a text, and reports success for a moment. */
 export function useCopying(): { isCopied: boolean; copy(text: string): void } {
   const [copies, setCopies] = useState(0);
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
 import type { AttachmentUpload } from './use-attachment-upload.ts';
 
-/** Uploads the files that the user pastes, or drags here and lets go. */
+/** Uploads files that the user pastes or drops here. */
 export function useFileIntake({ addAttachments }: Pick<AttachmentUpload, 'addAttachments'>) {
   const [isDropTarget, setDropTarget] = useState(false);
 

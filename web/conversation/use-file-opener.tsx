@@ -14,8 +14,8 @@ interface OpenedFile {
 }
 
 /**
- * Opens a file that a message names: on the canvas when that can read it, else in a card over the page, one at a time. The
- * card has to be drawn by the caller.
+ * Opens a file that a message refers to, either on the canvas or in a floating card. There is only one card at a time,
+ * and the caller must render it.
  */
 export function useFileOpener(conversationId: string): { open: (file: OpenedFile) => void; card: ReactNode } {
   const openDocument = useDocumentOpener();

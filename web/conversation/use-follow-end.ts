@@ -2,25 +2,28 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from 
 
 const NEAR_END_PX = 100;
 const SCROLLING_MS = 300;
-/** So long after a change was laid out, pictures and texts that come into view may still change their height. */
+/** How long after a layout images and texts that come into view may still change their height. */
 const SETTLING_MS = 300;
-/** How long a view goes on moving after it was pushed. */
+/** How long a view keeps moving after the user has pushed it. */
 const MOMENTUM_MS = 1_000;
 const KEYS_UP = ['ArrowUp', 'PageUp', 'Home'];
 
 /**
- * Keeps the end of a growing text in view while the user is there. Whoever scrolls up is left alone, also in small steps; back
- * near the end they are taken along again. What the user unfolds moves nothing: only `changes` do. Gives the way to the end, for
- * what the user does there.
+ * Keeps the end of a growing text in view while the user is there. It stops when the user scrolls up, even a little,
+ * and continues when they return to the end. Only `changes` make it scroll, not what the user unfolds. Returns a
+ * function that scrolls to the end, for the user's own actions there.
  */
 export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: readonly unknown[]): () => void {
   const isAtEnd = useRef(true);
-  /** When the latest change was laid out; on a busy machine that may take seconds, and until it is done it is for ever. */
+  /** When the latest change was laid out. It is infinite until then, which can take seconds on a busy machine. */
   const drawnAt = useRef(0);
   const scrolledUpAt = useRef(Number.NEGATIVE_INFINITY);
 
   const frame = useRef(0);
-  /** The next frame lays out what has changed, whether or not any height changes with it; by the one after, that is over. */
+  /**
+   * Waits for two frames. The first one lays out the change, even if no height changes, and by the second one that is
+   * done.
+   */
   function awaitLayout(): void {
     drawnAt.current = Number.POSITIVE_INFINITY;
     cancelAnimationFrame(frame.current);
@@ -36,7 +39,7 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
     const element = viewport.current;
     if (!element) return;
     const end = new AbortController();
-    /** How the last frame ended: what has come since couldn't be followed yet. */
+    /** The view as the last frame left it. Anything that has arrived since couldn't be followed yet. */
     let { scrollTop, scrollHeight, clientHeight, clientWidth } = element;
     let pushedAt = Number.NEGATIVE_INFINITY;
 
@@ -47,9 +50,9 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
     function look() {
       if (!element) return;
       const now = performance.now();
-      // A text that gets shorter for a moment moves the view up as well.
+      // The view also moves up when the text becomes shorter for a moment, which isn't the user's doing.
       const isUser = now - pushedAt < MOMENTUM_MS || now - drawnAt.current > SETTLING_MS;
-      // The end itself moves up when the view gets higher.
+      // When the view becomes taller, the end itself moves up.
       const isMovedUp = element.scrollTop < scrollTop && distanceToEnd(element) >= 1;
       if (isUser && isMovedUp) scrolledUpAt.current = now;
       ({ scrollTop } = element);
@@ -57,11 +60,12 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       if (isNear || isUser) isAtEnd.current = isNear;
     }
 
-    // Called once a frame, when everything has its place and nothing is painted yet: the text never jumps.
+    // Runs once a frame, after layout and before painting, so that the text never jumps.
     function follow() {
       if (!element) return;
       const now = performance.now();
-      // In another width the text has another height, a while later as well: what is out of view is measured when it comes in.
+      // A different width changes the text's height. Parts out of view are only measured when they come into view, so
+      // this can take a while.
       if (element.clientHeight !== clientHeight || element.clientWidth !== clientWidth) {
         drawnAt.current = Math.max(drawnAt.current, now);
       }
@@ -69,7 +73,7 @@ export function useFollowEnd(viewport: RefObject<HTMLElement | null>, changes: r
       const isWanted = isAtEnd.current && isDue && now - scrolledUpAt.current > SCROLLING_MS;
       const { scrollTop: before } = element;
       if (isWanted) element.scrollTop = element.scrollHeight;
-      // What comes into view by that is measured only now.
+      // Whatever comes into view by this scrolling is measured only now.
       if (element.scrollTop !== before) awaitLayout();
       ({ scrollTop, scrollHeight, clientHeight, clientWidth } = element);
     }

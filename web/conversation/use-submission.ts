@@ -10,14 +10,14 @@ type SubmissionMode = 'prompt' | 'steer';
 const { commands, stores } = browserKernel;
 
 export interface Submission {
-  /** What keeps the message from being on its way, while there is something. */
+  /** The current step of sending the message, or null if none is being sent. */
   readonly step: 'activating' | 'sending' | null;
   submit(mode: SubmissionMode): Promise<void>;
 }
 
 /**
- * Sends what the user has prepared, once, and starts the conversation for it when it doesn't run. What was sent leaves the
- * field; what failed, or was written meanwhile, stays.
+ * Sends the user's message once, and starts the conversation first if necessary. What was sent leaves the field, while
+ * anything that failed or was written meanwhile stays.
  */
 export function useSubmission({
   conversationId,
