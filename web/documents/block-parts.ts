@@ -1,41 +1,41 @@
 import { extendMergedCells } from './parted-tables.ts';
 import { HEADER_ROW } from './word-model.ts';
 
-/** Parts paragraphs and rows of tables between two of their lines, where a page ends. */
+/** Splits paragraphs and table rows between two of their lines, where a page ends. */
 
 export interface BlockPart {
   readonly top: number;
   readonly bottom: number;
-  /** Where it begins in the paragraph, or in each cell of the row that goes on. Nothing for the first part of a block. */
+  /** Where the part begins in the paragraph, or in each of the row's cells. Absent for the first part of a block. */
   readonly starts?: readonly (Start | undefined)[];
 }
 
 type PartStart = Pick<Required<BlockPart>, 'top' | 'starts'>;
 
-/** A whole block; or a text in which a line begins, and how high that line stands. */
+/** Either a whole block, or the text in which a line begins, with the position of that line. */
 interface Start {
   readonly node: Node;
   readonly top?: number;
 }
 
-/** The same, with the place of the line's first letter. */
+/** The same, but with the index of the line's first letter. */
 export interface Place {
   readonly node: Node;
   readonly offset?: number;
 }
 
-/** Neither the first nor the last line of a paragraph stands alone on a page. */
+/** Keeps a single line of a paragraph from being left alone on a page. */
 const LINES_TOGETHER = 2;
-/** Text runs past these, or they are no text. */
+/** Paragraphs with these aren't split, because text flows around them or they aren't text. */
 const WHOLE = 'img, math, table, .is-beside, .is-between, [class*="drawing-"]';
-/** In pixels. The lines of most rows needn't be looked at. */
+/** In pixels. Most rows are lower, and their lines needn't be measured. */
 const LOWEST_PARTED_ROW = 64;
-/** In pixels: the lines that close one part of a row and open the next one. */
+/** In pixels. The border that closes one part of a row and opens the next. */
 const ROW_EDGE = 2;
-/** In pixels. Lines in cells side by side are seldom equally high to the last one. */
+/** In pixels. Lines in adjacent cells are rarely at exactly the same height. */
 const TOLERANCE = 3;
 
-/** The smallest parts of a block that can stand on different pages, from its top to its bottom. */
+/** Returns the smallest parts of a block that can be on different pages, from top to bottom. */
 export function partsOf(block: Element): BlockPart[] {
   const { top, bottom } = block.getBoundingClientRect();
   let later: PartStart[] = [];
@@ -68,7 +68,7 @@ function linesOf(paragraph: Element): { node: Text; top: number; middle: number 
     const node = walker.currentNode as Text;
     range.selectNodeContents(node);
     for (const box of range.getClientRects()) {
-      // Small raised letters stand higher too, but never further left.
+      // The text after a superscript is also lower, but never further left.
       if (box.left <= last.left && box.bottom > last.bottom) {
         lines.push({ node, top: box.top, middle: (box.top + box.bottom) / 2 });
       }
@@ -78,7 +78,7 @@ function linesOf(paragraph: Element): { node: Text; top: number; middle: number 
   return lines;
 }
 
-/** A row is parted where that cuts no line of any cell. */
+/** Splits a row only where that cuts through no line of any cell. */
 function startsInRow(row: Element, bottom: number): PartStart[] {
   const cells = [...row.children].map((cell) =>
     [...cell.children].flatMap((node) => partsOf(node).map((part) => ({ starts: [{ node }], ...part }))),
@@ -87,13 +87,13 @@ function startsInRow(row: Element, bottom: number): PartStart[] {
   const isWhole = (part: BlockPart, border: number) =>
     part.top >= border - TOLERANCE || part.bottom <= border + TOLERANCE;
   return longest.slice(1).flatMap(({ top }) => {
-    // A cell that reaches over several rows may hold more than this one.
+    // A cell that spans several rows may contain more than fits into this one.
     if (top > bottom - TOLERANCE || !cells.flat().every((part) => isWhole(part, top))) return [];
     return [{ top, starts: cells.map((parts) => parts.find((part) => part.top >= top - TOLERANCE)?.starts[0]) }];
   });
 }
 
-/** To be asked for before anything moves. */
+/** Finds the first letter of a line. Call this before anything moves. */
 export function startOf({ node, top }: Start): Place {
   if (top === undefined) return { node };
   const range = new Range();
@@ -108,10 +108,10 @@ export function startOf({ node, top }: Start): Place {
   return { node, offset: first };
 }
 
-/** Puts what follows from these places on behind the block, and gives it as a block of the same kind. */
+/** Moves everything from these places on into a new block of the same kind below this one, and returns it. */
 export function partBlock(block: Element, places: readonly (Place | undefined)[]): Element {
   const isRow = block.tagName === 'TR';
-  // The least height of a row is that of both parts together.
+  // The row's minimum height applies to both parts together.
   if (isRow) (block as HTMLElement).style.height = '';
   const rest = restOf(block, isRow ? undefined : places[0]);
   if (isRow) rest.append(...[...block.children].map((cell, index) => restOf(cell, places[index])));
@@ -132,7 +132,7 @@ function restOf(container: Element, place: Place | undefined): Element {
   rest.append(range.extractContents());
   if (offset === undefined || !paragraph) return rest;
   (rest.tagName === 'P' ? rest : rest.querySelector('p'))?.classList.add('is-rest');
-  // Its last line is none any more: it is as wide as the others.
+  // This is no longer the paragraph's last line, so it must be justified like the others.
   if (getComputedStyle(paragraph).textAlign === 'justify') paragraph.classList.add('is-parted');
   return rest;
 }

@@ -1,7 +1,7 @@
 import type { Chart, Plot, ValueAxis } from './chart-reader.ts';
 import { type Box, cut, LINE, line, round, text, widthOf } from './chart-shapes.ts';
 
-/** Bars, lines, areas and points between their axes, with names that don't cover each other. */
+/** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */
 
 interface Scale {
   at(value: number): number;
@@ -9,9 +9,9 @@ interface Scale {
 
 const GRID_COLOR = '#e1e1e1';
 const AXIS_COLOR = '#bfbfbf';
-/** More names than these are left out rather than slanted. */
+/** If there are more names than this, some are left out instead of slanting them all. */
 const MAXIMUM_SLANTED = 24;
-/** Of the room that a category has. */
+/** How much of a category's space its bars take. */
 const BAR_SHARE = 0.68;
 
 export function drawAxes(chart: Chart, whole: Box): string {
@@ -38,7 +38,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
   const labelOf = (value: number) => (isPercent ? `${Math.round(value * 100)}%` : left.axis.format(value));
   const widest = (labels: readonly string[]) => Math.max(0, ...labels.map(widthOf));
 
-  // What is written beside the plot takes its room first.
+  // The labels beside the plot take their space first.
   const valueLabels = left.axis.isHidden ? [] : ticks.map(labelOf);
   const sideLabels = isHorizontal ? names.map((name) => cut(name, whole.width * 0.35)) : valueLabels;
   const [sideTitle, lowerTitle] = isHorizontal
@@ -57,7 +57,7 @@ export function drawAxes(chart: Chart, whole: Box): string {
   const scale = isHorizontal ? scaleOf(ticks, box.x, box.x + box.width) : scaleOf(ticks, box.y + box.height, box.y);
   const rightScale = scaleOf(rightTicks, box.y + box.height, box.y);
   const placeScale = scaleOf(places, box.x, box.x + box.width);
-  // Areas reach from the first category to the last.
+  // Areas extend from the first category to the last.
   const hasEdges = plots.every(({ kind }) => kind === 'area');
   const parts: string[] = [];
 
@@ -137,7 +137,7 @@ function drawNames(
     .join('');
 }
 
-/** For each series the lower and the upper end at each category; nothing where there is no value. */
+/** Returns the lower and upper end of each series at each category, or nothing where there is no value. */
 function spansOf({ series, stacking }: Plot): (readonly [from: number, to: number] | undefined)[][] {
   const sums: { above: number; below: number }[] = [];
   const totals = (series[0]?.values ?? []).map((_, index) =>
@@ -162,7 +162,7 @@ function extremes(plot: Plot): number[] {
   const ends = spansOf(plot)
     .flat()
     .flatMap((span) => span ?? []);
-  // Lines and points needn't begin at nothing.
+  // Lines and points needn't start from zero.
   const isFree = plot.kind !== 'bar' && plot.kind !== 'area' && plot.stacking === 'none';
   return isFree ? plot.series.flatMap(({ values }) => values.filter((value) => value !== undefined)) : ends;
 }
@@ -233,7 +233,7 @@ function placeTicks(plots: readonly Plot[]): number[] {
   return niceTicks({ minimum: undefined, maximum: undefined }, places);
 }
 
-/** Round values around all of them. They begin at nothing unless that would leave most of the room empty. */
+/** Returns round values around the given ones. They start at zero unless that would leave most of the space empty. */
 function niceTicks({ minimum, maximum }: Pick<ValueAxis, 'minimum' | 'maximum'>, values: readonly number[]): number[] {
   let [low, high] = values.reduce<[number, number]>(
     ([least, most], value) => [Math.min(least, value), Math.max(most, value)],

@@ -13,7 +13,7 @@ const axis = {
   format,
 };
 
-/** Where the bars of these series begin and end, in units of the value axis. */
+/** Returns where the bars of these series begin and end, in units of the value axis. */
 function barsOf(stacking: Plot['stacking'], ...rows: (number | undefined)[][]): number[][] {
   const series = rows.map(
     (values, index): ChartSeries => ({
@@ -39,14 +39,14 @@ function barsOf(stacking: Plot['stacking'], ...rows: (number | undefined)[][]): 
   ]);
 }
 
-test('bars reach from nothing to their value, also below the axis', () => {
+test('bars reach from zero to their value, even below the axis', () => {
   expect(barsOf('none', [-18, 5])).toEqual([
     [-18, 0],
     [0, 5],
   ]);
 });
 
-test('stacked bars stand on each other, those below the axis hang', () => {
+test('stacked bars continue each other, both above and below the axis', () => {
   expect(barsOf('stacked', [10, undefined], [20, -4], [-5, -6])).toEqual([
     [0, 10],
     [10, 30],

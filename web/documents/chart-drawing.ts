@@ -2,7 +2,7 @@ import { drawAxes } from './chart-axes.ts';
 import { accentAt, type Chart, type ChartSeries, type Plot } from './chart-reader.ts';
 import { type Box, cut, FONT, LINE, round, text, widthOf } from './chart-shapes.ts';
 
-/** Draws charts as Office does, stacks and negative values included. */
+/** Draws charts the way Office does, including stacked and negative values. */
 
 const PADDING = 12;
 

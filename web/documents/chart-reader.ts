@@ -1,27 +1,27 @@
 import { SSF } from '@e965/xlsx';
 import { understood } from './number-formats.ts';
 
-/** A chart of an Office file, as far as it is drawn here. */
+/** A chart from an Office file, with everything that is drawn of it. */
 export interface Chart {
   readonly title: string;
   readonly legend: 'l' | 'r' | 't' | 'b' | undefined;
   readonly plots: readonly Plot[];
   readonly categoryTitle: string;
-  /** How much larger its letters are than usual. */
+  /** The size of its letters relative to the usual one. */
   readonly scale: number;
 }
 
-/** In hundredths of a point, as Office counts. */
+/** In hundredths of a point, as in Office files. */
 const USUAL_LETTERS = 900;
 
 export interface Plot {
   readonly kind: 'bar' | 'line' | 'area' | 'scatter' | 'pie';
   readonly series: readonly ChartSeries[];
   readonly axis: ValueAxis;
-  /** Of bars: from left to right. */
+  /** Whether bars run from left to right. */
   readonly isHorizontal: boolean;
   readonly stacking: 'none' | 'stacked' | 'percent';
-  /** Of a ring, as a share of its radius. */
+  /** The size of a ring's hole, as a share of its radius. */
   readonly hole: number;
 }
 
@@ -38,11 +38,11 @@ export interface ValueAxis {
 export interface ChartSeries {
   readonly name: string;
   readonly color: string;
-  /** By point, where it has one of its own. */
+  /** The colours of the points that have their own. */
   readonly pointColors: ReadonlyMap<number, string>;
   readonly categories: readonly string[];
   readonly values: readonly (number | undefined)[];
-  /** Of scattered points. */
+  /** The horizontal positions of scattered points. */
   readonly places: readonly (number | undefined)[];
   readonly hasLine: boolean;
   readonly hasMarks: boolean;
@@ -63,7 +63,7 @@ const KINDS: Readonly<Record<string, Plot['kind']>> = {
   doughnutChart: 'pie',
 };
 
-/** Nothing for the kinds that others draw: radar, bubbles, stocks and surfaces. */
+/** Returns nothing for kinds that aren't drawn here: radar, bubble, stock and surface charts. */
 export function readChart(xml: Document, accents: readonly string[]): Chart | undefined {
   const chart = descend(xml.documentElement, 'chart');
   const area = descend(chart, 'plotArea');
@@ -95,7 +95,7 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const hasNoTitle = settingOf(chart, 'autoTitleDeleted') === '1';
   const position = settingOf(descend(chart, 'legend'), 'legendPos') ?? 'r';
   return {
-    // A single series gives its name to the chart that has none.
+    // A chart without a title takes the name of its only series.
     title: textIn(descend(chart, 'title')) || (only && others.length === 0 && !hasNoTitle ? only.name : ''),
     legend: descend(chart, 'legend') && (/^[lrtb]$/.test(position) ? (position as 'r') : 'r'),
     plots,
@@ -161,7 +161,7 @@ function reversed(series: ChartSeries): ChartSeries {
 function readAxis(area: Element, group: Element, series: ChartSeries | undefined): ValueAxis {
   const ids = childrenOf(group, 'axId').map((axis) => axis.getAttribute('val'));
   const axes = childrenOf(area, 'valAx').filter((axis) => ids.includes(settingOf(axis, 'axId') ?? null));
-  // Scattered points have two of them.
+  // Scatter charts have two value axes.
   const axis = axes.find((candidate) => /^[lr]$/.test(settingOf(candidate, 'axPos') ?? '')) ?? axes[0];
   const limit = (name: string) => {
     const value = settingOf(descend(axis, 'scaling'), name);
@@ -210,7 +210,7 @@ function settingOf(parent: Element | undefined, name: string): string | undefine
   return descend(parent, name)?.getAttribute('val') ?? undefined;
 }
 
-/** A text that was written, else the one that a cell gave. */
+/** Returns the text as it was written, or else the one taken from a cell. */
 function textIn(element: Element | undefined): string {
   const paragraphs = [...(element?.getElementsByTagNameNS('*', 'p') ?? [])];
   const written = paragraphs.map((paragraph) =>
@@ -219,7 +219,7 @@ function textIn(element: Element | undefined): string {
   return written.join(' ').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
 }
 
-/** The points of the innermost level, each at its place. */
+/** Returns the points of the innermost level, each at its index. */
 function pointsIn(element: Element | undefined): { values: string[]; count: number } {
   const level = element?.getElementsByTagNameNS('*', 'lvl')[0] ?? element;
   const values: string[] = [];
@@ -252,7 +252,7 @@ function numbersIn(element: Element | undefined): (number | undefined)[] {
   });
 }
 
-/** Texts in place of numbers stand side by side, from 1 on. */
+/** If the positions are texts instead of numbers, the points are placed at 1, 2, 3 and so on. */
 function placesIn(element: Element | undefined): (number | undefined)[] {
   const places = numbersIn(element);
   const isText = pointsIn(element).values.some((value, index) => value && places[index] === undefined);

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../shared/escape-html.ts';
 
-/** What charts are made of. */
+/** The building blocks of charts. */
 
 export interface Box {
   readonly x: number;

@@ -5,24 +5,29 @@ import { SheetLines } from './sheet-lines.ts';
 
 type Row = readonly string[];
 
-/** In pixels, as the styles have it: where a row stands is known without drawing those above it. */
+/**
+ * In pixels, as in the style sheet. It is fixed, so that a row's position is known without drawing the rows above it.
+ */
 const ROW_HEIGHT = 30;
-/** After so many pixels of scrolling the table is drawn anew. */
+/** The table is drawn again after this many pixels of scrolling. */
 const STEP = 600;
 const SPARE_ROWS = 20;
-/** Columns are as wide as their first rows need, within bounds. */
+/** Columns are as wide as their first rows require, within limits. */
 const MEASURED_ROWS = 200;
 const CHARACTER_WIDTH = 7.4;
 const CELL_PADDING = 26;
 const MINIMUM_WIDTH = 64;
 const MAXIMUM_WIDTH = 340;
 
-/** The middle of a body row below the top of the table; rows count from 1. */
+/** Returns the distance from the top of the table to the middle of a row. Rows count from 1. */
 export function rowPlace(row: number): number {
   return (row + 0.5) * ROW_HEIGHT;
 }
 
-/** A table whose first row names the columns. Only what is near the window is drawn, so that 100,000 rows scroll like 100. */
+/**
+ * A table whose first row contains the column names. Only the rows near the visible area are drawn, so that 100,000
+ * rows scroll like 100.
+ */
 export function CsvTable({
   rows,
   locator,
@@ -110,7 +115,7 @@ function range(first: number, last: number): number[] {
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
-/** What can be seen of the scrolling area, told anew after each step in either direction. */
+/** Returns the visible part of the scrolling area, updated after each step in either direction. */
 function useWindow(scrollArea: RefObject<HTMLElement | null>) {
   const [shown, setShown] = useState({ top: 0, left: 0, width: 900, height: 900 });
   useEffect(() => {
@@ -148,7 +153,7 @@ function widthOf(rows: readonly Row[], column: number): number {
   return Math.round(Math.min(MAXIMUM_WIDTH, Math.max(MINIMUM_WIDTH, longest * CHARACTER_WIDTH + CELL_PADDING)));
 }
 
-/** Chinese characters take the room of almost two others. */
+/** Chinese characters are almost twice as wide as others. */
 function lengthOf(text: string): number {
   return text.length + (text.match(/[\u2e80-\uffff]/g)?.length ?? 0) * 0.75;
 }

@@ -5,7 +5,7 @@ import type { Translation } from '../i18n/i18n.ts';
 import { citationResourceUrl, downloadUrl, rawFileUrl } from '../runtime/addresses.ts';
 import { downloadFile } from '../shared/download-file.ts';
 
-/** Where the bytes of a document lie: the cited version, pinned by its digest, else the workspace's file as it is now. */
+/** Returns the address of a document: the cited version with its digest, or else the workspace's current file. */
 export function documentResourceUrl({ sessionId, source, path }: DocumentView): string {
   if (!source) return rawFileUrl(sessionId, path);
   const query = new URLSearchParams({ sha256: source.content.sha256 });
@@ -16,7 +16,7 @@ export function downloadOriginal(view: DocumentView): Promise<void> {
   return downloadFile(downloadUrl(documentResourceUrl(view)));
 }
 
-/** Why a document can't be read; with a code when it is a cited version that can't be had. */
+/** Why a document can't be read. The code is set if a cited version isn't available. */
 export interface ReadingFailure {
   readonly text: string;
   readonly code?: CitationResourceErrorCode;

@@ -13,16 +13,16 @@ import { applyWordStyles, narrowestText, readContextualSpacing, startLists } fro
 
 const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
   inWrapper: false,
-  // Each stretch of text becomes a page, as the pages are put together afterwards.
+  // Draw each stretch of text as a single page, because the pages are assembled afterwards.
   ignoreLastRenderedPageBreak: true,
-  // What was read is read again after it was repaired.
+  // Keep the XML, because it is read again once it has been repaired.
   keepOrigin: true,
   renderComments: true,
-  // Tabulators reach their stops.
+  // Required for tab stops.
   experimental: true,
-  // Whole web pages inside of a document.
+  // These are whole web pages within a document.
   renderAltChunks: false,
-  // Addresses of pictures would have to be given back one by one.
+  // Object URLs of pictures would have to be released one by one.
   useBase64URL: true,
 };
 
@@ -63,7 +63,7 @@ export async function openDocx(
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
   const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
-  // The library knows one of the two names that each kind of part has.
+  // Each kind of part has two names, and the library knows only one of them.
   for (const { id, type } of parsed.documentPart.rels ?? []) {
     const known = type.replace(/^.*purl\.oclc\.org.*\//, `${RELATIONSHIPS}/`);
     if (known !== type) await parsed.loadRelationshipPart(parsed.getPathById(parsed.documentPart, id), known);
@@ -98,11 +98,12 @@ export async function openDocx(
   document.head.append(style);
   main.append(...nodes);
   repairWordPages(main);
-  // Fonts are asked for once there are lines to write in them.
+  // Lay out the page first, because the browser loads fonts only when there is text that needs them.
   main.getBoundingClientRect();
   await document.fonts.ready;
   if (main.querySelector('.docx-tab-stop')) {
-    // The library measures them so long after it has drawn, and must not find the pages cut and scaled. This timer began later.
+    // The library measures tab stops this long after drawing, and the pages mustn't be cut and scaled before that. This
+    // timer starts after the library's own.
     await new Promise((resolve) => setTimeout(resolve, TABULATORS_MS));
   }
   const pages = assemblePages([...main.querySelectorAll<HTMLElement>(':scope > section')], layout);
@@ -110,7 +111,7 @@ export async function openDocx(
   drawings.place(pages);
   for (const page of pages) page.classList.add('sheet');
   const view = new PaperView(main, pages, {
-    // A text box may stand in a paragraph.
+    // Paragraphs in a text box may be inside another paragraph.
     blocks: () => main.querySelectorAll('p:not(p p)'),
     onPosition,
     largestFit: 1.25,

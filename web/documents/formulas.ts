@@ -1,15 +1,15 @@
 import katex from 'katex';
 import 'katex/dist/katex.min.css';
 
-/** A formula as HTML. What is wrong in it is shown in its place; no command of it reaches outside of it. */
+/** Returns a formula as HTML. Errors are shown in its place, and its commands can't affect anything outside it. */
 export function renderFormula(formula: string, isDisplay: boolean): string {
   return katex.renderToString(formula, {
     displayMode: isDisplay,
     throwOnError: false,
     trust: false,
-    // Units and names in Chinese are no mistake.
+    // Allow units and names in Chinese.
     strict: 'ignore',
-    // In em: a formula must not cover the page.
+    // In em. Keeps a formula from covering the page.
     maxSize: 40,
   });
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { metafileToSvg } from './metafile.ts';
 
-/** A picture of 100 by 50 pixels, made of records of whole numbers. */
+/** Creates a picture of 100 by 50 pixels from records of whole numbers. */
 function picture(...records: readonly (readonly number[])[]): Uint8Array {
   const [width, height] = [100, 50];
   const header = [0, 0, width, height, 0, 0, width * 100, height * 100, 0x464d4520, 0, 0, 0, 0, 0, 0, 0, width, height];
@@ -11,7 +11,7 @@ function picture(...records: readonly (readonly number[])[]): Uint8Array {
   );
 }
 
-test('a picture of an embedded sheet keeps its grounds, its lines and its words', () => {
+test('the picture of an embedded sheet keeps its backgrounds, lines and text', () => {
   const letters = new Int32Array(new Uint16Array([...'路口'].map((letter) => letter.charCodeAt(0))).buffer);
   const svg = metafileToSvg(
     picture(
@@ -33,7 +33,7 @@ test('a picture of an embedded sheet keeps its grounds, its lines and its words'
   expect(svg).toMatch(/<text x="10"[^>]*>路口</);
 });
 
-test('what is no such picture, or an empty one, is left as it is', () => {
+test('an empty picture or a file of another kind is not converted', () => {
   expect(metafileToSvg(picture())).toBeUndefined();
   expect(metafileToSvg(new TextEncoder().encode('not a picture'))).toBeUndefined();
 });

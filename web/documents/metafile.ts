@@ -1,8 +1,8 @@
 import { escapeHtml } from '../shared/escape-html.ts';
 
 /**
- * Office keeps the picture of an embedded object as the steps that Windows drew it in, which no browser knows. Those of tables,
- * formulas and plain drawings are drawn again as SVG.
+ * Office stores the picture of an embedded object as the Windows commands that drew it, which browsers can't show.
+ * Those of tables, formulas and plain drawings are drawn again as SVG.
  */
 
 type Point = readonly [x: number, y: number];
@@ -34,12 +34,12 @@ interface Settings {
   textColor: string;
   ground: string;
   align: number;
-  /** From the units of the drawing to those of the picture: scales and shifts. */
+  /** The transformation from the drawing's units to those of the picture. */
   world: readonly number[];
-  /** Where the drawing begins, and its size to the right and below. */
+  /** The origin of the drawing, and its size to the right and downwards. */
   window: Box;
   view: Box;
-  /** Otherwise its units are the picture's, whatever sizes are named. */
+  /** Otherwise the drawing uses the picture's units, whatever sizes it states. */
   isScaled: boolean;
   clip: Box | undefined;
 }
@@ -54,27 +54,27 @@ const WHITE_OUT = 0xff0062;
 const BLACK_OUT = 0x42;
 const MOST_RECORDS = 200_000;
 
-/** Nothing where it isn't such a picture, or where nothing in it can be drawn. */
+/** Returns nothing if this isn't such a picture, or if nothing in it can be drawn. */
 export function metafileToSvg(bytes: Uint8Array): string | undefined {
   try {
     return new Metafile(bytes).draw();
   } catch {
-    // Damaged ones are left to whoever shows that a picture is missing.
+    // The caller shows that a picture is missing.
     return undefined;
   }
 }
 
 class Metafile {
-  /** The record that is being drawn. Nothing beyond it is read, so a small file can't make a large picture. */
+  /** The record that is being drawn. Nothing beyond it is read, so that a small file can't produce a large picture. */
   private bytes: Uint8Array;
   private data: DataView;
   private readonly parts: string[] = [];
   private readonly objects = new Map<number, Pen | Brush | Font>();
   private readonly saved: Settings[] = [];
-  /** By what they leave free. */
+  /** The ids of clip paths, by the area that they leave visible. */
   private readonly clips = new Map<string, string>();
   private position: Point = [0, 0];
-  /** While a path is collected. */
+  /** Set while a path is being recorded. */
   private path: string | undefined;
   private settings: Settings = {
     pen: { kind: 'pen', color: '#000', width: 1 },
@@ -145,7 +145,7 @@ class Metafile {
     return isScaled ? [view.right / window.right, view.bottom / window.bottom] : [1, 1];
   }
 
-  /** How much a length grows on its way into the picture. */
+  /** How much lengths grow in the picture. */
   private get growth(): number {
     const [, , c = 0, d = 1] = this.settings.world;
     return Math.abs(Math.hypot(c, d) * this.scale[1]);
@@ -241,7 +241,7 @@ class Metafile {
         break;
       }
       case 75:
-        // Regions are mostly the whole picture; the next rectangle narrows it again.
+        // Regions usually cover the whole picture, and the next rectangle limits it again.
         settings.clip = undefined;
         break;
       case 76:
@@ -275,7 +275,7 @@ class Metafile {
     const name = new TextDecoder('utf-16le').decode(this.bytes.subarray(40, 104)).split('\0')[0] ?? '';
     const [italic, underlined] = this.bytes.subarray(32, 34);
     const look = `font-family="${escapeHtml(name)}, sans-serif" font-weight="${this.number(28) || 400}"${italic ? ' font-style="italic"' : ''}${underlined ? ' text-decoration="underline"' : ''}`;
-    // A height below 0 is that of the letters, otherwise that of the line.
+    // A negative height is that of the letters, and a positive one that of the line.
     this.create({
       kind: 'font',
       size: height < 0 ? -height : (height || 12) / 1.17,
@@ -301,7 +301,7 @@ class Metafile {
   private turnWorld(mode: number): void {
     const own = [0, 4, 8, 12, 16, 20].map((more) => this.data.getFloat32(8 + more, true));
     const { world } = this.settings;
-    // Reset, put before what there is, put behind it, or take its place.
+    // Resets the transformation, applies another one before or after it, or replaces it.
     const times = (
       [a = 1, b = 0, c = 0, d = 1, e = 0, f = 0]: readonly number[],
       [g = 1, h = 0, i = 0, j = 1, k = 0, l = 0]: readonly number[],
@@ -371,7 +371,7 @@ class Metafile {
     });
   }
 
-  /** Curves are 2 and 5, polygons 3, lines 4 and 6; from 5 on they begin where the last step ended. */
+  /** Kinds 2 and 5 are curves, 3 is a polygon, and 4 and 6 are lines. From 5 on, they begin at the current position. */
   private polygon(kind: number, isShort: boolean): void {
     const points = this.points(28, this.number(24), isShort);
     const goesOn = kind >= 5;
@@ -395,7 +395,7 @@ class Metafile {
     else this.shape(paths.join(''), isClosed);
   }
 
-  /** A bitmap, or an area that is filled with the brush. */
+  /** Draws a bitmap, or an area filled with the brush. */
   private copy(isBlock: boolean): void {
     const [left, top] = [this.number(24), this.number(28)];
     const [width, height] = isBlock ? [this.number(32), this.number(36)] : [this.number(72), this.number(76)];
@@ -436,7 +436,7 @@ class Metafile {
     const words = new TextDecoder('utf-16le').decode(this.bytes.subarray(start, start + count * 2));
     const [x, y] = this.placed(align & 1 ? this.position : [this.number(36), this.number(40)]);
     const size = font.size * this.growth;
-    // Texts hang from their place, stand on it, or have it on the line of their letters.
+    // Texts are positioned by their top, their bottom or their baseline.
     const drop = (align & 24) === 24 ? 0 : align & 8 ? -0.22 : 0.93;
     const anchor = (align & 6) === 6 ? 'middle' : align & 2 ? 'end' : 'start';
     const turn = font.angle ? ` transform="rotate(${font.angle} ${short(x)} ${short(y)})"` : '';

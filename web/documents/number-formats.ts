@@ -1,6 +1,9 @@
 import { attributeOf, tagsOf } from './xml-text.ts';
 
-/** Dates and times that every program knows by their number. Chinese ones are missing in the library, and "14" is not American. */
+/**
+ * Date and time formats that files refer to only by number. The library lacks the Chinese ones, and its number 14 is
+ * American.
+ */
 const KNOWN_FORMATS: Readonly<Record<string, string>> = {
   14: 'yyyy/m/d',
   22: 'yyyy/m/d h:mm',
@@ -20,7 +23,7 @@ const KNOWN_FORMATS: Readonly<Record<string, string>> = {
   58: 'm"月"d"日"',
 };
 
-/** How numbers are written, by the place of a cell's format in the workbook. */
+/** Returns how numbers are written, by the index of a cell's format in the workbook. */
 export function numberFormatsOf(styles: string): (string | number)[] {
   const written = new Map(
     tagsOf(styles, 'numFmt').map((tag) => [attributeOf(tag, 'numFmtId'), attributeOf(tag, 'formatCode') ?? '']),
@@ -33,9 +36,12 @@ export function numberFormatsOf(styles: string): (string | number)[] {
   });
 }
 
-/** The library wants signs and Chinese words in quotes; Excel takes them as they are. */
+/**
+ * Converts a format for the library, which needs quotes around symbols and Chinese words that Excel accepts without
+ * them.
+ */
 export function understood(format: string): string {
-  // Tens of thousands with a point that isn't one: it would put that in another place.
+  // These formats show tens of thousands by inserting a literal point, which the library would put in the wrong place.
   if (/[0#][!\\]\.[0#]/.test(format)) return 'General';
   return format
     .replace(/G\/通用格式/g, 'General')

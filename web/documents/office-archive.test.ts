@@ -2,7 +2,7 @@ import { deflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { OFFICE_RESOURCE_LIMITS, openArchive } from './office-archive.ts';
 
-/** A package that says of each part that it holds nothing, or as much as `claimed`. */
+/** Creates a package whose directory says that every part is empty, or as large as `claimed`. */
 function packageOf(
   parts: Readonly<Record<string, Buffer>> | readonly [string, Buffer][],
   { checksum = 0, claimed = 0 } = {},
@@ -36,7 +36,7 @@ const types = { '[Content_Types].xml': Buffer.from('<Types/>') };
 const compound = (text: string) =>
   new Uint8Array(Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from(text, 'utf16le')]));
 
-test('a part is read as it was written', async () => {
+test('a part is read exactly as it was written', async () => {
   const archive = await openArchive(packageOf({ ...types, 'xl/workbook.xml': Buffer.from('路口') }));
   expect([await archive.text('xl/workbook.xml'), await archive.text('xl/styles.xml')]).toEqual(['路口', undefined]);
 });
@@ -57,11 +57,11 @@ test.each([
     ]),
     'too-large-unpacked',
   ],
-  ['holds something else than was written', packageOf(types, { checksum: 1 }), 'damaged'],
+  ['does not match its checksum', packageOf(types, { checksum: 1 }), 'damaged'],
   ['is encrypted', compound('..EncryptedPackage..'), 'encrypted'],
   ['is of the older kind', compound('WordDocument'), 'legacy-binary-format'],
   ['is another archive', packageOf({ 'a.txt': Buffer.from('a') }), 'not-ooxml'],
-  ['is a text', new Uint8Array(Buffer.from('%PDF-1.7 and so on, for more than a few bytes')), 'not-ooxml'],
+  ['is not an archive', new Uint8Array(Buffer.from('%PDF-1.7 and so on, for more than a few bytes')), 'not-ooxml'],
   ['is empty', new Uint8Array(0), 'not-ooxml'],
 ])('a file that %s is refused', async (_, bytes, code) => {
   await expect(openArchive(bytes)).rejects.toMatchObject({ code });

@@ -1,16 +1,16 @@
 /**
- * The package in which an Office file comes. Before any reader gets it, it is proved to be one and to hold no more than a page
- * can bear: what an archive says about its own size is not to be trusted.
+ * The package that contains an Office file. Before any reader gets it, it is checked to be valid and small enough for a
+ * page. The sizes that an archive states itself can't be trusted.
  */
 
 export const OFFICE_RESOURCE_LIMITS = {
-  /** Of one entry, unpacked, in bytes. */
+  /** The unpacked size of a single entry, in bytes. */
   entryBytes: 64 * 1024 * 1024,
   totalBytes: 192 * 1024 * 1024,
   entries: 4_096,
 };
 
-/** Why a file can't be shown; its code decides what the reader says. */
+/** Why a file can't be shown. The code decides which message the reader shows. */
 class OfficeFileError extends Error {
   constructor(
     readonly code: 'encrypted' | 'legacy-binary-format' | 'not-ooxml' | 'too-large-unpacked' | 'damaged',
@@ -24,15 +24,15 @@ interface Entry {
   readonly start: number;
   readonly end: number;
   readonly isPacked: boolean;
-  /** How large it says it is, unpacked. Some readers make that much room for it. */
+  /** The unpacked size that the archive states. Some readers reserve that much memory. */
   readonly claimed: number;
-  /** Of what it unpacks to. */
+  /** The checksum of the unpacked content. */
   readonly checksum: number;
 }
 
 export interface OfficeArchive {
   bytes(path: string): Promise<Uint8Array<ArrayBuffer> | undefined>;
-  /** A text of the package, or nothing where it has no such part. */
+  /** Returns a text from the package, or nothing if there is no such part. */
   text(path: string): Promise<string | undefined>;
 }
 
@@ -47,7 +47,7 @@ export async function openArchive(bytes: Uint8Array<ArrayBuffer>): Promise<Offic
   return provedArchive(bytes, entries);
 }
 
-/** For a package that another thread has opened already. */
+/** Reads a package that has already been checked, possibly in another thread. */
 export function provedArchive(bytes: Uint8Array<ArrayBuffer>, entries = readDirectory(bytes)): OfficeArchive {
   async function bytesOf(path: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
     const entry = entries.get(path.toLowerCase());
@@ -83,7 +83,7 @@ async function proveContent(bytes: Uint8Array<ArrayBuffer>, entries: ReadonlyMap
     } catch (cause) {
       throw cause instanceof OfficeFileError ? cause : damaged();
     }
-    // Many a damaged entry unpacks as well, to other numbers than somebody wrote. Not all programs write a checksum.
+    // Damaged entries often unpack without an error, but to the wrong content. Not all programs write a checksum.
     if (entry.checksum !== 0 && (checksum ^ -1) >>> 0 !== entry.checksum) throw damaged();
   }
 }
@@ -98,7 +98,7 @@ const CHECKSUMS = Int32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
-/** CRC-32, carried on from the bytes before. */
+/** Continues a CRC-32 from the bytes before. */
 function checksumOf(bytes: Uint8Array, before: number): number {
   let checksum = before;
   for (let index = 0; index < bytes.length; index += 1) {
@@ -114,7 +114,7 @@ function tooLarge(): OfficeFileError {
 function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   if (bytes.length > 4 && view.getUint32(0, true) === COMPOUND_FILE) {
-    // An encrypted package lies in a file of the older kind.
+    // An encrypted package is stored in a file of the older kind.
     const isEncrypted = new TextDecoder('utf-16le').decode(bytes).includes('EncryptedPackage');
     throw new OfficeFileError(isEncrypted ? 'encrypted' : 'legacy-binary-format');
   }
@@ -128,9 +128,9 @@ function readDirectory(bytes: Uint8Array<ArrayBuffer>): Map<string, Entry> {
       const local = view.getUint32(at + 42, true);
       const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
       const nameEnd = at + 46 + view.getUint16(at + 28, true);
-      // Parts refer to each other in any letter case.
+      // Parts refer to each other without regard to upper and lower case.
       const name = names.decode(bytes.subarray(at + 46, nameEnd)).toLowerCase();
-      // Some readers unpack every entry, so one that another of the same name hides has to be proved as well.
+      // Some readers unpack every entry, so an entry hidden by another of the same name must also be checked.
       const hidden = entries.get(name);
       if (hidden) entries.set(`${name}\0${at}`, hidden);
       entries.set(name, {

@@ -18,7 +18,7 @@ export class OfficeFetchError extends Error {
   }
 }
 
-/** The bytes of a file, when the host says beforehand that they aren't too many. */
+/** Fetches a file, but only if the host says beforehand that it isn't too large. */
 export async function fetchOfficeBytes(url: string, signal: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
   const head = await fetch(url, { method: 'HEAD', cache: 'no-store', signal });
   if (!head.ok) throw officeFetchFailure(head);

@@ -12,7 +12,7 @@ import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
 import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
 import { useOfficeViewer } from './use-office-viewer.ts';
 
-/** Shows Word, Excel and PowerPoint files as they look, to be read and not changed. */
+/** Shows Word, Excel and PowerPoint files as they look in Office. They can be read but not changed. */
 export function OfficeReader({
   view,
   active,
@@ -33,7 +33,7 @@ export function OfficeReader({
   const [hasNotesOpen, setNotesOpen] = useState(false);
   const [isDownloading, setDownloading] = useState(false);
 
-  // What was said of the former load is over.
+  // Messages about the previous file no longer apply.
   const [shown, setShown] = useState(viewer);
   if (shown !== viewer) {
     setShown(viewer);
@@ -134,7 +134,7 @@ export function OfficeReader({
       }
       tools={
         <div className="view-tools office-tools">
-          {/* biome-ignore lint/a11y/useSemanticElements: the element for searching is not known everywhere yet. */}
+          {/* biome-ignore lint/a11y/useSemanticElements: not all browsers know the search element yet. */}
           <form role="search" onSubmit={search}>
             <input
               className="text-field"
@@ -228,7 +228,7 @@ export function OfficeReader({
   );
 }
 
-/** How a viewer gets to a target; nothing where its format has no such place. */
+/** Returns how the viewer goes to a target, or nothing if its format has no such place. */
 function wayTo(target: DocumentCanvasTarget, open: OfficeViewerHandle): (() => unknown) | undefined {
   const { goToPage, goToSlide, goToSheet, scrollToCell } = open;
   switch (target.kind) {

@@ -1,7 +1,7 @@
-/** What an open Office document can do. What a format doesn't have is absent. */
+/** What an open Office document can do. Operations that its format doesn't support are absent. */
 export interface OfficeViewerHandle {
   readonly format: OfficeFormat;
-  /** Marks the matches and gives their number. */
+  /** Marks the matches and returns how many there are. */
   findText(query: string): number | Promise<number>;
   findNext(): void | Promise<void>;
   findPrev(): void | Promise<void>;
@@ -14,7 +14,7 @@ export interface OfficeViewerHandle {
   goToPage?(page: number): void;
   goToSlide?(slide: number): void;
   goToSheet?(name: string): void | Promise<void>;
-  /** A reference as in "B7", on the sheet that is shown. */
+  /** Takes a reference such as "B7" on the current sheet. */
   scrollToCell?(cell: string): void | Promise<void>;
   copySelection?(): Promise<{ readonly status: CopyStatus }>;
   destroy(): void;
@@ -24,7 +24,7 @@ export type OfficeFormat = 'docx' | 'xlsx' | 'pptx';
 export type CopyStatus = 'copied' | 'empty-selection' | 'too-large' | 'clipboard-unavailable' | 'clipboard-denied';
 
 export interface OfficePosition {
-  /** From 1; 0 before anything is known. */
+  /** Counts from 1. It is 0 until the position is known. */
   readonly current: number;
   readonly total: number;
   /** The name of a sheet. */
@@ -34,6 +34,6 @@ export interface OfficePosition {
 export interface OfficeCallbacks {
   onError(cause: unknown): void;
   onPosition(position: OfficePosition): void;
-  /** Of the slide in front; empty when it has none. */
+  /** Receives the notes of the current slide, or an empty text. */
   onNotes(notes: string): void;
 }

@@ -1,6 +1,6 @@
 import type { OfficeArchive } from './office-archive.ts';
 
-/** The XML parts of an Office file, as a page reads them. A missing one is an empty document. */
+/** Reads an XML part of an Office file. A missing part becomes an empty document. */
 export async function readXml(archive: OfficeArchive, path: string): Promise<Document> {
   return parseXml((await archive.text(path)) ?? '<none/>');
 }
@@ -13,7 +13,7 @@ export function childOf(parent: Element | undefined, name: string): Element | un
   return [...(parent?.children ?? [])].find(({ localName }) => localName === name);
 }
 
-/** What a part of the package refers to, with the paths in the package. */
+/** Returns the parts that a part of the package refers to, with their paths in the package. */
 export async function relationsOf(
   archive: OfficeArchive,
   part: string,

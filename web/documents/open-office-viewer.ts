@@ -1,7 +1,7 @@
 import { openArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeFormat, OfficeViewerHandle } from './office-viewer.ts';
 
-/** Opens a document in the container. What reads and draws its format is fetched when it is first needed. */
+/** Opens a document in the container. The code for each format loads when it is first needed. */
 export async function openOfficeViewer(
   format: OfficeFormat,
   container: HTMLElement,

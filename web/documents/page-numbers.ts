@@ -1,9 +1,9 @@
 /**
- * Page numbers in headers and footers. A document only says that there is one; its own program last wrote the same number for
- * all pages. They are marked before the pages are known and written in afterwards.
+ * Page numbers in headers and footers. A document only marks where they belong, and contains the same stored number for
+ * all pages. The places are marked before the pages are known, and filled in afterwards.
  */
 
-/** As the Word library reads a document. */
+/** A piece of a document as the Word library reads it. */
 interface Piece {
   readonly type?: string;
   children?: Piece[];
@@ -34,7 +34,7 @@ export function markPageNumbers(root: Piece): void {
         instruction = undefined;
         mark = undefined;
       }
-      // What stands there already is the number of some other page.
+      // Drop the stored number, which belongs to some other page.
       if (mark === undefined || type !== 'text') children.push(piece);
     }
     run.children = children;

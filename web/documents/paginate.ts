@@ -1,14 +1,14 @@
 import type { Stretch } from './word-sections.ts';
 
-/** Decides what stands on which page. Heights are in pixels. */
+/** Decides what goes on which page. Heights are in pixels. */
 
-/** Some lines of a paragraph, a row of a table or a note: they stay together. */
+/** Something that stays together on a page: lines of a paragraph, a table row or a note. */
 export interface Line {
   readonly top: number;
   readonly bottom: number;
-  /** The height of the notes that it refers to, which stand on the same page. */
+  /** The height of the notes that it refers to, which must be on the same page. */
   readonly notes: number;
-  /** The height of the rows that stand above it once more when it begins a page. */
+  /** The height of the header rows that are repeated above it if it begins a page. */
   readonly header: number;
   readonly isKeptWithNext: boolean;
 }
@@ -19,21 +19,21 @@ export interface Flow extends Stretch {
 }
 
 export interface Page {
-  /** As a place in the list of papers. */
+  /** An index in the list of papers. */
   readonly paper: number;
   readonly parts: Part[];
 }
 
-/** The lines of a flow from this one on, up to where its next part begins. */
+/** The lines of a flow from `first` up to where its next part begins. */
 interface Part {
   readonly flow: number;
   readonly first: number;
 }
 
-/** What parts the notes from the text. */
+/** The space between the text and the notes. */
 const ABOVE_NOTES = 16;
 
-/** Lets texts flow through pages. `rooms` is how high the text can be on each paper. */
+/** Distributes texts over pages. `rooms` is the height available for text on each paper. */
 export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page[] {
   const pages: Page[] = [];
   let room = 0;
@@ -63,12 +63,12 @@ export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page
       if (!line || !top) break;
       notes += line.notes;
       height = (line.bottom - top.top) / columns + (first > 0 ? top.header : 0) + (notes && notes + ABOVE_NOTES);
-      // What is higher than a page has one of its own.
+      // Something higher than a page gets a page of its own.
       if (height <= room + 1 || (isFresh && at === first)) continue;
       let next = at;
       while (next > first && lines[next - 1]?.isKeptWithNext) next -= 1;
       if (next === first && isFresh) next = at;
-      // A page on which there was no room for the first line holds nothing of this text.
+      // If there was no room for even the first line, the page contains nothing of this text.
       if (next === first) pages.at(-1)?.parts.pop();
       open(flow, false);
       begin(next);

@@ -2,8 +2,8 @@ import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
 import { findInBlocks } from './text-search.ts';
 
 /**
- * Pages below each other in a frame of their own. Nothing in it can run, fetch anything or lead anywhere, whatever a document
- * brings along.
+ * Shows pages one below the other in an iframe. Whatever a document contains, nothing in it can run, load anything or
+ * navigate away.
  */
 
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data: blob:; font-src data: blob:";
@@ -19,7 +19,7 @@ const MARGIN = 24;
 const ZOOM_STEP = 1.2;
 const SMALLEST_SCALE = 0.25;
 const LARGEST_SCALE = 4;
-/** So much of a page may be left at the upper edge when the next one counts as the one in front. */
+/** If no more than this is left of a page at the upper edge, the next one counts as the current page. */
 const LEFTOVER = 48;
 
 export async function createPaperFrame(container: HTMLElement): Promise<{ document: Document; main: HTMLElement }> {
@@ -54,12 +54,12 @@ export class PaperView {
     private readonly main: HTMLElement,
     private readonly pages: readonly HTMLElement[],
     private readonly options: {
-      /** What holds running text, once everything is drawn. */
+      /** Returns the elements that contain running text, once everything is drawn. */
       readonly blocks: () => Iterable<Element> | Promise<Iterable<Element>>;
       readonly onPosition: (position: OfficePosition) => void;
-      /** Pages that come into sight, counted from 0. */
+      /** Called with the pages that come into view, counted from 0. */
       readonly onShow?: (first: number, last: number) => void;
-      /** Pages that fit are not made larger than on paper. */
+      /** The largest scale at which pages are fitted to the view. */
       readonly largestFit: number;
     },
   ) {
@@ -93,7 +93,7 @@ export class PaperView {
     const wanted = this.pages[Math.max(1, Math.min(this.pages.length, page)) - 1];
     if (!wanted) return;
     this.scroller.scrollTop += wanted.getBoundingClientRect().top - MARGIN / 2;
-    // The frame tells later, and may be resized before that.
+    // The scroll event comes later, and the frame may be resized before that.
     this.look();
   }
 
@@ -106,7 +106,7 @@ export class PaperView {
     return Number(this.main.style.zoom) || 1;
   }
 
-  /** Also when a hidden tab is shown again: a frame without a size forgets how far it was scrolled. */
+  /** Also runs when a hidden tab is shown again, because an iframe without a size loses its scroll position. */
   private resize(): void {
     const { clientWidth: width, clientHeight: height } = this.scroller;
     if (!width) return;
@@ -168,7 +168,7 @@ export class PaperView {
   }
 }
 
-/** Links into the document stay; the others would fill the frame with another page. */
+/** Disables a link unless it points into the document, because it would open another page in the frame. */
 export function release(link: Element): void {
   for (const name of ['href', 'xlink:href']) {
     if (!link.getAttribute(name)?.startsWith('#')) link.removeAttribute(name);

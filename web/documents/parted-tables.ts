@@ -1,9 +1,9 @@
 /**
- * Keeps the parts of a table alike that stand on different pages: their columns, and the cells that reach over several rows. The
- * rows below such a cell have hidden cells in its place, one of which goes on in its stead where a page begins.
+ * Keeps the columns and the merged cells of a table intact when it is split across pages. The rows below a merged cell
+ * contain hidden cells in its place. Where a page begins, one of them takes over.
  */
 
-/** How wide columns are depends on everything that a table holds, also where its file says it. */
+/** Fixes the widths of columns. They depend on the table's whole content, even if the file states them. */
 export function keepColumns(tables: Iterable<HTMLElement>): void {
   const widthOf = (element: Element) => `${element.getBoundingClientRect().width}px`;
   const measured = [...tables].flatMap((table) => {
@@ -16,7 +16,7 @@ export function keepColumns(tables: Iterable<HTMLElement>): void {
   }
 }
 
-/** To be called for the first row of a table's part on another page, while the part before still stands above it. */
+/** Call this for the first row on a new page, while the previous part is still above it. */
 export function continueMergedCells(row: Element): void {
   const rows = rowsUpTo(row);
   for (const hidden of rows.at(-1)?.cells ?? []) {
@@ -29,7 +29,7 @@ export function continueMergedCells(row: Element): void {
   }
 }
 
-/** The row was parted, and the other half stands behind it. */
+/** Adjusts merged cells after a row has been split and its other half has been placed below it. */
 export function extendMergedCells(row: Element, rest: Element): void {
   const rows = rowsUpTo(row);
   for (const [index, cell] of [...(rows.at(-1)?.cells ?? [])].entries()) {
@@ -51,7 +51,7 @@ function isHidden({ style }: HTMLTableCellElement): boolean {
   return style.display === 'none';
 }
 
-/** The cell that reaches over a hidden one of the last row. */
+/** Returns the merged cell that covers a hidden cell of the last row. */
 function mergedCellOf(hidden: Element, rows: readonly HTMLTableRowElement[]): HTMLTableCellElement | undefined {
   const column = columnOf(hidden);
   const above = rows.slice(0, -1).flatMap(({ cells }) => [...cells]);

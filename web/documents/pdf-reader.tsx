@@ -9,7 +9,7 @@ const ZOOM_STEP = 1.2;
 const SMALLEST_SCALE = 0.25;
 const LARGEST_SCALE = 4;
 
-/** A PDF file, all pages below each other. It comes back at the page and in the size in which its reader left it. */
+/** Shows all pages of a PDF file one below the other. It opens at the page and the zoom where the user left it. */
 export default function PdfReader({
   url,
   title,

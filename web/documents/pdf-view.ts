@@ -1,4 +1,4 @@
-// The viewer finds the library where this import leaves it, and so stands after it.
+// This import comes first, because it sets the global variable through which the viewer finds the library.
 import { AnnotationMode, GlobalWorkerOptions, getDocument } from 'pdfjs-dist';
 import rendererUrl from 'pdfjs-dist/build/pdf.renderer.min.mjs?url';
 import workerUrl from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
@@ -6,18 +6,18 @@ import { EventBus, LinkTarget, PDFLinkService, PDFViewer } from 'pdfjs-dist/web/
 import 'pdfjs-dist/web/pdf_viewer.css';
 
 GlobalWorkerOptions.workerSrc = workerUrl;
-// Pages are painted off the page's own thread as well: long documents scroll while they are drawn.
+// Pages are also painted in a worker, so that long documents scroll while they are being drawn.
 GlobalWorkerOptions.rendererSrc = rendererUrl;
 
 export interface PdfView {
   goTo(page: number): void;
-  /** "page-width", or a number as text. */
+  /** Takes "page-width" or a number. */
   setScale(scale: string): void;
   close(): void;
 }
 
 interface Listeners {
-  /** Asked once the pages are known. */
+  /** Called once the pages are known. */
   start(): { readonly page: number; readonly scale: string };
   onChange(
     shown: { readonly current: number; readonly count: number; readonly scale: number },
@@ -30,7 +30,7 @@ export function clampPage(page: number, count: number): number {
   return Math.max(1, Math.min(count, Math.trunc(page)));
 }
 
-/** Shows a file in a scrolling element that holds the viewer's own. */
+/** Shows a file in a scrolling element, which must contain the viewer's own element. */
 export function openPdf(container: HTMLDivElement, url: string, { start, onChange, onFailure }: Listeners): PdfView {
   const end = new AbortController();
   const eventBus = new EventBus();
@@ -50,7 +50,7 @@ export function openPdf(container: HTMLDivElement, url: string, { start, onChang
   } as ConstructorParameters<typeof PDFViewer>[0]);
   linkService.setViewer(viewer);
 
-  /** A hidden tab has no width to fit a page to: the size waits until it has one. */
+  /** A hidden tab has no width that a page could be fitted to, so the scale waits until it has one. */
   let pendingScale: string | undefined;
 
   function report() {

@@ -38,7 +38,7 @@ export async function openPptx(
     const { slides } = await renderPptxSourceModelToSvg(source, { slides: [index + 1], textOutput: 'text' });
     const page = pages[index];
     if (!page) return;
-    // The names of colours and clips are the same on every slide.
+    // The ids of colours and clip paths are the same on every slide, so make them unique.
     page.innerHTML = drawCharts(slides[0]?.svg ?? '').replace(/(\bid="|url\(#|href="#)/g, `$1s${index}-`);
     mendDrawing(page);
     for (const link of page.querySelectorAll('a')) release(link);

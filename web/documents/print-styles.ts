@@ -1,4 +1,7 @@
-/** What the printed report needs beyond the printer's own style: the workbench's letters, and the rules of its formulas. */
+/**
+ * Returns what a printed report needs in addition to the printer's own styles: the workbench's fonts, and the rules for
+ * formulas.
+ */
 export async function printStyles(): Promise<string> {
   const fonts = new Set(
     [...document.fonts].flatMap((font) => (isPrinted(font.family) && font.status === 'loaded' ? keyOf(font) : [])),
@@ -35,12 +38,15 @@ const PRINT_RULES = `
 .katex-display { break-inside: avoid; }
 `;
 
-/** What the page has of its own; other fonts are the system's, which the printer has too. */
+/** Whether the page brings this font along. All others are the system's, and the printer has them as well. */
 function isPrinted(family: string): boolean {
   return /KaTeX|Inter|JetBrains/.test(family);
 }
 
-/** Browsers write "normal" as 400 in one place and not in the other, and leave out a range that holds everything. */
+/**
+ * Identifies a font. Browsers write "normal" as 400 in only one of the two places, and leave out a range that covers
+ * everything.
+ */
 function keyOf({ family, weight, style, unicodeRange }: Record<FontTrait, string>): string {
   const heaviness = { normal: '400', bold: '700', '': '400' }[weight] ?? weight;
   const range = unicodeRange.replaceAll(' ', '').toUpperCase().replace('U+0-10FFFF', '');
@@ -51,7 +57,7 @@ type FontTrait = 'family' | 'weight' | 'style' | 'unicodeRange';
 
 async function withFont(rule: CSSFontFaceRule): Promise<string> {
   const source = rule.style.getPropertyValue('src');
-  // The build writes small fonts into the style itself.
+  // The build embeds small fonts in the style sheet.
   const [, address = ''] = /url\("?(data:font\/woff2[^")]+|[^")]+\.woff2[^")]*)"?\)/.exec(source) ?? [];
   const response = await fetch(new URL(address, rule.parentStyleSheet?.href ?? location.href));
   const bytes = new Uint8Array(await response.arrayBuffer());

@@ -12,7 +12,7 @@ export interface ReaderProps {
   readonly active: boolean;
 }
 
-/** The frame of a reader: its toolbars, what there is to say of the document, and the document. */
+/** The frame of a reader, with its toolbars, messages about the document, and the document itself. */
 export function ReaderFrame({
   view,
   active,
@@ -25,7 +25,7 @@ export function ReaderFrame({
 }: ReaderProps & {
   label: string;
   toolbar: ReactNode;
-  /** A second line of tools, for formats that need one. */
+  /** A second toolbar, for formats that need one. */
   tools?: ReactNode;
   notice: string;
   isWaiting: boolean;
@@ -48,7 +48,7 @@ export function ReaderFrame({
   );
 }
 
-/** Reads the document again, or gives its file. A cited version that can't be had is offered neither way. */
+/** Buttons that reload and download the document. Neither is offered for a cited version that isn't available. */
 export function ReaderFileButtons({
   failure,
   isBusy,
@@ -82,8 +82,8 @@ export function ReaderFileButtons({
 }
 
 /**
- * The keyboard follows to where the user is brought, except from the tabs that they are moving through and from a text that they
- * are writing while the agent shows something.
+ * Moves the focus to the reader when the user is taken there. Users who are moving through tabs, or writing while the
+ * agent shows something, aren't interrupted.
  */
 function useReaderFocus({ view: { navigationId }, active }: ReaderProps): RefObject<HTMLElement | null> {
   const region = useRef<HTMLElement>(null);

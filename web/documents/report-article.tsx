@@ -10,7 +10,10 @@ const BETWEEN_PARTS_MS = 30;
 const HOLD_MS = 5_000;
 const UNMEASURED_PART = '.report-part:not(.is-measured)';
 
-/** A report's text. Its markers and the pictures of other servers are buttons without a will of their own. */
+/**
+ * A report's text. Its citation markers and image placeholders are buttons without handlers, so clicks are handled
+ * here.
+ */
 export function ReportArticle({
   ref,
   html,
@@ -24,20 +27,20 @@ export function ReportArticle({
     if (!showHeldPicture(event.target)) onPress(event);
   }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: what can be pressed inside are buttons.
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it contains the buttons.
     <div className="report-page" onClick={press}>
       <ReportText ref={ref} html={html} />
     </div>
   );
 }
 
-/** Drawn once a text: colours and pictures that came later stay. */
+/** Drawn only once for each text, so that colours and images that are added later stay. */
 const ReportText = memo(function ReportText({ ref, html }: { ref: RefObject<HTMLElement | null>; html: string }) {
   useLayoutEffect(() => {
     const article = ref.current;
     if (!article || !html) return;
     finishMarkdown(article);
-    // The user reads the beginning while the rest gets its true height.
+    // Lay out the rest part by part while the user reads the beginning.
     const rest = [...article.querySelectorAll(UNMEASURED_PART)];
     const timer = setInterval(() => {
       rest.shift()?.classList.add('is-measured');
@@ -48,7 +51,7 @@ const ReportText = memo(function ReportText({ ref, html }: { ref: RefObject<HTML
   return <article ref={ref} className="markdown report" dangerouslySetInnerHTML={{ __html: html }} />;
 });
 
-/** For places that are kept as a distance from the top. */
+/** Lays out all parts at once, for positions that are stored as a distance from the top. */
 export function measureReport(article: HTMLElement): void {
   for (const part of article.querySelectorAll(UNMEASURED_PART)) part.classList.add('is-measured');
 }
@@ -66,7 +69,7 @@ export function ReportOutline({
   const outline = useRef<HTMLElement>(null);
   function open(id: string) {
     onOpen(id);
-    // On a narrow canvas it lies over what the user wants to read.
+    // On a narrow canvas, the table of contents covers the text.
     if (outline.current && getComputedStyle(outline.current).position === 'absolute') onClose();
   }
   return (
@@ -86,14 +89,14 @@ export function scrollToHeading(area: HTMLElement, id: string): void {
   area.scrollTop += heading.getBoundingClientRect().top - area.getBoundingClientRect().top - ABOVE_HEADING;
 }
 
-/** Pictures that arrive move what stands below them. Until the user moves by themselves, they are brought back to their place. */
+/** Images that load late move the text below them. This keeps returning to the same place until the user scrolls. */
 export function holdWhileGrowing(article: HTMLElement, bringBack: () => void): () => void {
   const end = new AbortController();
   const sizes = new ResizeObserver(bringBack);
   sizes.observe(article);
   end.signal.addEventListener('abort', () => sizes.disconnect());
   for (const moving of ['wheel', 'pointerdown', 'touchstart', 'keydown']) {
-    // Also the scroll bar, and the contents beside the text.
+    // This includes the scroll bar and the table of contents.
     window.addEventListener(moving, () => end.abort(), { signal: end.signal, capture: true, passive: true });
   }
   const timer = setTimeout(() => end.abort(), HOLD_MS);

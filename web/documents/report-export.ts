@@ -3,11 +3,11 @@ import { browserKernel } from '../runtime/page.ts';
 import { downloadFile } from '../shared/download-file.ts';
 import { printStyles } from './print-styles.ts';
 
-/** Has the report printed as it stands on the screen. The printer loads nothing, so everything goes along. */
+/** Prints the report as it looks on the screen. The printer can't load anything, so everything is sent along. */
 export async function exportReportPdf(article: HTMLElement, title: string): Promise<void> {
-  // Pictures of a document without a window aren't loaded a second time.
+  // In a document without a window, images aren't loaded a second time.
   const copy = document.implementation.createHTMLDocument().importNode(article, true);
-  // On paper it is a remark like any other, not a warning.
+  // In print, this is an ordinary remark and not a warning.
   for (const mark of copy.querySelectorAll('.citation-unavailable')) mark.replaceWith(`[${mark.textContent}]`);
   const copies = copy.querySelectorAll('img');
   await Promise.all(
@@ -26,10 +26,10 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
   await downloadFile(url);
 }
 
-/** Enough for the width of a page in print. The photographs of a report would otherwise be more than the printer takes. */
+/** Enough for the width of a printed page. Otherwise a report's photographs could be more than the printer accepts. */
 const MAXIMUM_PIXELS = 3_000_000;
 
-/** The picture as it is shown, or where the page may not read that, as it is fetched. */
+/** Returns the image as it is shown or, if the page may not read that, as it is downloaded. */
 export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): Promise<string> {
   const { complete, naturalWidth, naturalHeight } = image;
   const scale = Math.sqrt(MAXIMUM_PIXELS / (naturalWidth * naturalHeight));
@@ -43,7 +43,7 @@ export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): P
       context.drawImage(image, 0, 0);
       return canvas.toDataURL();
     } catch {
-      // A picture of another origin can't be read back.
+      // Images from other origins can't be read.
     }
   }
   const response = await fetch(image.src);
@@ -59,7 +59,7 @@ export async function imageAsDataUrl(image: HTMLImageElement, failure: Error): P
   });
 }
 
-/** Made beside the page, which goes on meanwhile. */
+/** Resizes the image in the background, so that the page isn't blocked. */
 async function smallerPicture(picture: Blob, width: number, height: number): Promise<Blob> {
   const size = { resizeWidth: Math.round(width), resizeHeight: Math.round(height) };
   const bitmap = await createImageBitmap(picture, { ...size, resizeQuality: 'medium' });

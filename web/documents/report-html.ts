@@ -11,8 +11,9 @@ import { slugHeadings } from '../shared/headings.ts';
 import { resolveReportImage } from './report-images.ts';
 
 /**
- * A report as HTML that may stand in the page: Markdown with numbered citations and their reference list, formulas,
- * diagrams and pictures. Nothing of the text runs, and nothing is fetched from other servers until the user asks for it.
+ * Turns a report into HTML that is safe to insert into the page: Markdown with numbered citations and references,
+ * formulas, diagrams and images. Nothing in the text can run, and nothing is loaded from other servers until the user
+ * asks for it.
  */
 
 export interface RenderedReport {
@@ -23,20 +24,20 @@ export interface RenderedReport {
 export interface ReportHeading {
   readonly text: string;
   readonly level: number;
-  /** Also in the heading element, as `data-document-heading`. */
+  /** Also set on the heading element, as `data-document-heading`. */
   readonly id: string;
 }
 
 interface Placeholder {
   readonly kind: 'diagram' | 'display' | 'inline' | 'code';
   readonly content: string;
-  /** As it stands in the report; where no element can be, this is shown. */
+  /** The original text, which is shown where no element can be inserted. */
   readonly written: string;
 }
 
 /**
- * What Markdown must not touch, in the order in which it begins: fenced blocks, code spans, comments, dollar signs that
- * somebody escaped, and formulas. After "$5 and $6" stands no formula.
+ * What Markdown must not change: fenced blocks, code spans, comments, escaped dollar signs and formulas. Whichever
+ * begins first counts. "$5 and $6" contains no formula.
  */
 const PIECES = new RegExp(
   `(${FENCED_BLOCK.source})|${/`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$|\$([^$\n]+)\$(?!\d)/.source}`,
@@ -45,9 +46,9 @@ const PIECES = new RegExp(
 const DIAGRAM = /^\s*```\s*mermaid\s*\n([\s\S]*)```$/i;
 
 const PART_CHUNKS = 40;
-/** Markup included. */
+/** Includes markup. */
 const LINE_CHARACTERS = 70;
-/** Numbers and names that stay on one line, however many columns a table has. */
+/** Numbers and names up to this length stay on one line, however many columns a table has. */
 const SHORT_CELL = 12;
 
 export async function buildReportHtml(
@@ -104,8 +105,8 @@ export async function buildReportHtml(
 }
 
 /**
- * Long reports are laid out part by part. Until its turn comes, a part takes the room that its text will need: as many lines as
- * this says.
+ * Splits a long report into parts that are laid out one by one. Until then, each part reserves space for the estimated
+ * number of its lines.
  */
 function partsOf(chunks: readonly string[]): string {
   const parts: string[] = [];
@@ -118,7 +119,7 @@ function partsOf(chunks: readonly string[]): string {
   return parts.join('');
 }
 
-/** Each placeholder becomes its own value; a paragraph that holds nothing else gives way to it. */
+/** Replaces each placeholder by its content. A paragraph that contains nothing else is replaced as a whole. */
 async function fillPlaceholders(
   content: DocumentFragment,
   token: string,
@@ -138,7 +139,7 @@ async function fillPlaceholders(
     const value = document.createElement('template');
     const pieces = text.data.split(marks);
     for (const [index, piece] of pieces.entries()) {
-      // Between the pieces of text stand the ordinals.
+      // Every second piece is the number of a placeholder.
       if (index % 2 === 0) value.content.append(piece);
       else {
         const element = document.createElement('template');
@@ -152,7 +153,10 @@ async function fillPlaceholders(
   }
 }
 
-/** Each stands between a token that is new with each report and an end of its own: none is taken for the beginning of another. */
+/**
+ * Matches placeholders. Each has a token that is new for every report, a number and an end mark, so that none can be
+ * mistaken for the beginning of another.
+ */
 function marksOf(token: string): RegExp {
   return new RegExp(`${token}(\\d+)E`, 'g');
 }
@@ -175,7 +179,7 @@ async function htmlOf(
     const { svg, width } = await renderDiagram(`chart-${name}`, content);
     return `<div class="report-diagram" style="--width:${Math.round(width)}px">${svg}</div>`;
   } catch {
-    // What can't be drawn can still be read.
+    // If it can't be drawn, show its text.
     return `<div class="code-block-wrapper"><pre><code>${escapeHtml(content)}</code></pre></div>`;
   }
 }

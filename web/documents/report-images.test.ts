@@ -23,12 +23,12 @@ const cited = (path: string) => `http://host/api/conversations/c/citation-resour
 
 test.each([
   ['beside the report', 'a.png', { path: '/ws/out/r.md' }, preview('/ws/out/a.png')],
-  ['above it', '<../图 1.png>', { path: '/ws/out/r.md' }, preview('/ws/图 1.png')],
-  ['from Windows', 'a.png', { path: 'C:\\ws\\r.md' }, preview('C:/ws/a.png')],
+  ['in the folder above', '<../图 1.png>', { path: '/ws/out/r.md' }, preview('/ws/图 1.png')],
+  ['with a Windows path', 'a.png', { path: 'C:\\ws\\r.md' }, preview('C:/ws/a.png')],
   ['on another server', 'https://x/a.png', { path: '/ws/r.md' }, 'https://x/a.png'],
-  ['cited with a cited report', 'a.png', { path: 'out/r.md', source: file('out/r.md') }, cited('out%2Fa.png')],
-  ['of the same asset', 'img/b.png', { path: 'r.md', source: file('r.md', 'maps') }, cited('img%2Fb.png')],
-  ['of an asset, never cited', 'a.png', { path: 'r.md', source: file('r.md', 'maps') }, undefined],
-])('finds a picture %s', (_, target, view, address) => {
+  ['cited together with its report', 'a.png', { path: 'out/r.md', source: file('out/r.md') }, cited('out%2Fa.png')],
+  ['in the same asset', 'img/b.png', { path: 'r.md', source: file('r.md', 'maps') }, cited('img%2Fb.png')],
+  ['in an asset, but not cited', 'a.png', { path: 'r.md', source: file('r.md', 'maps') }, undefined],
+])('the address of an image %s', (_, target, view, address) => {
   expect(resolveReportImage(target, { sessionId: 'c', ...view }, citations)).toBe(address);
 });

@@ -4,8 +4,8 @@ import { citationResourceUrl, filePreviewUrl } from '../runtime/addresses.ts';
 import { joinWorkspacePath } from '../shared/documents.ts';
 
 /**
- * The address of a picture as a report names it. Names are relative to the report. A picture that was cited is shown as it
- * was then; a report of an asset has no others.
+ * Returns the address of an image in a report. Paths are relative to the report. Cited images are shown in their cited
+ * version, and a report from an asset can't show any others.
  */
 export function resolveReportImage(
   written: string,

@@ -17,8 +17,8 @@ import { useReportActions } from './use-report-actions.ts';
 const PdfReader = lazyView(() => import('./pdf-reader.tsx'), <Reading />);
 
 /**
- * Reads reports, tables and PDF files. A place that somebody is sent to is shown once; after that the reader comes back to
- * where its user left the document.
+ * Shows reports, tables and PDF files. A requested place is shown once. After that, the reader returns to where the
+ * user left the document.
  */
 export function ReportReader({ view, active, positions }: ReaderProps & { positions: Map<string, DocumentPosition> }) {
   const { t } = useTranslation();
@@ -34,7 +34,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const isWithoutSources = markdown !== undefined && lacksSources(markdown);
   const isWaiting = useConversationWait(view.sessionId, isWithoutSources || failure?.code === 'read-failed', () => {
     if (!isWithoutSources) refresh();
-    // An export tells why, should they still be missing.
+    // If the sources are still missing later, an export will say why.
     else loadSources().catch(() => undefined);
   });
 
@@ -43,14 +43,14 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const [notice, setNotice] = useState('');
   const { busy, run } = useReportActions({ view, content, article, loadSources, setNotice });
 
-  // What was said of the former load is over.
+  // Messages about the previous document no longer apply.
   const isLoading = report.state === 'loading';
   useEffect(() => {
     if (isLoading) setNotice('');
   }, [isLoading]);
 
   const { id, navigationId, source } = view;
-  // Evidence for a whole source leads nowhere in it.
+  // Evidence for a whole source doesn't point to a place in it.
   const locator = view.locator?.kind === 'source' ? undefined : view.locator;
   const keepPosition = () => {
     const scrollTop = scrollArea.current?.scrollTop;
@@ -80,7 +80,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     });
   }, [active, content, navigationId]);
 
-  /** Goes to the cited rows of a table and gives what there is to say about them. */
+  /** Scrolls to the cited rows of a table, and returns the message to show. */
   function follow(area: HTMLElement): string {
     const row = locator?.kind === 'table' ? locator.rowStart : undefined;
     if (content?.format !== 'csv' || locator?.kind !== 'table' || !row || row >= content.rows.length) {
@@ -163,7 +163,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
         />
       )}
       {content?.format === 'csv' && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard.
         <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition}>
           <CsvTable rows={content.rows} locator={locator} scrollArea={scrollArea} />
         </div>
@@ -177,7 +177,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
               onClose={() => setOutlineOpen(false)}
             />
           )}
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it. */}
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard. */}
           <div ref={scrollArea} className="reader-scroll" tabIndex={0} onScroll={keepPosition}>
             <ReportArticle ref={article} html={markdown.rendered.html} onPress={press} />
           </div>

@@ -8,7 +8,7 @@ export interface SheetComment {
   readonly text: string;
 }
 
-/** What people wrote beside the cells of a sheet. */
+/** Reads the comments on a sheet's cells. */
 export async function readComments(archive: OfficeArchive, sheetPath: string): Promise<readonly SheetComment[]> {
   const [[, path = ''] = []] = await relationsOf(archive, sheetPath, 'comments');
   if (!path) return [];

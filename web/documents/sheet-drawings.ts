@@ -12,8 +12,8 @@ import { readSlides } from './slide-source.ts';
 import type { Workbook } from './workbook.ts';
 
 /**
- * The charts, pictures and shapes of a sheet. Excel writes them like PowerPoint, but for their places: they are put on a slide
- * of their own and drawn as one.
+ * The charts, pictures and shapes of a sheet. Except for their positions, Excel stores them like PowerPoint, so they
+ * are put on a slide of their own and drawn with it.
  */
 
 const EMU_PER_PIXEL = 9_525;
@@ -28,7 +28,7 @@ const PREFIXES = new Map([
 ]);
 const NAMESPACES = `xmlns:a="${MAIN}" xmlns:c="${CHART}" xmlns:r="${RELATIONSHIPS}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
 
-/** Some anchors name the last row that there can be. */
+/** Some anchors refer to the last possible row. */
 const MAXIMUM_LINES = 20_000;
 
 interface SheetPlaces {
@@ -51,7 +51,7 @@ export async function drawSheetDrawings(
   archive: OfficeArchive,
   sheetPath: string,
   workbook: Workbook,
-  /** Where rows and columns stand, at least so many of them. */
+  /** Returns the positions of at least this many rows and columns. */
   linesFor: (rows: number, columns: number) => SheetPlaces,
 ): Promise<SheetDrawing | undefined> {
   const [[, path = ''] = []] = await relationsOf(archive, sheetPath, 'drawing');
@@ -106,7 +106,7 @@ export async function drawSheetDrawings(
 
   const { source, draw } = withCharts(await readSlides(parts));
   const { slides } = await renderPptxSourceModelToSvg(source, { textOutput: 'text' });
-  // The slide's own ground would cover the cells.
+  // Remove the slide's background, which would cover the cells.
   const svg = slides[0]?.svg.replace(/^((?:(?!<g)[\s\S])*?)<rect width="[\d.]+" height="[\d.]+" fill="[^"]*"\/>/, '$1');
   if (!svg) return undefined;
   const { documentElement } = parseXml(draw(svg));
@@ -114,7 +114,7 @@ export async function drawSheetDrawings(
   return { svg: new XMLSerializer().serializeToString(documentElement), ...all };
 }
 
-/** Where an anchor holds its shape, in pixels of the sheet. */
+/** Returns the place that an anchor gives its shape, in pixels of the sheet. */
 function boxOf(anchor: Element, { rows, columns }: SheetPlaces): Box {
   const pixels = (text: string | null | undefined) => Number(text ?? 0) / EMU_PER_PIXEL;
   const corner = (name: string) => {
@@ -140,7 +140,7 @@ function emu(pixels: number): number {
   return Math.round(pixels * EMU_PER_PIXEL);
 }
 
-/** A copy of the shape that says itself where it stands, which on a sheet only its anchor does. */
+/** Returns a copy of the shape with a position of its own. On a sheet, only the anchor has one. */
 function placed(shape: Element, box: Box, all: Box): Element {
   const copy = shape.cloneNode(true) as Element;
   const { ownerDocument: document, namespaceURI } = copy;
@@ -159,7 +159,7 @@ function placed(shape: Element, box: Box, all: Box): Element {
   transform.append(
     part('off', { x: box.left - all.left, y: box.top - all.top }),
     part('ext', { cx: box.right - box.left, cy: box.bottom - box.top }),
-    // Of a group: the space in which its members have their places.
+    // For a group, this is the coordinate system of its members.
     ...[...(former?.children ?? [])].filter(({ localName }) => localName.startsWith('ch')),
   );
   if (former) former.replaceWith(transform);
@@ -168,7 +168,7 @@ function placed(shape: Element, box: Box, all: Box): Element {
   return copy;
 }
 
-/** With the prefixes that readers expect; some programs write others, or none. */
+/** Writes XML with the prefixes that readers expect. Some programs use others, or none. */
 function xmlOf(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) return escapeHtml(node.textContent ?? '');
   if (!(node instanceof Element)) return '';
@@ -183,8 +183,8 @@ function xmlOf(node: Node): string {
 }
 
 /**
- * A chart with the values that it draws, written as their cells are: programs other than Excel only name the cells, or leave
- * out how they look.
+ * Adds the values that a chart draws, formatted like their cells. Programs other than Excel only refer to the cells, or
+ * leave out the format.
  */
 async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): Promise<string> {
   const chart = parseXml(new TextDecoder().decode(content));
@@ -219,13 +219,13 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
     const cache = hasText
       ? element('strCache', [count, ...points])
       : element('numCache', [element('formatCode', [format]), count, ...points]);
-    // Names of categories are often said to be numbers.
+    // The names of categories are often declared as numbers.
     reference.replaceWith(element(hasText ? 'strRef' : 'numRef', [formula, cache]));
   }
   return xmlOf(chart.documentElement).replace(/^<c:chartSpace/, `<c:chartSpace ${NAMESPACES}`);
 }
 
-/** What a formula such as "'Sheet 1'!$A$2:$A$9" names. */
+/** Returns the cells that a formula such as "'Sheet 1'!$A$2:$A$9" refers to. */
 function cellsIn(formula: string): { sheet: string; area: CellArea } | undefined {
   const [, quoted, plain = '', first = '', last = first] =
     /^(?:'((?:[^']|'')+)'|([^!]+))!([$A-Z\d]+)(?::([$A-Z\d]+))?$/.exec(formula) ?? [];

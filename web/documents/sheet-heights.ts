@@ -2,20 +2,20 @@ import type { CellArea, SheetCell, SheetReader } from './sheet-reader.ts';
 import { attributeOf, isOn, tagsOf } from './xml-text.ts';
 
 /**
- * Rows that say no height are as high as their texts, as in every office program. Scripts write sheets without heights, so that
- * wrapped text would be cut after its first line.
+ * Makes rows without a stated height as high as their text, as all office programs do. Scripts write sheets without
+ * heights, and wrapped text would otherwise be cut off after its first line.
  */
 
-/** Behind the font that a cell names, which many a computer hasn't. */
+/** Fallbacks for a cell's own font, which many computers don't have. */
 export const SHEET_FONTS = '"DengXian", "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif';
 const PIXELS_PER_POINT = 4 / 3;
 const LINE_HEIGHT = 1.25;
-/** Beside the text in a cell: its padding and its lines. */
+/** The cell's padding and borders. */
 const CELL_EDGES = 8;
 
 /** What the size of a text depends on. */
 export interface TextFormat {
-  /** As a canvas takes it. */
+  /** In the form that a canvas takes. */
   readonly font: string;
   readonly pixels: number;
   readonly isWrapped: boolean;
@@ -24,11 +24,11 @@ export interface TextFormat {
 export type MeasureText = (text: string, font: string) => number;
 
 export interface WorkbookFonts {
-  /** The one in which the widths of columns count. */
+  /** The font by which column widths are counted. */
   readonly usual: string;
-  /** Of a line in it, in pixels. */
+  /** The height of a line in that font, in pixels. */
   readonly usualHeight: number;
-  /** By the place of a cell's format in the workbook. */
+  /** By the index of a cell's format in the workbook. */
   readonly formats: readonly TextFormat[];
 }
 
@@ -53,7 +53,7 @@ export function fontsOf(styles: string): WorkbookFonts {
   return { usual: font, usualHeight: heightOf(1, pixels), formats };
 }
 
-/** Of the rows whose texts need more than the usual height. */
+/** Returns the heights of the rows whose text needs more than the usual height. */
 export function neededHeights(
   sheet: SheetReader,
   formats: readonly TextFormat[],
@@ -73,7 +73,7 @@ export function neededHeights(
     const needed = sheet.cellsOf(row).map(({ column, text, kind, style }: SheetCell) => {
       const format = formats[style];
       const area = merges.get(`${row}:${column}`) ?? { bottom: row, right: column };
-      // One that goes over several rows has their room.
+      // Text in a merged cell has the space of several rows.
       if (!text || !format || area.bottom > row) return 0;
       const isWrapped = format.isWrapped && kind === 'text';
       const lines = isWrapped ? linesOf(text, roomFor(column, area), (part) => widthOf(part, format.font)) : 1;
@@ -88,7 +88,7 @@ function heightOf(lines: number, pixels: number): number {
   return Math.ceil(lines * pixels * LINE_HEIGHT + 1);
 }
 
-/** Breaks a text between words, and around each Chinese character. */
+/** Counts the lines of a text, which can break between words and around each Chinese character. */
 function linesOf(text: string, room: number, widthOf: (text: string) => number): number {
   let lines = 0;
   for (const paragraph of text.split('\n')) {
@@ -96,7 +96,7 @@ function linesOf(text: string, room: number, widthOf: (text: string) => number):
     let used = 0;
     for (const piece of paragraph.match(/\s+|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g) ?? []) {
       const width = widthOf(piece);
-      // Spaces at the end of a line take no room.
+      // Spaces at the end of a line take no space.
       if (used > 0 && used + width > room && piece.trim()) {
         lines += 1;
         used = 0;
@@ -110,7 +110,7 @@ function linesOf(text: string, room: number, widthOf: (text: string) => number):
   return lines;
 }
 
-/** Measures with the fonts of this computer, each letter once. */
+/** Measures text with the fonts of this computer, each letter only once. */
 export function textMeasure(): MeasureText {
   const context = new OffscreenCanvas(1, 1).getContext('2d');
   const known = new Map<string, Map<string, number>>();

@@ -1,4 +1,4 @@
-/** Where the rows or columns of a sheet stand: all of one size but for some. */
+/** The positions of a sheet's rows or columns, most of which have the same size. */
 export class SheetLines {
   private readonly edges: Float64Array;
 
@@ -22,7 +22,7 @@ export class SheetLines {
     return this.start(index + 1);
   }
 
-  /** The line at a place; beyond the last one, that. */
+  /** Returns the line at a position, or the last one if the position is beyond it. */
   at(place: number): number {
     let low = 0;
     let high = Math.max(0, this.count - 1);

@@ -23,16 +23,16 @@ const sheet = (rows: string, rest = '') =>
   new SheetReader(`<worksheet><sheetData>${rows}</sheetData>${rest}</worksheet>`, parts);
 
 test.each([
-  ['a text that others share', '<c r="A1" t="s"><v>0</v></c>', ' 路口 & '],
-  ['a text in pieces, without its reading aid', '<c r="A1" t="s"><v>1</v></c>', '延误'],
-  ['a text of its own', '<c r="A1" t="inlineStr"><is><t>a &lt; b_x000A_c</t></is></c>', 'a < b\nc'],
-  ['what a formula gave', '<c r="A1" t="str"><f>A2&amp;"&gt;"</f><v>x</v></c>', 'x'],
+  ['a shared text', '<c r="A1" t="s"><v>0</v></c>', ' 路口 & '],
+  ['a text in pieces, without its phonetic hint', '<c r="A1" t="s"><v>1</v></c>', '延误'],
+  ['an inline text', '<c r="A1" t="inlineStr"><is><t>a &lt; b_x000A_c</t></is></c>', 'a < b\nc'],
+  ['the result of a formula', '<c r="A1" t="str"><f>A2&amp;"&gt;"</f><v>x</v></c>', 'x'],
   ['a date', '<c r="A1" s="1"><v>46235</v></c>', '2026年8月1日'],
   ['a negative number', '<c r="A1" s="2"><v>-12345</v></c>', '-12,345'],
-  ['a format that nobody understands', '<c r="A1" s="3"><v>1.5</v></c>', '1.5'],
-  ['signs and words as Excel takes them', '<c r="A1" s="4"><v>1234.5</v></c>', '¥1,234.5辆'],
+  ['a value with an unknown format', '<c r="A1" s="3"><v>1.5</v></c>', '1.5'],
+  ['a format with unquoted symbols and words', '<c r="A1" s="4"><v>1234.5</v></c>', '¥1,234.5辆'],
   ['tens of thousands', '<c r="A1" s="5"><v>123456</v></c>', '123456'],
-  ['a truth', '<c r="A1" t="b"><v>0</v></c>', 'FALSE'],
+  ['a boolean', '<c r="A1" t="b"><v>0</v></c>', 'FALSE'],
   ['attributes in another order', "<c t='s' s='0' r='A1' ><v>1</v></c>", '延误'],
 ])('reads %s', (_, cell, text) => {
   expect(sheet(`<row r="1">${cell}</row>`).cellsOf(0)).toMatchObject([{ column: 0, text }]);
@@ -41,7 +41,7 @@ test.each([
 test.each([
   ['a result that was never stored', '<f>SUM(B1:B2)</f><v></v>', '', '=SUM(B1:B2)', '=SUM(B1:B2)'],
   ['an empty text', '<f>B1&amp;""</f><v></v>', 't="str"', '', ''],
-  ['nothing calculated but a 0 that stands for it', '<f>_xlfn.XOR(B1)</f><v>0</v>', '', '0', '=XOR(B1)'],
+  ['a 0 in place of its result', '<f>_xlfn.XOR(B1)</f><v>0</v>', '', '0', '=XOR(B1)'],
   ['a result', '<f>SUM(B1:B2)</f><v>7</v>', '', '7', '7'],
 ])('a formula with %s', (_, content, type, usual, calculatedOnOpening) => {
   for (const [hasOpenResults, text] of [
@@ -53,7 +53,7 @@ test.each([
   }
 });
 
-test('cells and rows that say no place follow each other, also under a prefix', () => {
+test('cells and rows without a reference follow each other, even with a namespace prefix', () => {
   const xml = '<x:row><x:c><x:v>1</x:v></x:c><x:c r="D1"><x:v>2</x:v></x:c><x:c><x:v>3</x:v></x:c></x:row><x:row/>';
   const prefixed = new SheetReader(`<x:worksheet><x:sheetData>${xml}</x:sheetData></x:worksheet>`, parts);
   expect(prefixed.cellsOf(0).map(({ column, text }) => [column, text])).toEqual([
@@ -64,7 +64,7 @@ test('cells and rows that say no place follow each other, also under a prefix', 
   expect(prefixed).toMatchObject({ rowCount: 2, columnCount: 5 });
 });
 
-test('a sheet is as large as what it holds', () => {
+test('a sheet is as large as its content', () => {
   const coloured = '<row r="2"><c r="B2"><v>1</v></c><c r="XFD2" s="1"/></row>';
   const merged = '<mergeCells><mergeCell ref="$A$3:C4"/></mergeCells>';
   expect(sheet(coloured, merged)).toMatchObject({ rowCount: 4, columnCount: 3 });
@@ -79,6 +79,6 @@ test('rows have room for the usual font, even if the sheet gives them the height
   const xml = '<sheetFormatPr defaultRowHeight="15"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>';
   const large = new SheetReader(xml, { ...parts, lineHeight: 28 });
   expect(large.usualHeight).toBe(28);
-  // A cell that names no format has the first one.
+  // A cell without a format has the first one.
   expect([large.freeRowsWith([0]), large.freeRowsWith([1])]).toEqual([[0], []]);
 });

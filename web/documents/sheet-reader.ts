@@ -2,38 +2,41 @@ import { SSF } from '@e965/xlsx';
 import { attributeOf, isOn, richTextOf, tagsOf, unescapeXml } from './xml-text.ts';
 
 /**
- * Reads single rows out of a sheet. Only where each row begins is found out beforehand, so that 100,000 rows open as fast as
- * they are unpacked.
+ * Reads single rows of a sheet. Only the place of each row is determined in advance, so that 100,000 rows open as fast
+ * as they are unpacked.
  */
 
 export interface SheetCell {
   readonly column: number;
   readonly text: string;
   readonly kind: 'text' | 'number' | 'truth';
-  /** The place of its format in the workbook. */
+  /** The index of its format in the workbook. */
   readonly style: number;
   readonly isRed?: boolean;
-  /** Of a number, before it was formatted. */
+  /** The number before it was formatted. */
   readonly value?: number;
-  /** Nobody has calculated it yet: its text is the formula itself. */
+  /** The formula hasn't been calculated yet, so the text is the formula itself. */
   readonly isFormula?: boolean;
 }
 
-/** What the sheets of a workbook share. */
+/** What all sheets of a workbook share. */
 export interface WorkbookParts {
   readonly texts: SharedTexts;
-  /** By the place of a cell's format: how its numbers are written. */
+  /** How numbers are written, by the index of a cell's format. */
   readonly numberFormats: readonly (string | number)[];
   readonly hasLateDates: boolean;
-  /** A script wrote the results of the formulas, all of them 0, and leaves the calculating to whoever opens the file. */
+  /**
+   * Set if a script has written 0 as the result of every formula, and leaves calculating to the program that opens the
+   * file.
+   */
   readonly hasOpenResults: boolean;
-  /** Of the font in which the widths of columns count, in pixels. */
+  /** The width of a digit in the font by which column widths are counted, in pixels. */
   readonly digitWidth: number;
-  /** Of a line in that font. */
+  /** The height of a line in that font, in pixels. */
   readonly lineHeight: number;
 }
 
-/** Rows and columns count from 0, ends included. */
+/** Rows and columns count from 0, and the last ones are included. */
 export interface CellArea {
   readonly top: number;
   readonly left: number;
@@ -42,13 +45,13 @@ export interface CellArea {
 }
 
 const PIXELS_PER_POINT = 4 / 3;
-/** No office program makes larger sheets. A file may claim more, and reading that would never end. */
+/** The largest sheet that office programs can make. A file may claim more, and reading that would never end. */
 const MOST_ROWS = 1_048_576;
 const MOST_COLUMNS = 16_384;
 const ROW_HEIGHT = 20;
 const COLUMN_WIDTH = 72;
 const COLUMN_DIGITS = 8;
-/** Formatted cells without content behind the last one that has some; beyond so many they count. */
+/** How many empty cells with a format are skipped at the end of a row, to find the last cell with content. */
 const BLANK_CELLS = 40;
 
 export class SheetReader {
@@ -62,9 +65,9 @@ export class SheetReader {
   readonly frozenRows: number;
   readonly frozenColumns: number;
   readonly hasGrid: boolean;
-  /** Whether charts, pictures or shapes lie on it. */
+  /** Whether the sheet has charts, pictures or shapes. */
   readonly hasDrawing: boolean;
-  /** By row: where it begins in the text, and where it ends. */
+  /** Where each row begins and ends in the XML. */
   private readonly rows: (readonly [start: number, end: number] | undefined)[] = [];
   private readonly columnStyles: number[] = [];
 
@@ -101,7 +104,7 @@ export class SheetReader {
       const [first, end] = [Number(attributeOf(tag, 'min')) - 1, Number(attributeOf(tag, 'max')) - 1];
       const width = isOn(tag, 'hidden') ? 0 : attributeOf(tag, 'width');
       const style = Number(attributeOf(tag, 'style') ?? 0);
-      // The last of them often reaches to the end of all columns there can be.
+      // The last definition often extends to the last possible column.
       for (let column = first; column <= Math.min(end, this.columnCount + 50); column += 1) {
         if (width !== undefined) this.widths.push([column, Math.round(Number(width) * parts.digitWidth)]);
         if (style) this.columnStyles[column] = style;
@@ -110,7 +113,7 @@ export class SheetReader {
     const [usual = ''] = tagsOf(head, 'sheetFormatPr');
     const [usualHeight, usualWidth] = [attributeOf(usual, 'defaultRowHeight'), attributeOf(usual, 'defaultColWidth')];
     const height = usualHeight ? Math.round(Number(usualHeight) * PIXELS_PER_POINT) : ROW_HEIGHT;
-    // Scripts state the height for a small font, whichever they use.
+    // Scripts state the height for a small font, whatever font they use.
     this.usualHeight = isOn(usual, 'customHeight') ? height : Math.max(height, parts.lineHeight);
     this.usualWidth = usualWidth
       ? Math.round(Number(usualWidth) * parts.digitWidth)
@@ -123,7 +126,7 @@ export class SheetReader {
     this.hasGrid = isOn(tagsOf(head, 'sheetView')[0] ?? '', 'showGridLines', true);
   }
 
-  /** The cells of a row that are there, in their order. */
+  /** Returns the cells that the file contains for a row, in order. */
   cellsOf(row: number): SheetCell[] {
     const [start, end] = this.rows[row] ?? [];
     if (start === undefined) return [];
@@ -138,7 +141,7 @@ export class SheetReader {
     return cells;
   }
 
-  /** The rows that say no height and hold a cell of one of these formats. */
+  /** Returns the rows without a stated height that contain a cell with one of these formats. */
   freeRowsWith(styles: readonly number[]): number[] {
     const stated = new Set(this.heights.map(([row]) => row));
     const stating = `\\ss\\s*=\\s*["'](?:${styles.join('|')})["']`;
@@ -149,7 +152,7 @@ export class SheetReader {
     );
   }
 
-  /** Of a cell that isn't there: the row's or the column's. */
+  /** Returns the style of a cell that the file doesn't contain. It comes from the row or the column. */
   blankStyle(row: number, column: number): number {
     const [start, end] = this.rows[row] ?? [0, 0];
     const tag = this.xml.slice(start, Math.min(end, this.xml.indexOf('>', start)));
@@ -176,7 +179,7 @@ export class SheetReader {
     return { column, text, kind: 'number', style, isRed, value: number };
   }
 
-  /** The last cell with content, as far as that is near the end of the row. */
+  /** Returns the last column with content, if it is near the end of the row. */
   private lastColumn(row: number, opening: string, start: number, end: number): number {
     let at = end;
     let column = -1;
@@ -185,7 +188,7 @@ export class SheetReader {
       if (at < start) break;
       const tag = this.xml.slice(at, this.xml.indexOf('>', at) + 1);
       const reference = attributeOf(tag, 'r');
-      // Some programs leave the places out.
+      // Some programs leave out the references.
       if (!reference) return this.cellsOf(row).at(-1)?.column ?? -1;
       column = columnOf(reference);
       if (!tag.endsWith('/>')) break;
@@ -196,7 +199,7 @@ export class SheetReader {
 
 function formulaIn(content: string): string {
   const [, formula = ''] = /<(?:\w+:)?f(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
-  // Newer functions are stored under a prefix that nobody sees in an office program.
+  // Newer functions are stored with a prefix that office programs don't show.
   return formula && `=${unescapeXml(formula).replace(/_xl(?:fn|ws|pm)\./g, '')}`;
 }
 
@@ -205,12 +208,12 @@ function numberText(value: number, format: string | number, hasLateDates: boolea
   try {
     return SSF.format(format, value, { date1904: hasLateDates });
   } catch {
-    // Formats that nobody understands are shown as Excel would store them.
+    // If the format can't be understood, show the value as Excel would store it.
     return String(value);
   }
 }
 
-/** The texts that cells refer to by their number; each is taken out of the XML when it is first read. */
+/** The texts that cells refer to by number. Each is extracted from the XML when it is first read. */
 export class SharedTexts {
   private readonly places: number[] = [];
   private readonly known: string[] = [];

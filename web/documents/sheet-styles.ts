@@ -1,7 +1,7 @@
 import type { OfficeArchive } from './office-archive.ts';
 import { childOf, readXml } from './office-xml.ts';
 
-/** How the cells of a workbook look: for each of its cell formats the styles of a page's element. */
+/** Returns the CSS for each of a workbook's cell formats. */
 export async function readCellStyles(archive: OfficeArchive): Promise<string[]> {
   const [styles, theme] = await Promise.all([
     readXml(archive, 'xl/styles.xml'),
@@ -18,7 +18,7 @@ export async function readCellStyles(archive: OfficeArchive): Promise<string[]> 
   });
 }
 
-/** In the order in which cells refer to them, which swaps light and dark. */
+/** Returns the theme's colours in the order that cells use, in which light and dark are swapped. */
 function themePalette(theme: Document): string[] {
   const [scheme] = theme.getElementsByTagNameNS('*', 'clrScheme');
   const colors = Array.from(scheme?.children ?? [], ({ firstElementChild: color }) =>
@@ -46,7 +46,7 @@ const INDEXED_COLORS = [
 function colorOf(element: Element | undefined, palette: readonly string[]): string | undefined {
   const attribute = (name: string) => element?.getAttribute(name) ?? undefined;
   const [theme, indexed] = [attribute('theme'), attribute('indexed')];
-  // A colour that says both takes the theme's; the other one is often left over.
+  // If a colour has both, the theme's counts, because the other one is often left over.
   const hex =
     (theme === undefined ? undefined : palette[Number(theme)]) ??
     attribute('rgb')?.slice(-6) ??

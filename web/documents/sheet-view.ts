@@ -6,11 +6,11 @@ import type { Workbook } from './workbook.ts';
 import type { CellPlace, SheetShape, ShownCell } from './workbook-worker.ts';
 
 /**
- * One sheet at a time, of which only what can be seen is in the page. Everything moves by itself with the scrolling element:
- * the names of rows and columns and the frozen ones stay where they are.
+ * Shows one sheet at a time, and draws only its visible part. The browser's own scrolling moves everything except the
+ * names of rows and columns and the frozen cells.
  */
 
-/** A few narrow columns are not blown up to fill the width. */
+/** Keeps a few narrow columns from being enlarged to fill the width. */
 const LARGEST_FIT = 2;
 const HEADER_HEIGHT = 22;
 const HEADER_WIDTH = 46;
@@ -19,21 +19,21 @@ const SPARE_ROWS = 30;
 const SPARE_COLUMNS = 8;
 const SMALLEST_ROWS = 60;
 const SMALLEST_COLUMNS = 20;
-/** Drawn beyond what can be seen. */
+/** How much is drawn beyond the visible area. */
 const OVERSCAN_ROWS = 24;
 const OVERSCAN_COLUMNS = 6;
-/** Of the letters of a number in a column that is too narrow for it, against those of its cell. */
+/** How small a number may become if its column is too narrow, relative to the cell's own size. */
 const SMALLEST_LETTERS = 0.6;
 
 interface Pane {
   readonly element: HTMLElement;
   readonly layer: HTMLElement;
-  /** Charts and pictures, which may reach over the edge of what is frozen. */
+  /** Charts and pictures, which may extend beyond the frozen cells. */
   readonly drawings: HTMLElement;
   readonly isFrozenRow: boolean;
   readonly isFrozenColumn: boolean;
   area?: CellArea;
-  /** Counts the requests: a late answer is no longer wanted. */
+  /** Counts the requests, so that late answers are ignored. */
   asked: number;
 }
 
@@ -112,7 +112,7 @@ export class SheetView {
     );
   }
 
-  /** Charts often stand below or beside everything that is written. */
+  /** Adds rows and columns, because charts are often below or beside all the data. */
   makeRoom(rows: number, columns: number): void {
     if (!this.sheet || (rows <= this.sheet.rowCount && columns <= this.sheet.columnCount)) return;
     const { rowCount, columnCount } = this.sheet;
@@ -134,7 +134,7 @@ export class SheetView {
     return this.scale;
   }
 
-  /** The scale at which the filled columns, or the whole filled area, can be seen. */
+  /** Returns the scale at which all used columns, or the whole used area, can be seen. */
   fitting(side: 'width' | 'page'): number {
     if (!this.sheet) return 1;
     const { clientWidth, clientHeight } = this.scroller;
@@ -147,7 +147,7 @@ export class SheetView {
     return { rows: this.rows, columns: this.columns };
   }
 
-  /** Lays a drawing over the cells of the sheet that is shown; as a picture, in which nothing runs. */
+  /** Places a drawing above the cells of the current sheet. It is inserted as an image, in which nothing can run. */
   addDrawing({ svg, left, top, right, bottom }: SheetDrawing): void {
     const source = `data:image/svg+xml,${encodeURIComponent(svg)}`;
     for (const { element, drawings } of this.panes) {
@@ -160,13 +160,13 @@ export class SheetView {
     }
   }
 
-  /** Marks the cells that somebody has commented. */
+  /** Marks the cells that have comments. */
   addComments(comments: readonly SheetComment[]): void {
     this.comments = new Map(comments.map(({ row, column, text }) => [`${row}:${column}`, text]));
     this.drawAnew();
   }
 
-  /** Brings a cell to the middle when it can't be seen, and selects it. */
+  /** Selects a cell, and scrolls it to the middle if it isn't visible. */
   reveal(row: number, column: number): void {
     const { frozenRows = 0, frozenColumns = 0 } = this.sheet ?? {};
     const { clientWidth, clientHeight, scrollTop, scrollLeft } = this.scroller;
@@ -296,7 +296,7 @@ export class SheetView {
     pane.area = wanted;
     pane.asked += 1;
     const mine = pane.asked;
-    // A text that begins in a frozen column runs on behind its edge.
+    // Text that begins in a frozen column continues beyond its edge.
     const left = wanted.left === frozenColumns ? 0 : wanted.left;
     this.workbook.cells(this.index, { ...wanted, left }).then((cells) => {
       if (mine !== pane.asked) return;
@@ -337,7 +337,7 @@ export class SheetView {
       if (isHidden) return [];
       const element = elementOf('sheet-cell');
       const look = this.styles[style] ?? '';
-      // Neighbours share the line between them.
+      // Neighbouring cells share the line between them.
       const left = this.columns.start(column) - Number(look.includes('border-left'));
       const top = this.rows.start(row) - Number(look.includes('border-top'));
       const [width, height] = [right - left, bottom - top];
@@ -352,11 +352,11 @@ export class SheetView {
       if (this.matches.has(`${this.index}:${row}:${column}`)) element.classList.add('is-match');
       if (!text) return element;
       const words = document.createElement('span');
-      // Without wrapping, Excel shows all lines of a text in one.
+      // Without wrapping, Excel shows all lines of a text on a single one.
       words.textContent = look.includes('white-space') ? text : text.replaceAll('\n', ' ');
       if (cell.isFormula) element.title = text;
       element.append(words);
-      // Text runs on over empty neighbours, as long as nothing says otherwise.
+      // Text continues across empty neighbours unless its format says otherwise.
       const isFree = kind === 'text' && !cell.end && !/white-space|text-align:(?:center|right)/.test(look);
       if (isFree) {
         let last = column;
@@ -401,7 +401,7 @@ export class SheetView {
       name.style.height = `${this.rows.end(index) - this.rows.start(index)}px`;
       return name;
     };
-    // The frozen ones lie over those that pass below them.
+    // Frozen names come last, so that they cover the ones that scroll below them.
     this.columnNames.replaceChildren(
       ...range(seen.left, seen.right).map((index) => column(index, left)),
       ...range(0, frozenColumns - 1).map((index) => column(index, 0)),
@@ -435,8 +435,8 @@ function range(first: number, last: number): number[] {
 }
 
 /**
- * A number that is cut reads as another one: it is written smaller, or not at all. All are measured before any is changed,
- * so that the page lays them out once.
+ * Shows numbers that don't fit in smaller letters, or not at all, because a number that is cut off reads as a different
+ * one. All are measured before any is changed, so that the page is laid out only once.
  */
 function fitNumbers(cells: HTMLElement): void {
   const numbers = [...cells.querySelectorAll<HTMLElement>('[data-kind="number"] > span')];

@@ -4,12 +4,12 @@ import { readChart } from './chart-reader.ts';
 import { parseXml } from './office-xml.ts';
 
 /**
- * The slide library places charts but draws few of them right. It gets a title in place of each, which the chart takes the
- * place of afterwards.
+ * The slide library positions charts correctly, but draws few of them right. So it gets a title in place of each chart,
+ * and the drawn title is then replaced by the chart.
  */
 interface ChartedSlides {
   readonly source: PptxSourceModel;
-  /** A slide that the library drew, with its charts. */
+  /** Adds the charts to a slide that the library has drawn. */
   draw(svg: string): string;
 }
 

@@ -1,19 +1,22 @@
 import { i18n } from '../i18n/i18n.ts';
 import { SHEET_FONTS } from './sheet-heights.ts';
 
-/** Arrowheads grow with their line; on thin ones they are as large as on this one, in pixels. */
+/** Arrowheads grow with their line. On lines thinner than this, in pixels, they stay the same. */
 const THINNEST_ARROW_LINE = 2;
-/** What the library draws of medium size is so many pixels long, and three times as long as its line is thick in Office. */
+/**
+ * The library draws medium arrowheads this many pixels long. In Office, they are three times as long as their line is
+ * thick.
+ */
 const MEDIUM_ARROW = 8;
 const ARROW_SHARE = 3;
 
-/** Of small letters above or below the line, against those beside them. */
+/** The size of superscripts and subscripts, relative to the text beside them. */
 const RAISED_SIZE = 0.66;
 
-/** Where nothing else is said, as in charts. */
+/** Used where no font is given, as in charts. */
 const USUAL_FONTS = `Calibri, Carlito, ${SHEET_FONTS}`;
 
-/** The signs that lists are marked with, in fonts that only some computers have. */
+/** List markers from fonts that only some computers have. */
 const SYMBOLS: Readonly<Record<string, string>> = {
   l: '●',
   n: '■',
@@ -27,7 +30,7 @@ const SYMBOLS: Readonly<Record<string, string>> = {
   '·': '•',
 };
 
-/** Puts right what the slide library gets wrong in a slide that it drew. */
+/** Corrects what the slide library gets wrong in a slide that it has drawn. */
 export function mendDrawing(drawing: ParentNode): void {
   mendText(drawing);
   mendLines(drawing);
@@ -36,14 +39,14 @@ export function mendDrawing(drawing: ParentNode): void {
 function mendText(drawing: ParentNode): void {
   for (const text of drawing.querySelectorAll('text:not([font-family])')) text.setAttribute('font-family', USUAL_FONTS);
   for (const place of drawing.querySelectorAll('text')) {
-    // Stands where a picture can't be drawn.
+    // The library writes this in place of a picture that it can't draw.
     if (!/^\[(?:EMF|WMF)\]$/.test(place.textContent ?? '')) continue;
     const note = document.createElementNS('http://www.w3.org/2000/svg', 'title');
     note.textContent = i18n.t('office.notDrawn');
     place.parentElement?.prepend(note);
   }
   for (const mark of drawing.querySelectorAll('tspan:not([font-size])')) {
-    // The mark of a list is as large as its text, and of the same colour.
+    // A list marker has the size and the colour of its text.
     const text = mark.nextElementSibling;
     for (const name of ['font-size', 'fill']) {
       const value = text?.getAttribute(name);
@@ -66,7 +69,7 @@ function mendText(drawing: ParentNode): void {
 }
 
 function mendLines(drawing: ParentNode): void {
-  // Freehand shapes are drawn in their own units, and their lines with them.
+  // Freehand shapes are drawn in their own units, which also scales their lines.
   for (const path of drawing.querySelectorAll('path[transform^="scale("][stroke-width]')) {
     const [x = 1, y = x] = (path.getAttribute('transform')?.match(/[\d.e-]+/g) ?? []).map(Number).filter(Boolean);
     path.setAttribute('stroke-width', String(Number(path.getAttribute('stroke-width')) / Math.sqrt(x * y)));
@@ -82,7 +85,7 @@ function mendLines(drawing: ParentNode): void {
       marker.setAttribute('viewBox', `0 0 ${width} ${height}`);
       marker.setAttribute('markerWidth', String((width ?? 0) * factor));
       marker.setAttribute('markerHeight', String((height ?? 0) * factor));
-      // The library lets the one at the beginning point along the line.
+      // Otherwise the arrowhead at the beginning would point along the line.
       marker.setAttribute('orient', 'auto-start-reverse');
     }
   }

@@ -5,8 +5,8 @@ import { MAIN, PRESENTATION, RELATIONSHIPS, type SlidePart } from './slide-part.
 import { isReadable } from './slide-shapes.ts';
 
 /**
- * Diagrams, embedded sheets and form fields come with a drawing or a picture of themselves, which takes their place. Where
- * there is none, the slide says that something is missing, and what was written in it.
+ * Replaces diagrams, embedded sheets and form fields by the drawing or picture of them that the file contains. If there
+ * is none, the slide says that something is missing, and shows its text.
  */
 
 const DIAGRAM_DRAWING = 'http://schemas.microsoft.com/office/drawing/2008/diagram';
@@ -18,14 +18,14 @@ export async function replaceFrames(slide: SlidePart): Promise<void> {
     const has = (name: string) => (data?.getElementsByTagNameNS('*', name).length ?? 0) > 0;
     if (!data || has('tbl') || has('chart')) continue;
     const isDiagram = has('relIds');
-    // What only newer programs draw has another form beside it.
+    // If only newer programs can draw something, the file also contains another form of it.
     if (!isDiagram && !has('oleObj') && frame.parentElement?.localName === 'Choice') continue;
     const place = placeOf(frame);
     const replacement = isDiagram ? await diagramOf(slide, frame, place) : await pictureOf(slide, frame, place);
     if (replacement) frame.replaceWith(replacement);
   }
   for (const picture of slide.all('pic')) {
-    // Nothing is fetched from where a stranger's file says that its picture is.
+    // Linked pictures are never loaded, because a stranger's file decides where they come from.
     const blip = picture.getElementsByTagNameNS(MAIN, 'blip')[0];
     const isElsewhere = blip?.hasAttributeNS(RELATIONSHIPS, 'link') && !blip.hasAttributeNS(RELATIONSHIPS, 'embed');
     const place = isElsewhere && placeOf(childOf(picture, 'spPr'));
@@ -39,7 +39,7 @@ export async function replaceFrames(slide: SlidePart): Promise<void> {
   }
 }
 
-/** The place of a frame, as shapes say it. */
+/** Returns the position of a frame in the form that shapes use. */
 function placeOf(frame: Element | undefined): string {
   const place = childOf(frame, 'xfrm');
   const part = (name: string, ...values: string[]) => {
@@ -56,7 +56,7 @@ async function diagramOf(slide: SlidePart, frame: Element, place: string): Promi
   const data = await readXml(slide.archive, dataPath);
   const drawingId = data.getElementsByTagNameNS(DIAGRAM_DRAWING, 'dataModelExt')[0]?.getAttribute('relId');
   const drawings = slide.relations.filter(([, , type]) => type.endsWith('/diagramDrawing'));
-  // One that names none can only mean the single one that there is.
+  // If the diagram names no drawing, it can only be a single one.
   const own = drawingId ? drawings.find(([known]) => known === drawingId) : drawings.length === 1 && drawings[0];
   const [, path = ''] = own || [];
   const drawing = await readXml(slide.archive, path);
@@ -81,7 +81,7 @@ async function diagramOf(slide: SlidePart, frame: Element, place: string): Promi
   return group;
 }
 
-/** Diagrams have their own names for the parts of a shape. */
+/** Diagrams use a namespace of their own for shapes. */
 function asSlideElement(document: Document, element: Element): Element {
   if (element.namespaceURI !== DIAGRAM_DRAWING) return document.importNode(element, true);
   const copy = document.createElementNS(PRESENTATION, `p:${element.localName}`);
@@ -90,7 +90,7 @@ function asSlideElement(document: Document, element: Element): Element {
   return copy;
 }
 
-/** The text of a diagram's shape may stand in a place of its own: then it becomes a second shape. */
+/** The text of a diagram's shape may have its own position. It then becomes a second shape. */
 function apart(slide: SlidePart, shape: Element): Element[] {
   const place = childOf(shape, 'txXfrm');
   const text = childOf(shape, 'txBody');
@@ -126,7 +126,7 @@ async function pictureOf(slide: SlidePart, frame: Element, place: string): Promi
   );
 }
 
-/** Older programs keep the picture in a drawing beside the slide. */
+/** Older programs store the picture in a separate drawing that belongs to the slide. */
 async function olderPicture(slide: SlidePart, shape: string): Promise<string | undefined> {
   const [, drawing = ''] = slide.relations.find(([, , type]) => type.endsWith('/vmlDrawing')) ?? [];
   const shapes = [...(await readXml(slide.archive, drawing)).getElementsByTagNameNS('*', 'shape')];

@@ -1,13 +1,13 @@
 import type { OfficeArchive } from './office-archive.ts';
 import { readXml, relationsOf } from './office-xml.ts';
 
-/** What the speaker wrote below a slide, a line a paragraph. */
+/** Returns the speaker's notes of a slide, with a line for each paragraph. */
 export async function notesOfSlide(archive: OfficeArchive, slidePath: string): Promise<string> {
   const [notes] = await relationsOf(archive, slidePath.replace(/^\//, ''), 'notesSlide');
   if (!notes) return '';
   const [, path] = notes;
   const shapes = [...(await readXml(archive, path)).getElementsByTagNameNS('*', 'sp')];
-  // Beside the text there are the slide's picture and its number.
+  // The notes also contain a picture of the slide and its number.
   const body = shapes.find((shape) => shape.getElementsByTagNameNS('*', 'ph')[0]?.getAttribute('type') === 'body');
   const paragraphs = [...(body?.getElementsByTagNameNS('*', 'p') ?? [])];
   return paragraphs

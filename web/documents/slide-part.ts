@@ -1,7 +1,7 @@
 import type { OfficeArchive } from './office-archive.ts';
 import { parseXml, readXml, relationsOf } from './office-xml.ts';
 
-/** A slide, or what slides are made after, while it is put into the words that the slide library knows. */
+/** A slide, or a part that slides are based on, while it is rewritten for the slide library. */
 
 export const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 export const PRESENTATION = 'http://schemas.openxmlformats.org/presentationml/2006/main';
@@ -9,7 +9,7 @@ export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006/relationships';
 
 export class SlidePart {
-  /** Those that were made before: the cells of a table want the same few. */
+  /** Elements that have been created before. The cells of a table need the same few again and again. */
   private readonly elements = new Map<string, Element>();
 
   private constructor(
@@ -34,7 +34,7 @@ export class SlidePart {
     return [...this.document.getElementsByTagNameNS('*', name)];
   }
 
-  /** An element for this slide, out of a text with the usual prefixes. */
+  /** Creates an element for this slide from a text with the usual prefixes. */
   element(xml: string): Element {
     const known = this.elements.get(xml);
     if (known) return known.cloneNode(true) as Element;
@@ -46,7 +46,7 @@ export class SlidePart {
     return own.cloneNode(true) as Element;
   }
 
-  /** Makes a picture of another part one of this slide. Gives the id under which the slide knows it. */
+  /** Lets this slide use a picture that belongs to another part. Returns the id that the picture has here. */
   link(path: string): string {
     const relation = this.links.createElementNS(PACKAGE, 'Relationship');
     const id = `taken${this.links.documentElement.children.length}`;
@@ -57,7 +57,7 @@ export class SlidePart {
     return id;
   }
 
-  /** The parts of the package that this one consists of. */
+  /** Returns the files of the package that make up this part. */
   written(): Record<string, string> {
     const text = (document: Document) => new XMLSerializer().serializeToString(document);
     return {

@@ -1,8 +1,8 @@
 import type { PptxSourceModel, SourceShape, SourceShapeNode } from '@pptx-glimpse/document';
 
 /**
- * A text that stands where its layout has a place for it takes over the ground and the frame of that place: white titles can't
- * be read without.
+ * Text in one of the layout's placeholders also gets that placeholder's background and outline. White titles can't be
+ * read without them.
  */
 export function withPlaceholderLooks(source: PptxSourceModel): PptxSourceModel {
   const slides = source.slides.map((slide) => {
@@ -17,7 +17,7 @@ export function withPlaceholderLooks(source: PptxSourceModel): PptxSourceModel {
       const general = master?.shapes
         .filter(isPlace)
         .find(({ placeholder }) => placeholder?.type === (own?.placeholder?.type ?? type));
-      // Pictures belong to the part that names them.
+      // Image fills can't be taken over, because they are only valid in the part that refers to them.
       const fill = [shape.fill, own?.fill, general?.fill].find((candidate) => candidate && candidate.kind !== 'raw');
       const outline = shape.outline ?? own?.outline ?? general?.outline;
       if (shape.fill || shape.style || fill?.kind === 'image') return shape;

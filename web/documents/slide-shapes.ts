@@ -1,22 +1,22 @@
 import { childOf } from './office-xml.ts';
 import { MAIN, PRESENTATION, type SlidePart } from './slide-part.ts';
 
-/** Of a line that says to be as thin as it can be. */
+/** The width of lines that should be as thin as possible. */
 const HAIRLINE = '6350';
-/** How bright a colour half-way to white is. */
+/** The linear brightness of a colour halfway to white. */
 const MIDDLE_LIGHT = 0.214;
 
-/** What shapes say in ways that the slide library passes over. */
+/** Rewrites properties of shapes that the slide library ignores. */
 export function mendShapes(slide: SlidePart): void {
   for (const line of slide.all('ln')) if (line.getAttribute('w') === '0') line.setAttribute('w', HAIRLINE);
   for (const mark of slide.all('buChar')) mark.setAttribute('char', [...(mark.getAttribute('char') ?? '')][0] ?? '');
   for (const link of slide.all('hlinkClick')) {
-    // A link has the colour of links, whatever its text says, unless it says so itself.
+    // Links have their own colour, whatever that of their text is, unless the link says otherwise.
     if (link.getElementsByTagNameNS('*', 'hlinkClr').length > 0) continue;
     childOf(link.parentElement ?? undefined, 'solidFill')?.remove();
   }
   for (const effect of slide.all('effectRef')) {
-    // The library counts the effects of the theme from 0, which stands for none.
+    // In the file, 0 means no effect, but the library counts the theme's effects from 0.
     const index = Number(effect.getAttribute('idx'));
     if (index > 0) effect.setAttribute('idx', String(index - 1));
     else effect.remove();
@@ -32,7 +32,10 @@ export function mendShapes(slide: SlidePart): void {
   }
 }
 
-/** Turns a share of the colour into the share of white that the library takes, which mixes them without their brightness. */
+/**
+ * Converts tints to the values that the library needs, because it mixes colours with white without regard to their
+ * brightness.
+ */
 export function mendTints(slide: SlidePart): void {
   for (const tint of slide.all('tint')) {
     const share = Number(tint.getAttribute('val')) / 100_000;
@@ -42,7 +45,7 @@ export function mendTints(slide: SlidePart): void {
   }
 }
 
-/** Gives the runs that say no colour one of their own. */
+/** Gives a colour to the pieces of text that have none. */
 export function colorRuns(slide: SlidePart, text: Element, color: Element, isBold = false): void {
   for (const run of text.querySelectorAll('r, fld')) {
     let look = childOf(run, 'rPr');
@@ -59,7 +62,7 @@ export function colorRuns(slide: SlidePart, text: Element, color: Element, isBol
   }
 }
 
-/** The colour of a shape's text goes with its style: white on most coloured ones. */
+/** The style of a shape determines the colour of its text, which is white on most coloured shapes. */
 function colorText(slide: SlidePart, shape: Element, text: Element): void {
   const color = childOf(childOf(shape, 'style'), 'fontRef')?.firstElementChild;
   const isPlaceholder = shape.getElementsByTagNameNS(PRESENTATION, 'ph').length > 0;
@@ -67,14 +70,16 @@ function colorText(slide: SlidePart, shape: Element, text: Element): void {
   if (color && isReadable(shape) && !isPlaceholder && !hasOwnStyle) colorRuns(slide, text, color);
 }
 
-/** Diagrams name white for the text of shapes that they have made white. */
+/**
+ * Whether the text has another colour than its shape. Diagrams may use white text on shapes that they have made white.
+ */
 export function isReadable(shape: Element): boolean {
   const [ground] = childOf(childOf(shape, 'spPr'), 'solidFill')?.children ?? [];
   const color = childOf(childOf(shape, 'style'), 'fontRef')?.firstElementChild;
   return !color || ground?.getAttribute('val') !== color.getAttribute('val');
 }
 
-/** Some programs centre the text as a whole, not its paragraphs. */
+/** Some programs centre the text as a whole instead of its paragraphs. */
 function centerText(slide: SlidePart, text: Element): void {
   if (!/^(?:1|true)$/.test(childOf(text, 'bodyPr')?.getAttribute('anchorCtr') ?? '')) return;
   for (const paragraph of text.getElementsByTagNameNS(MAIN, 'p')) {
@@ -87,7 +92,7 @@ function centerText(slide: SlidePart, text: Element): void {
   }
 }
 
-/** Where text isn't wrapped, the library puts the lines of a paragraph into one: each becomes a paragraph. */
+/** Turns each line into a paragraph, because the library joins the lines of text that isn't wrapped. */
 function breakLines(text: Element): void {
   for (const end of [...text.getElementsByTagNameNS(MAIN, 'br')]) {
     const paragraph = end.parentElement;
@@ -106,7 +111,7 @@ function hasArrow(shape: Element): boolean {
   return ['headEnd', 'tailEnd'].some((name) => (childOf(line, name)?.getAttribute('type') ?? 'none') !== 'none');
 }
 
-/** Only connectors are drawn with their arrowheads. */
+/** Turns a shape into a connector, because the library draws arrowheads only on those. */
 function asConnector(shape: Element): void {
   const { ownerDocument: document } = shape;
   const create = (name: string, children: readonly (Element | undefined)[]) => {

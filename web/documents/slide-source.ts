@@ -13,11 +13,11 @@ import { withRowHeights } from './slide-tables.ts';
 const CONTENT_TYPES = '[Content_Types].xml';
 const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
 
-/** Reads the slides of a package, with what the slide library passes over put into words that it knows. */
+/** Reads the slides of a package, after rewriting whatever the slide library would ignore. */
 export async function readSlides(written: Readonly<Record<string, Uint8Array>>): Promise<PptxSourceModel> {
   const parts = withUsualNames(written);
   const archive = archiveOf(parts);
-  // The library leaves out what it can't read, and nobody would miss it.
+  // The library skips slides that it can't read, and nobody would notice that they are missing.
   for (const [, path] of await relationsOf(archive, 'ppt/presentation.xml', 'slide')) {
     if (!(await archive.bytes(path))) throw damaged();
   }
@@ -37,7 +37,7 @@ export async function readSlides(written: Readonly<Record<string, Uint8Array>>):
   return withPlaceholderLooks(withRowHeights(readPptx(zipSync(mended, { level: 0 }))));
 }
 
-/** The library draws few of the pictures in which Windows programs show what they embed. */
+/** Converts the pictures in which Windows programs show embedded objects, because the library can draw few of them. */
 function drawMetafiles(parts: Record<string, Uint8Array>): void {
   const types: string[] = [];
   for (const [path, bytes] of Object.entries(parts)) {
@@ -50,7 +50,7 @@ function drawMetafiles(parts: Record<string, Uint8Array>): void {
   if (types.length > 0) parts[CONTENT_TYPES] = strToU8(known.replace(/<\/(?:\w+:)?Types>/, `${types.join('')}$&`));
 }
 
-/** The strict form of the format says the same under other names. */
+/** The strict form of the format has other names for the same things. */
 function withUsualNames(parts: Readonly<Record<string, Uint8Array>>): Readonly<Record<string, Uint8Array>> {
   const decoder = new TextDecoder();
   const isStrict = decoder.decode(parts['_rels/.rels']).includes('http://purl.oclc.org/ooxml/');

@@ -5,7 +5,7 @@ import { colorRuns } from './slide-shapes.ts';
 /** In hundredths of a point. */
 const USUAL_SIZE = '1800';
 
-/** Writes the look that a table has from its style into its cells, where the slide library finds it. */
+/** Copies the look that a table gets from its style into its cells, where the slide library expects it. */
 export function styleTables(slide: SlidePart, styles: Document): void {
   for (const table of slide.all('tbl')) {
     for (const run of table.querySelectorAll('r, fld')) setLetters(slide, run);
@@ -33,7 +33,7 @@ export function styleTables(slide: SlidePart, styles: Document): void {
   }
 }
 
-/** The library has no size and no font for the text of tables that names none. */
+/** The library has no default size or font for the text in tables. */
 function setLetters(slide: SlidePart, run: Element): void {
   const look = childOf(run, 'rPr') ?? slide.element('<a:rPr/>');
   run.prepend(look);
@@ -48,7 +48,7 @@ interface CellPlace {
   readonly lastColumn: number;
 }
 
-/** A part of a style, with the sides on which the cell lies at the edge of what the part is for. */
+/** A part of a style, and the sides on which the cell is at the edge of the area that the part applies to. */
 interface StylePart {
   readonly element: Element;
   readonly edges: Readonly<Record<Side, boolean>>;
@@ -62,7 +62,7 @@ const SIDES: readonly (readonly [Side, border: string, inner: string])[] = [
   ['bottom', 'lnB', 'insideH'],
 ];
 
-/** Those that a cell belongs to, the strongest last. */
+/** Returns the parts that apply to a cell, strongest last. */
 function partsFor(style: Element, settings: Element, { row, column, lastRow, lastColumn }: CellPlace): StylePart[] {
   const isOn = (name: string) => /^(?:1|true)$/.test(settings.getAttribute(name) ?? '');
   const band = (index: number, hasFirst: boolean) => ((index - Number(hasFirst)) % 2 === 0 ? 1 : 2);
@@ -103,10 +103,10 @@ function styleCell(slide: SlidePart, cell: Element, parts: readonly StylePart[])
 
   if (![...look.children].some(({ localName }) => /Fill$/.test(localName))) {
     const fill = strongest(({ element }) => {
-      // The ground of the whole table says its fill without more ado.
+      // The background of the whole table contains its fill directly.
       const own = childOf(element, 'tcStyle') ?? element;
       const fill = childOf(own, 'fill')?.firstElementChild ?? filled(slide, childOf(own, 'fillRef'));
-      // Through an empty one the weaker parts are seen.
+      // If the fill is empty, the weaker parts show through.
       return fill?.localName === 'noFill' ? undefined : fill;
     });
     if (fill) look.append(slide.document.importNode(fill, true));
@@ -117,7 +117,7 @@ function styleCell(slide: SlidePart, cell: Element, parts: readonly StylePart[])
       const border = childOf(childOf(childOf(element, 'tcStyle'), 'tcBdr'), edges[side] ? side : inner);
       return border && (childOf(border, 'ln') ?? filled(slide, childOf(border, 'lnRef')));
     });
-    // The library draws lines of its own around cells that say nothing.
+    // Without a border, the library would draw its own.
     const border = slide.element(`<a:${name} w="${line?.getAttribute('w') ?? (line ? 12_700 : 0)}"/>`);
     const content = line?.localName === 'ln' ? [...line.children] : line ? [line] : [slide.element('<a:noFill/>')];
     border.append(...content.map((child) => slide.document.importNode(child, true)));
@@ -138,7 +138,7 @@ function styleCell(slide: SlidePart, cell: Element, parts: readonly StylePart[])
   if (text && color) colorRuns(slide, text, color, isBold);
 }
 
-/** A reference to a fill or a line of the theme, as far as its colour goes. */
+/** Resolves a reference to one of the theme's fills or lines, but takes only its colour. */
 function filled(slide: SlidePart, reference: Element | undefined): Element | undefined {
   const color = reference?.firstElementChild;
   if (!color || reference.getAttribute('idx') === '0') return undefined;
@@ -147,7 +147,7 @@ function filled(slide: SlidePart, reference: Element | undefined): Element | und
   return fill;
 }
 
-/** The style of a new table, by its accent. Programs know it by its number and leave it out of the file. */
+/** The styles of new tables, by accent colour. Programs know them by their ids and leave them out of the file. */
 const MEDIUM_STYLES: Readonly<Record<string, string>> = {
   '{073A0DAA-6AF3-43AB-8588-CEC1D06C72B9}': 'dk1',
   '{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}': 'accent1',

@@ -6,8 +6,8 @@ const LINE_HEIGHT = 1.2;
 const DEFAULT_MARGIN = 45_720;
 
 /**
- * Programs other than PowerPoint write tables whose rows have no height, or too little: they become as high as their text
- * when they are shown.
+ * Makes rows as high as their text. Programs other than PowerPoint write rows without a height, or with too little, and
+ * only correct it when they show the table.
  */
 export function withRowHeights(source: PptxSourceModel): PptxSourceModel {
   const slides = source.slides.map((slide) => ({ ...slide, shapes: slide.shapes.map(grown) }));

@@ -1,4 +1,4 @@
-/** Finds text as people read it: regardless of case, of elements in between and of the lines that it is broken into. */
+/** Finds text as people read it, regardless of case, line breaks and the elements in between. */
 
 interface Letter {
   readonly letter: string;
@@ -8,7 +8,7 @@ interface Letter {
 
 const WIDE = /[\u2e80-\uffef]/;
 
-/** Every place in the blocks, each of which holds running text. */
+/** Returns all matches in the blocks, each of which contains running text. */
 export function findInBlocks(blocks: Iterable<Element>, query: string): Range[] {
   const wanted = lettersOf([document.createTextNode(query)])
     .map(({ letter }) => letter)
@@ -37,12 +37,15 @@ function textsOf(block: Element): Text[] {
   return texts;
 }
 
-/** One blank for any space; none beside Chinese, where lines break without one. */
+/**
+ * Reduces all whitespace to single spaces. Beside Chinese characters it drops them, because lines break there without a
+ * space.
+ */
 function lettersOf(texts: readonly Text[]): Letter[] {
   const letters: Letter[] = [];
   let space: Letter | undefined;
   for (const text of texts) {
-    // In drawings each line stands at a place of its own.
+    // In drawings, each line is positioned separately, with no space between them in the text, so add one.
     if (text.parentElement?.hasAttribute('x')) space = { letter: ' ', text, offset: 0 };
     for (let offset = 0; offset < text.length; offset += 1) {
       const character = text.data[offset] ?? '';
@@ -53,7 +56,7 @@ function lettersOf(texts: readonly Text[]): Letter[] {
       const former = letters.at(-1)?.letter;
       if (space && former && !WIDE.test(former) && !WIDE.test(character)) letters.push(space);
       space = undefined;
-      // Some capitals become two letters.
+      // Some capitals become two letters in lower case.
       letters.push({ letter: character.toLowerCase().charAt(0), text, offset });
     }
   }

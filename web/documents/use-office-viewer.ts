@@ -17,7 +17,7 @@ interface Opened {
 
 const NOWHERE: OfficePosition = { current: 0, total: 0 };
 
-/** Opens a view's file in a container, once that has a size, and anew with each revision, refresh and language. */
+/** Opens a view's file in a container once that has a size, and again for each revision, refresh and language. */
 export function useOfficeViewer(
   view: DocumentView,
   refreshes: number,
@@ -40,7 +40,7 @@ export function useOfficeViewer(
       if (!end.signal.aborted) setOpened((former) => ({ key, position: NOWHERE, notes: '', ...former, ...change }));
     };
     const onError = (cause: unknown) => tell({ failure: officeFailure(cause, translation) });
-    // A place of its own: what comes too late for this load is not seen in the next one.
+    // Each load gets its own element, so that late results of an earlier one don't show.
     const place = document.createElement('div');
     element.replaceChildren(place);
     fetchOfficeBytes(url, end.signal)
@@ -68,7 +68,7 @@ export function useOfficeViewer(
   return opened?.key === key ? opened : { position: NOWHERE, notes: '' };
 }
 
-/** A tab that was opened in the background has none before it is first shown. */
+/** A tab that opened in the background has no size until it is first shown. */
 function useHasSize(container: RefObject<HTMLElement | null>): boolean {
   const [hasSize, setHasSize] = useState(false);
   useEffect(() => {

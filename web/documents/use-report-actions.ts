@@ -11,7 +11,7 @@ import { lacksSources, type MarkdownContent, type ReportContent } from './use-re
 
 type Action = 'download' | 'markdown' | 'export';
 
-/** What the user can take away of a report, one at a time. No export leaves without the sources that it names. */
+/** The exports of a report, which run one at a time. None is made without the sources that the report refers to. */
 export function useReportActions({
   view,
   content,

@@ -24,7 +24,7 @@ export type ReportContent =
 export interface MarkdownContent {
   readonly format: 'markdown';
   readonly text: string;
-  /** Without them it can be read, but names no source. */
+  /** Without them, the report can be read but names no sources. */
   readonly citations: CitationEnvelope | undefined;
   readonly rendered: RenderedReport;
 }
@@ -33,11 +33,11 @@ const LOADING: Report = { state: 'loading' };
 
 interface ReadReport {
   readonly report: Report;
-  /** Puts its sources into a report that is shown without them. Fails with the reason when they can't be had. */
+  /** Adds the sources to a report that is shown without them. Fails with the reason if they aren't available. */
   loadSources(): Promise<MarkdownContent>;
 }
 
-/** Reads the document of a view, anew with each revision, refresh and language. */
+/** Loads the document of a view, and loads it again for each revision, refresh and language. */
 export function useReport(view: DocumentView, refreshes: number): ReadReport {
   const translation = useTranslation();
   const key = [view.id, view.format, view.revision, documentResourceUrl(view), refreshes, translation.language].join(
@@ -65,7 +65,7 @@ export function useReport(view: DocumentView, refreshes: number): ReadReport {
     const { text } = report.content;
     const citations = await loadAllCitations(view.sessionId);
     const content = { ...report.content, citations, rendered: await buildReportHtml(text, view, citations) };
-    // Whoever prints the report takes it from the page.
+    // Update the page at once, because printing takes the report from there.
     flushSync(() => setKnown((now) => (now?.key === key ? { key, report: { state: 'ready', content } } : now)));
     return content;
   }
@@ -94,7 +94,7 @@ export function useReport(view: DocumentView, refreshes: number): ReadReport {
     return { format: 'markdown', text, citations, rendered };
   }
 
-  /** The PDF reader can't tell why it gets no file. */
+  /** Checks that the file is available, because the PDF reader can't say why it isn't. */
   async function proveReadable(wanted: DocumentView, signal: AbortSignal): Promise<void> {
     const response = await fetch(documentResourceUrl(wanted), { cache: 'no-store', signal });
     await response.body?.cancel();

@@ -1,24 +1,27 @@
 import { childOf } from './office-xml.ts';
 import { type Box, colorIn, type Look } from './word-shapes.ts';
 
-/** Reads the drawings of Word files: text boxes, shapes, groups of them, charts and pictures that stand anywhere on a page. */
+/**
+ * Reads the drawings of Word files: text boxes, shapes and groups of them, charts, and pictures placed anywhere on a
+ * page.
+ */
 
 export interface Shape extends Box {
   readonly look?: Look | undefined;
-  /** The element with the paragraphs in the shape. */
+  /** The element that contains the shape's paragraphs. */
   readonly text?: Element | undefined;
   readonly textColor?: string | undefined;
-  /** How its text stands in its height, as a style has it. */
+  /** The vertical alignment of its text, as a CSS value. */
   readonly align?: string | undefined;
-  /** Letters that fill the whole shape. */
+  /** Text that is stretched to fill the whole shape. */
   readonly banner?: string | undefined;
-  /** The relation under which the picture lies, or the chart. */
+  /** The relationship ids of the content. */
   readonly picture?: string | undefined;
   readonly chart?: string | undefined;
   readonly diagram?: string | undefined;
-  /** What was drawn of a chart. */
+  /** The chart as it was drawn. */
   readonly svg?: string | undefined;
-  /** Said of what can't be drawn. */
+  /** Set for content that can't be drawn. */
   readonly missing?: boolean;
 }
 
@@ -26,7 +29,7 @@ export interface Drawing {
   readonly width: number;
   readonly height: number;
   readonly shapes: readonly Shape[];
-  /** Nothing for those that stand in a line of text. */
+  /** Absent for drawings in a line of text. */
   readonly anchor?: Anchor | undefined;
 }
 
@@ -51,7 +54,7 @@ function points(element: Element | null | undefined, name: string): number {
   return Number(element?.getAttribute(name) ?? 0) / EMU_PER_POINT;
 }
 
-/** Nothing for a picture in a line of text, which the library draws well. */
+/** Returns nothing for a picture in a line of text, because the library draws those well. */
 export function readDrawing(drawing: Element, theme: ThemeColors): readonly Drawing[] | undefined {
   const frame = childOf(drawing, 'anchor') ?? childOf(drawing, 'inline');
   const [content] = childOf(childOf(frame, 'graphic'), 'graphicData')?.children ?? [];
@@ -84,14 +87,14 @@ function anchorOf(frame: Element): Anchor {
   };
 }
 
-/** `box` is where the element stands in the drawing. */
+/** Reads an element's shapes. `box` is its place in the drawing. */
 export function readShapes(element: Element, box: Box, theme: ThemeColors): Shape[] {
   const { localName: name } = element;
   const relation = (attribute: string) =>
     [...element.attributes].find(({ localName }) => localName === attribute)?.value;
   if (name === 'chart') return [{ ...box, chart: relation('id') }];
   if (name === 'relIds') return [{ ...box, diagram: relation('dm') }];
-  // A group that was brought from a slide fills its place, whatever its units are.
+  // A group copied from a slide fills its place, whatever units it uses.
   if (name === 'lockedCanvas') return [...element.children].flatMap((child) => readShapes(child, box, theme));
   if (name === 'graphicFrame') {
     const [content] = childOf(childOf(element, 'graphic'), 'graphicData')?.children ?? [];
@@ -166,11 +169,11 @@ const PATH_COMMANDS: Readonly<Record<string, string>> = {
   close: 'Z',
 };
 
-/** The first outline of a shape that somebody drew freely. */
+/** Returns the first outline of a freehand shape. */
 function pathOf(list: Element | undefined): Look['path'] {
   const path = list?.children[0];
   if (!path) return undefined;
-  // Arcs are left to the lines between their ends.
+  // Arcs are left out, so the next line starts where the arc would have started.
   const drawn = [...path.children].filter(({ localName }) => PATH_COMMANDS[localName]);
   const commands = drawn.map((command) => {
     const places = [...command.children].map((place) => `${place.getAttribute('x')} ${place.getAttribute('y')}`);

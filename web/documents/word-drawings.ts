@@ -17,8 +17,9 @@ import { AROUND, asPicture, type Box, drawShape } from './word-shapes.ts';
 import { readVml } from './word-vml-reader.ts';
 
 /**
- * The drawings of a Word file. The library draws pictures in a line of text only: a sign takes the place of all others while it
- * reads the file, and what is drawn here that of the sign. Once the pages are known, they are put where they stand on them.
+ * The drawings of a Word file. The library only draws pictures in a line of text. All others are replaced by symbols
+ * while it reads the file, and the symbols by what is drawn here. Once the pages are known, the drawings are moved to
+ * their places.
  */
 
 interface Relation {
@@ -56,7 +57,7 @@ export class WordDrawings {
     );
   }
 
-  /** Has the library read a part without its drawings, and puts them in. */
+  /** Lets the library read a part without its drawings, and then inserts them. */
   async read(part: Part, root: Element): Promise<void> {
     if (!part.rootElement && !part.body) this.lendRelations(part, root);
     for (const element of [...root.getElementsByTagName('*')]) {
@@ -78,7 +79,7 @@ export class WordDrawings {
     for (const piece of [part.body, part.rootElement, ...(part.notes ?? [])]) if (piece) this.fill(part, piece);
   }
 
-  /** Puts these drawings onto their pages that stand in no line of text. */
+  /** Moves drawings that aren't in a line of text to their places on the pages. */
   place(pages: readonly HTMLElement[]): void {
     const places = pages.flatMap((page) =>
       [...page.querySelectorAll<HTMLElement>('.is-floating')].flatMap((element) => {
@@ -97,7 +98,7 @@ export class WordDrawings {
     }
   }
 
-  /** The library looks for the pictures of notes among those of the text. */
+  /** The library looks for the pictures of notes among those of the main text, so add them there. */
   private lendRelations({ path = '', rels }: Part, root: Element): void {
     for (const picture of root.getElementsByTagNameNS('*', 'blip')) {
       for (const attribute of picture.attributes) attribute.value = path + attribute.value;
@@ -114,7 +115,7 @@ export class WordDrawings {
     });
   }
 
-  /** A shape whose content lies in another part of the file. */
+  /** Loads the content of a shape if it is stored in another part of the file. */
   private async complete(part: Part, shape: Shape): Promise<readonly Shape[]> {
     const { width, height, chart, diagram } = shape;
     if (!chart && !diagram) return [shape];
@@ -129,7 +130,7 @@ export class WordDrawings {
     return [{ ...shape, look: MISSING, align: 'center', missing: true }];
   }
 
-  /** The library looks for the pictures of a diagram among those of the text that it stands in. */
+  /** The library looks for the pictures of a diagram among those of the text around it, so add them there. */
   private async withPictures(part: Part, relation: string, shapes: readonly Shape[]): Promise<Shape[]> {
     const path = this.pathOf(part, relation)?.replace(/^\//, '') ?? '';
     for (const [id, target, type] of await relationsOf(this.archive, path, 'image')) {
@@ -185,7 +186,7 @@ export class WordDrawings {
   }
 }
 
-/** Text runs past a drawing from the top of their paragraph on, wherever in it the drawing is written. */
+/** Text flows around a drawing from the top of its paragraph, wherever in the paragraph the drawing is. */
 function putBeforeText(signs: readonly Element[]): void {
   const run = signs[0]?.parentElement;
   const text = [...(run?.closest('p')?.children ?? [])].find(
@@ -209,7 +210,7 @@ function placeOf({ left, top, width, height }: Box, around: number): Record<stri
   return Object.fromEntries(Object.entries(place).map(([name, value]) => [name, `${value}pt`]));
 }
 
-/** Paragraphs of the document itself, or of a diagram, which writes them as slides do. */
+/** Reads the paragraphs of the document itself, or of a diagram, which stores them as slides do. */
 function paragraphsIn(part: Part, text: Element): readonly Piece[] {
   if (text.localName === 'txbxContent') return part._documentParser.parseBodyElements(text);
   return [...text.getElementsByTagNameNS('*', 'p')].map((paragraph) => {
@@ -233,7 +234,7 @@ function drawBanner(text: string, color = 'silver', { width, height }: Box): str
   return asPicture(`<text y="${height * 0.8}" ${letters}>${escapeHtml(text)}</text>`, width, height);
 }
 
-/** Text runs past a drawing on its wider side. */
+/** Text flows along the wider side of a drawing. */
 function sideOf({ align, offset }: Position): string {
   return align === 'right' || align === 'outside' || (!align && offset > HALF_A_TEXT) ? 'right' : 'left';
 }
@@ -241,7 +242,7 @@ function sideOf({ align, offset }: Position): string {
 const HALF_A_TEXT = 200;
 const WHOLE_TEXT = 430;
 
-/** In the margin, nothing has to give way to a drawing. */
+/** Nothing has to make way for a drawing in the margin. */
 function isOutsideText({ from, align, offset }: Position, width: number): boolean {
   return !align && from !== 'page' && (offset >= WHOLE_TEXT || offset + width <= 0);
 }
@@ -259,7 +260,7 @@ interface Areas {
   readonly text: Area;
 }
 
-/** The areas of a page, in points, from which drawings are placed. */
+/** Returns the areas of a page, in points, by which drawings are positioned. */
 function areasOf(page: HTMLElement, drawing: HTMLElement): { across: Areas; down: Areas } {
   const sheet = page.getBoundingClientRect();
   const padding = getComputedStyle(page);

@@ -1,6 +1,6 @@
-/** Letters and signs of fonts that Word files name and other computers lack. */
+/** Replaces fonts and symbols that Word files use but other computers don't have. */
 
-/** Fonts of Chinese offices, and what stands for them where they aren't installed. */
+/** Fonts that are common in Chinese offices, with replacements for computers that don't have them. */
 const FONTS: readonly (readonly [names: string, files: string])[] = [
   ['宋体,SimSun,新宋体,NSimSun', 'SimSun,STSongti-SC-Regular,STSong,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
   ['仿宋,FangSong,仿宋_GB2312,FangSong_GB2312', 'FangSong,STFangsong,NotoSerifCJKsc-Regular,Noto Serif CJK SC'],
@@ -14,7 +14,7 @@ export const WORD_FONTS = FONTS.flatMap(([names, files]) => {
   return names.split(',').map((name) => `@font-face { font-family: "${name}"; src: ${sources.join()}; }`);
 }).join('\n');
 
-/** Symbol fonts keep their signs where other fonts have none. */
+/** Symbol fonts have their characters where other fonts have none. */
 const WINGDINGS = new Map(
   Object.entries({
     l: '●',
@@ -73,7 +73,7 @@ const SYMBOLS = new Map([
 ]);
 export const PRIVATE_SIGN = /[\uf020-\uf0ff]/g;
 
-/** The signs of a symbol font as every font has them. */
+/** Replaces the characters of a symbol font by ones that every font has. */
 export function readable(text: string, font: string): string {
   const signs = /wingdings/i.test(font) ? WINGDINGS : SYMBOLS;
   return text.replace(PRIVATE_SIGN, (sign) => signs.get(String.fromCharCode(sign.charCodeAt(0) - 0xf000)) ?? sign);

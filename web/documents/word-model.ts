@@ -1,11 +1,11 @@
-/** What the Word library makes of a document, as far as it is changed here before the library draws it. */
+/** The Word library's model of a document, as far as it is changed here before the library draws it. */
 
 export interface Piece {
   readonly type?: string;
   children?: readonly Piece[];
   className?: string;
   styleName?: string;
-  /** Of the section that ends with this paragraph. */
+  /** The section that ends with this paragraph. */
   sectionProps?: Section;
   tabs?: readonly Tabulator[];
   numbering?: { readonly id: string; readonly level: number };
@@ -13,20 +13,20 @@ export interface Piece {
   readonly keepNext?: boolean;
   readonly break?: string;
   readonly text?: string;
-  /** Of a sign. */
+  /** The font of a symbol. */
   readonly font?: string;
-  /** Of a picture: the relation under which it lies. */
+  /** The relationship id of a picture. */
   readonly src?: string;
   cssStyle?: Readonly<Record<string, string>>;
   verticalAlign?: string;
-  /** Of a table's cell: how many columns it takes. */
+  /** How many columns a table cell spans. */
   readonly span?: number;
-  /** Of a table's row. */
+  /** Whether a table row is a header. */
   readonly isHeader?: boolean | null;
 }
 
 export interface Tabulator {
-  /** In points, as in "216.00pt". */
+  /** In points, such as "216.00pt". */
   readonly position: string;
   readonly style: string;
 }
@@ -37,7 +37,7 @@ export interface Style {
   readonly isDefault?: boolean;
   readonly basedOn?: string;
   paragraphProps?: {
-    /** No space between paragraphs of this style. */
+    /** Whether there is no space between paragraphs of this style. */
     hasContextualSpacing?: boolean;
     readonly tabs?: readonly Tabulator[];
     readonly keepNext?: boolean;
@@ -74,7 +74,7 @@ export interface Body extends Piece {
   readonly props?: Section;
 }
 
-/** What a style says of its paragraphs, or the style that it is based on. */
+/** Returns a paragraph setting of a style, or of the style that it is based on. */
 export function paragraphSetting<Name extends keyof NonNullable<Style['paragraphProps']>>(
   styles: ReadonlyMap<string, Style>,
   id: string | undefined,
@@ -89,7 +89,7 @@ export function paragraphSetting<Name extends keyof NonNullable<Style['paragraph
   return undefined;
 }
 
-/** The classes of what the pages are put together by. */
+/** Classes that mark what is needed to assemble the pages. */
 export const SECTION_END = 'section-end';
 export const FOOTNOTE = 'footnote-mark';
 export const ENDNOTE = 'endnote-mark';

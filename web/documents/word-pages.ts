@@ -4,9 +4,9 @@ import { continueMergedCells, keepColumns } from './parted-tables.ts';
 import { ENDNOTE, FOOTNOTE, HEADER_ROW, KEPT_WITH_NEXT, SECTION_END } from './word-model.ts';
 import type { Layout, Stretch } from './word-sections.ts';
 
-/** Puts the pages of a Word document together from what the library drew: papers, and texts that flow through them. */
+/** Assembles the pages of a Word document from what the library has drawn: papers, and texts that flow across them. */
 
-/** Where an article stands on its paper. */
+/** The position of an article on its paper. */
 interface Place {
   readonly left: number;
   readonly width: number;
@@ -15,9 +15,9 @@ interface Place {
 
 interface Text extends Flow, Place {
   readonly article: HTMLElement;
-  /** What the lines are measured of. */
+  /** The element to which each line belongs. */
   readonly elements: Element[];
-  /** Where those lines begin that don't begin with their element. */
+  /** Where each line begins, unless it begins with its element. */
   readonly starts: readonly BlockPart['starts'][];
 }
 
@@ -38,13 +38,13 @@ export function assemblePages(sections: readonly HTMLElement[], { paperCount, st
   const sheets = drawn.slice(0, paperCount);
   for (const { article } of sheets) article.style.flex = '1';
   const articles = drawn.slice(paperCount).map(({ section, article }, index) => {
-    // Behind the last stretch, the library puts the notes of the whole document.
+    // After the last stretch, the library puts the notes of the whole document.
     if (!stretches[index]) article.append(...section.querySelectorAll(':scope > ol'));
     const stretch = stretches[index] ?? { ...stretches.at(-1), beginsPage: false };
     return { ...(stretch as Stretch), article, columns: isolateColumn(article) };
   });
 
-  // Everything is measured before anything moves: each move would lay out the whole document again.
+  // Measure everything before moving anything, because each move would lay out the whole document again.
   const papers = sheets.map(({ section, article }): Paper => ({ section, ...placeOf(article) }));
   const texts = articles.map((text): Text => ({ ...text, ...placeOf(text.article), ...linesOf(text.article, notes) }));
   const plan = paginate(
@@ -52,7 +52,7 @@ export function assemblePages(sections: readonly HTMLElement[], { paperCount, st
     papers.map(({ height }) => height),
   );
   partBlocks(plan, texts);
-  // From the end, each part takes what is left of its text from its first line on.
+  // Go backwards, so that each part takes what is left of its text from its first line on.
   const pages = plan.toReversed().flatMap((page) => assemble(page, papers, texts, notes));
   sections[0]?.before(...pages.toReversed());
   for (const section of sections) section.remove();
@@ -64,7 +64,7 @@ function placeOf(article: HTMLElement): Place {
   return { left: left - (article.parentElement?.getBoundingClientRect().left ?? 0), width, height };
 }
 
-/** Columns are measured as a single one, which is cut like any other text. Gives their number. */
+/** Turns the columns into a single one, which is measured and split like any other text. Returns how many there are. */
 function isolateColumn({ style }: HTMLElement): number {
   const columns = Number(style.columnCount) || 1;
   if (columns > 1) style.width = `calc((100% - ${style.columnGap || '0px'} * ${columns - 1}) / ${columns})`;
@@ -72,7 +72,7 @@ function isolateColumn({ style }: HTMLElement): number {
   return columns;
 }
 
-/** The marks of a stretch, each with its note. */
+/** Returns the footnote marks of a section, each with its note. */
 function footnotesOf(section: HTMLElement): [Element, Element][] {
   const notes = section.querySelectorAll(':scope > ol > li');
   return [...section.querySelectorAll(`.${FOOTNOTE}`)].flatMap((mark, index) => {
@@ -81,7 +81,7 @@ function footnotesOf(section: HTMLElement): [Element, Element][] {
   });
 }
 
-/** The library counts the notes of each stretch from 1. */
+/** Numbers the notes of the whole document, because the library starts again with every stretch. */
 function numberNotes(notes: Notes, sections: readonly HTMLElement[]): void {
   for (const [index, [mark, note]] of [...notes].entries()) {
     write(mark, `${index + 1}`);
@@ -103,7 +103,7 @@ function roman(number: number): string {
   return sign && value ? sign + roman(number - value) : '';
 }
 
-/** Where a page begins within a paragraph or a row, what follows becomes an element of its own. */
+/** Splits the paragraphs and rows in which a new page begins. */
 function partBlocks(plan: readonly Page[], texts: readonly Text[]): void {
   const cuts = plan.flatMap(({ parts }) =>
     parts.flatMap(({ flow, first }) => {
@@ -114,7 +114,7 @@ function partBlocks(plan: readonly Page[], texts: readonly Text[]): void {
   );
   const rows = plan.flatMap(({ parts }) => parts.map(({ flow, first }) => texts[flow]?.elements[first]));
   keepColumns(new Set(rows.flatMap((row) => row?.closest('table') ?? [])));
-  // From the end, as an element may be longer than a page.
+  // Go backwards, because an element may be longer than a page.
   for (const { elements, first, places } of cuts.toReversed()) {
     const element = elements[first];
     if (element) elements[first] = partBlock(element, places);
@@ -160,7 +160,7 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
     } else if (child.tagName === 'OL') for (const note of child.children) add(note);
     else add(child);
   }
-  // The space above the first line is part of the page, unlike that above a line behind a break.
+  // The space above the first line is part of the page, unlike the space above a line after a page break.
   const [first] = lines;
   if (first) lines[0] = { ...first, top: Math.min(first.top, article.getBoundingClientRect().top) };
   return { lines, elements, starts };
@@ -175,10 +175,10 @@ function rowsOf(table: Element): Element[] {
   return [...table.children].filter(({ tagName }) => tagName === 'TR');
 }
 
-/** In pixels. A higher one would leave a page too little room for the other rows. */
+/** In pixels. Higher header rows aren't repeated, because they would leave too little room for the others. */
 const HIGHEST_HEADER = 400;
 
-/** The first rows of a table, where they stand on each of its pages. */
+/** Returns the header rows of a table, which are repeated on each of its pages. */
 function headerOf(table: Element): Element[] {
   const rows = rowsOf(table);
   const end = rows.findIndex((row) => !row.matches(`.${HEADER_ROW}`));
@@ -201,7 +201,7 @@ function assemble(
     style.width = '';
     if (text.columns > 1) {
       style.columnCount = `${text.columns}`;
-      // Only where more text follows on the page are they equally long.
+      // Columns are equally long only if more text follows on the page.
       if (index === 0) Object.assign(style, { flex: '1 1 0', minHeight: '0', columnFill: 'auto' });
     }
     if (Math.abs(text.left - sheet.left) > 1) style.marginLeft = `${text.left - sheet.left}px`;
@@ -214,7 +214,7 @@ function assemble(
   return [page];
 }
 
-/** What a text still holds, from a line on. */
+/** Returns what is left of a text from a line on. */
 function partFrom({ article, elements }: Text, line: number): HTMLElement {
   const first = elements[line];
   if (line === 0 || !first) return article;
@@ -238,7 +238,7 @@ function partFrom({ article, elements }: Text, line: number): HTMLElement {
   return part;
 }
 
-/** An element and those behind it. */
+/** Returns an element and its following siblings. */
 function from(first: Element): Element[] {
   const siblings = [...(first.parentElement?.children ?? [])];
   return siblings.slice(siblings.indexOf(first));

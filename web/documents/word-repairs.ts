@@ -2,16 +2,15 @@ import { i18n } from '../i18n/i18n.ts';
 import { metafileToSvg } from './metafile.ts';
 import { PRIVATE_SIGN, readable } from './word-fonts.ts';
 
-/** Mends the lines, letters and signs that the Word library has drawn. */
+/** Corrects the lines, fonts and symbols of what the Word library has drawn. */
 
-/** A single line of Word is as high as its font wants it, not as its letters. */
+/** In Word, the height of a single line depends on the font and not just on the size of its letters. */
 const CHINESE_LINE = 1.3;
 const LATIN_LINE = 1.17;
 const LINES = /line-height:\s*(\d+\.\d+)(?=\s*[;}])/g;
-/** Lines of at least a height, to which the library adds that of the letters. */
+/** Matches minimum line heights, to which the library adds the height of the letters. */
 const AT_LEAST = /calc\(100% \+ ([\d.]+p[tx])\)/g;
 
-/** Signs and lines of everything that was drawn. */
 export function repairWordPages(main: HTMLElement): void {
   const text = main.textContent;
   const isChinese = (text.match(/[\u4e00-\u9fff]/g)?.length ?? 0) > text.length / 10;
@@ -28,10 +27,10 @@ export function repairWordPages(main: HTMLElement): void {
     element.style.lineHeight = lineHeight.replace(AT_LEAST, 'max(1.17em, $1)');
     if (/^[\d.]+$/.test(lineHeight)) element.style.lineHeight = String(Number(lineHeight) * factor);
   }
-  // The library measures them by one sign and then writes a narrower one.
+  // The library measures tabs by one character and then writes a narrower one.
   for (const tabulator of main.querySelectorAll('.docx-tab-stop')) tabulator.textContent = '\u00a0';
   for (const formula of main.querySelectorAll('p > span > math')) formula.setAttribute('display', 'block');
-  // Elements for a single sign don't hold several side by side.
+  // These elements can't contain several symbols side by side.
   for (const sign of main.querySelectorAll('math :is(mn, mo, ms):has(> *)')) {
     const row = main.ownerDocument.createElementNS(sign.namespaceURI, 'mrow');
     row.append(...sign.childNodes);
@@ -50,7 +49,7 @@ export function repairWordPages(main: HTMLElement): void {
 
 const UNREADABLE = /^data:image\/(?:x-)?(?:emf|wmf|tiff?|pict|pcx)/i;
 
-/** Office's own kinds of pictures are shown by no browser. */
+/** Browsers can't show Office's own picture formats, so say that something is missing. */
 function nameUnreadablePictures(main: HTMLElement): void {
   for (const picture of main.querySelectorAll('img')) {
     if (!UNREADABLE.test(picture.src)) continue;
@@ -71,8 +70,8 @@ function nameUnreadablePictures(main: HTMLElement): void {
 }
 
 /**
- * The library gives letters to the texts in a paragraph only, so that its number and its lines were those of other letters. A number
- * takes the room by which the first line stands out.
+ * Gives each paragraph the font of its text. The library sets the font only on the text itself, so that the paragraph's
+ * number and line height would use a different one. A number fills the space by which the first line is outdented.
  */
 function giveLettersToParagraphs(main: HTMLElement): void {
   const paragraphs = [...main.querySelectorAll('p')];

@@ -10,16 +10,16 @@ import {
 } from './word-model.ts';
 
 /**
- * Where pages begin, and which header and footer they have. The library would start a page with every section and draw the first
- * header on all of them: it is given the paper of all pages as sections of their own, and each stretch of text between two breaks
- * as another. The pages are put together afterwards.
+ * Determines where pages begin, and which header and footer they have. The library would begin a page with every
+ * section and draw the first header on all of them. So each kind of paper is passed to it as a section of its own, and
+ * so is each stretch of text between two breaks. The pages are assembled afterwards.
  */
 
-/** A stretch of text that begins where the former one ends, or on a new page. */
+/** A stretch of text that continues where the previous one ends, or begins a new page. */
 export interface Stretch {
   readonly beginsPage: boolean;
   readonly beginsSection: boolean;
-  /** As places in the list of papers. */
+  /** Indexes in the list of papers. */
   readonly papers: { readonly first: number; readonly even: number; readonly usual: number };
 }
 
@@ -66,7 +66,7 @@ export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boo
     const isContinuous = section.type === 'continuous' && isSamePaper && !endsWithBreak;
     former = section;
     const { headerRefs: _, footerRefs: __, titlePage: ___, ...bare } = section;
-    // Where there is one column, its end is that of the page.
+    // With only one column, a column break also ends the page.
     const breaks = (section.columns?.numberOfColumns ?? 1) > 1 ? ['page'] : ['page', 'column'];
     const parted = stretchesOf(content, byId, breaks);
     endsWithBreak = parted.endsWithBreak;
@@ -102,7 +102,10 @@ function sectionsOf(body: Body): { section: Section; content: Piece[] }[] {
   return sections;
 }
 
-/** A section has the headers and footers of the one before, where it names no others. Not all programs write a size of paper. */
+/**
+ * A section inherits headers and footers that it doesn't define from the previous one. Not all programs write a paper
+ * size.
+ */
 function completed(section: Section, former: Section | undefined): Section {
   const inherited = (name: 'headerRefs' | 'footerRefs') => {
     const own = section[name] ?? [];
@@ -117,7 +120,7 @@ function completed(section: Section, former: Section | undefined): Section {
   };
 }
 
-/** The content of a section, parted at its page breaks. */
+/** Splits the content of a section at its page breaks. */
 function stretchesOf(
   content: readonly Piece[],
   styles: ReadonlyMap<string, Style>,
@@ -131,7 +134,7 @@ function stretchesOf(
     if (endsWithBreak || (breaksBefore && !isAtTop)) stretches.push([]);
     piece.pageBreakBefore = undefined;
     const parts = piece.type === 'paragraph' ? partedAtBreaks(piece, breaks) : [piece];
-    // What ends with a break leaves nothing to the next page.
+    // A paragraph that ends with a break leaves nothing for the next page.
     endsWithBreak = parts.length > 1 && !parts.at(-1)?.children?.some(hasContent);
     if (endsWithBreak) parts.pop();
     for (const [index, part] of parts.entries()) {

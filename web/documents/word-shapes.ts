@@ -1,7 +1,7 @@
 import { escapeHtml } from '../shared/escape-html.ts';
 import { childOf } from './office-xml.ts';
 
-/** The outlines and colours of shapes, as the two vocabularies of Word files give them. */
+/** The outlines and colours of shapes, for both kinds of drawings in Word files. */
 
 /** In points. */
 export interface Box {
@@ -20,12 +20,12 @@ export interface Look {
   readonly lineWidth: number;
   readonly hasStartArrow?: boolean;
   readonly hasEndArrow?: boolean;
-  /** Lines run from one corner to the other. */
+  /** Whether a line rises from left to right. */
   readonly isFlipped?: boolean;
   readonly rotation?: number;
 }
 
-/** In hundredths of the width and the height. What isn't here is drawn as a rectangle. */
+/** In percent of the width and the height. All other shapes are drawn as rectangles. */
 const OUTLINES: Readonly<Record<string, string>> = {
   triangle: '50,0 100,100 0,100',
   rtTriangle: '0,0 100,100 0,100',
@@ -51,7 +51,7 @@ const SAME: Readonly<Record<string, string>> = {
   flowChartConnector: 'ellipse',
 };
 
-/** Room around a shape for its line and its arrows. */
+/** The space around a shape for its line and arrowheads. */
 export const AROUND = 6;
 
 export function drawShape(look: Look, { width, height }: Box): string {
@@ -83,13 +83,13 @@ export function drawShape(look: Look, { width, height }: Box): string {
   );
 }
 
-/** As the value of a style. */
+/** Returns a picture as the value of a CSS background. */
 export function asPicture(svg: string, width: number, height: number): string {
   const picture = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}" preserveAspectRatio="none" font-family="sans-serif">${svg}</svg>`;
   return `url("data:image/svg+xml,${encodeURIComponent(picture)}") 0 0 / 100% 100%`;
 }
 
-/** Of a document without a theme. */
+/** For documents without a theme. */
 const USUAL_THEME: Readonly<Record<string, string>> = {
   ...{ dk1: '000000', lt1: 'FFFFFF', dk2: '44546A', lt2: 'E7E6E6', accent1: '4472C4', accent2: 'ED7D31' },
   ...{ accent3: 'A5A5A5', accent4: 'FFC000', accent5: '5B9BD5', accent6: '70AD47' },
@@ -97,7 +97,7 @@ const USUAL_THEME: Readonly<Record<string, string>> = {
 
 const THEME_NAMES: Readonly<Record<string, string>> = { tx1: 'dk1', bg1: 'lt1', tx2: 'dk2', bg2: 'lt2' };
 
-/** The colour that an element such as `solidFill` holds. */
+/** Returns the colour inside an element such as `solidFill`. */
 export function colorIn(element: Element | undefined, theme: Readonly<Record<string, string>>): string | undefined {
   const color = [...(element?.children ?? [])].find(({ localName }) => localName.endsWith('Clr'));
   if (!color) return undefined;

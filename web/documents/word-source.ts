@@ -1,14 +1,14 @@
 /**
- * The XML of a Word file, written as the Word library understands it. The library passes over whatever lies in an element that it
- * doesn't know, text included.
+ * Rewrites the XML of a Word file for the Word library, which ignores everything inside elements that it doesn't know,
+ * even text.
  */
 
-/** Elements that only hold others: their content takes their place. */
+/** Elements that only contain others. Their content takes their place. */
 const WRAPPINGS = new Set([
   ...['sdt', 'sdtContent', 'customXml', 'smartTag', 'ins', 'moveTo', 'dir', 'bdo', 'ruby', 'rubyBase'],
   ...['AlternateContent', 'Choice', 'Fallback'],
 ]);
-/** What a reader of the document doesn't see, and marks that mislead the library. */
+/** Content that readers of the document don't see, and marks that mislead the library. */
 const HIDDEN = new Set([
   ...['del', 'moveFrom', 'sdtPr', 'sdtEndPr', 'customXmlPr', 'smartTagPr', 'rubyPr', 'rt', 'lastRenderedPageBreak'],
 ]);
@@ -17,7 +17,7 @@ const FIELD_PARTS = /^(?:fldChar|instrText)$/;
 
 export function repairWordXml(root: Element): void {
   const isOf = (name: string) => (element: Element) => element.localName === name;
-  // The changes that are tracked hold the marks of paragraphs and rows that are gone.
+  // Tracked changes also mark deleted paragraphs and rows.
   const isGone = (marks: Element | undefined) =>
     [...(marks?.children ?? [])].some(({ localName }) => isDeletion(localName));
   const all = [...root.getElementsByTagName('*')];
@@ -45,7 +45,7 @@ function within(element: Element, ...path: readonly string[]): Element | undefin
   );
 }
 
-/** Drawings have elements of the same names, such as the moves of a pen. */
+/** Drawings use the same names for other elements, such as the commands of a path. */
 const VOCABULARY = /wordprocessingml\/|markup-compatibility/;
 
 const BORDERS = /^(?:pBdr|tblBorders|tcBorders)$/;
@@ -55,12 +55,12 @@ function repairElement(element: Element): void {
   const { localName: name, namespaceURI } = element;
   if (!VOCABULARY.test(namespaceURI ?? '')) return;
   if (name === 'AlternateContent') {
-    // Of several ways to say the same, the last is the oldest. Newer drawings say more than old ones.
+    // The last alternative is the oldest. Use it except for drawings, whose newer form contains more.
     const choices = [...element.children];
     const chosen = choices.find((choice) => /^wp[sgc]$/.test(choice.getAttribute('Requires') ?? '')) ?? choices.at(-1);
     for (const choice of choices) if (choice !== chosen) choice.remove();
   }
-  // The library draws no line whose width or colour isn't written.
+  // The library doesn't draw lines without a width or a colour, so add the usual ones.
   if (BORDERS.test(element.parentElement?.localName ?? '')) {
     const written = [...element.attributes].map(({ localName }) => localName);
     for (const [name, usual] of USUAL_LINE) if (!written.includes(name)) element.setAttribute(name, usual);
@@ -73,14 +73,14 @@ function repairElement(element: Element): void {
   else if (name === 'ptab') element.replaceWith(create(element, 'tab'));
 }
 
-/** An element of the same vocabulary as another one. */
+/** Creates an element in the same namespace as another one. */
 function create(like: Element, name: string, ...content: readonly (Node | string)[]): Element {
   const element = like.ownerDocument.createElementNS(like.namespaceURI, name);
   element.append(...content);
   return element;
 }
 
-/** A field in one element, as it is written otherwise: between marks. */
+/** Rewrites a field that is a single element in the more usual form, between marks. */
 function fieldRuns(field: Element): Element[] {
   const mark = (type: string) => {
     const character = create(field, 'fldChar');
@@ -92,7 +92,7 @@ function fieldRuns(field: Element): Element[] {
   return [mark('begin'), command, mark('separate'), ...field.children, mark('end')];
 }
 
-/** The end of a paragraph was deleted: what is left of it belongs to the next one. */
+/** Moves what is left of a paragraph whose end was deleted into the next one. */
 function joinWithNext(paragraph: Element): void {
   const next = paragraph.nextElementSibling;
   const content = [...paragraph.children].filter(({ localName }) => localName !== 'pPr');
@@ -105,7 +105,7 @@ function joinWithNext(paragraph: Element): void {
   } else if (content.length === 0 && paragraph.previousElementSibling?.localName === 'p') paragraph.remove();
 }
 
-/** Boxes to tick and texts to press are fields without a result. */
+/** Returns the text of checkboxes and clickable texts, which are fields without a result. */
 function shownOf(part: Element): string {
   const [, text = ''] =
     /^\s*MACROBUTTON\s+\S+\s+(.*)/i.exec(part.localName === 'instrText' ? part.textContent : '') ?? [];
@@ -116,7 +116,7 @@ function shownOf(part: Element): string {
   return state && !/^(?:0|false)$/.test(value ?? '') ? '☒' : '☐';
 }
 
-/** The library drops a run that holds a part of a field, whatever else is in it. */
+/** Splits runs, because the library drops any run that contains part of a field, whatever else is in it. */
 function repairFields(runs: readonly Element[]): void {
   for (const run of runs) {
     const properties = within(run, 'rPr');

@@ -10,9 +10,9 @@ import {
   type Tabulator,
 } from './word-model.ts';
 
-/** What the styles of a Word file say of its paragraphs, lists and tables, as far as the Word library passes over it. */
+/** Applies what a Word file's styles say about paragraphs, lists and tables, where the Word library ignores it. */
 
-/** How wide the text of the narrowest section is, in points. */
+/** Returns the width of the text in the narrowest section, in points. */
 export function narrowestText(body: Body): number {
   const points = (length = '') => Number.parseFloat(length) || 0;
   const sections = [body.props, ...body.children.map(({ sectionProps }) => sectionProps)];
@@ -25,8 +25,8 @@ export function narrowestText(body: Body): number {
 }
 
 /**
- * Paragraphs without a style have the usual one, of which the library forgets the letters, and tabulators come from styles
- * too. What stands at the right edge must not be pushed into the next line.
+ * Gives paragraphs without a style the default one, whose font the library forgets, and takes tab stops from styles.
+ * Text at the right edge must not be pushed onto the next line, so its tab stops are moved inwards.
  */
 export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth: number): void {
   const byId = new Map(styles.map((style) => [style.id, style]));
@@ -47,7 +47,7 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
     for (const [type, name] of NOTES) {
       if (!piece.children?.some((child) => child.type === type)) continue;
       mark(piece, name);
-      // The library would draw the note twice.
+      // Otherwise the library would draw the note twice.
       piece.verticalAlign = undefined;
     }
     for (const [index, child] of (piece.children ?? []).entries()) {
@@ -66,7 +66,7 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
   visit(root);
 }
 
-/** The library passes over this setting of lists. */
+/** Reads a setting for the spacing of lists that the library ignores. */
 export function readContextualSpacing(styles: readonly Style[], source: Element): void {
   for (const setting of source.getElementsByTagNameNS('*', 'contextualSpacing')) {
     const element = setting.closest('style');
@@ -83,11 +83,11 @@ interface Numbering {
     readonly id: string;
     readonly overrides: readonly { readonly level: number; readonly start?: number }[];
   }[];
-  /** What the library draws numbers by. */
+  /** The library draws numbers according to these. */
   readonly domNumberings: { readonly id: string; readonly level: number; start: number }[];
 }
 
-/** Lists that go on from another one, or begin with another number than 1. */
+/** Sets the first number of lists that continue another one or don't begin with 1. */
 export function startLists({ numberings, domNumberings }: Numbering): void {
   for (const { id, overrides } of numberings) {
     for (const { level, start } of overrides) {
@@ -106,7 +106,7 @@ function mark(piece: Piece, name: string): void {
   piece.className = `${piece.className ?? ''} ${name}`.trim();
 }
 
-/** The style of a table depends on where a cell stands. Not all programs write that with each of them. */
+/** Marks cells by their position, because the style of a table depends on it and not all programs store it. */
 function markCells({ className, children: rows = [] }: Piece): void {
   const isHeader = (row: Piece) => row.isHeader !== undefined && row.isHeader !== false;
   for (const row of rows) if (isHeader(row)) mark(row, HEADER_ROW);
@@ -114,7 +114,7 @@ function markCells({ className, children: rows = [] }: Piece): void {
   const look = new Set(className.split(' '));
   const headerEnd = rows.findIndex((row) => !isHeader(row));
   function nameOf(line: 'row' | 'col', index: number, end: number): string {
-    // All rows that stand on each page look like the first one.
+    // All header rows look like the first one.
     const firsts = look.has(`first-${line}`) ? Math.max(1, line === 'row' ? headerEnd : 1) : 0;
     if (index < firsts) return `first-${line}`;
     if (look.has(`last-${line}`) && end === 0) return `last-${line}`;
@@ -133,7 +133,10 @@ function markCells({ className, children: rows = [] }: Piece): void {
   }
 }
 
-/** Two tabulators with nothing between them lead to the right edge; the library loses its way at the empty middle. */
+/**
+ * Text after two tabs in a row belongs at the right edge. The library fails at the empty middle, so the first tab is
+ * removed.
+ */
 function passEmptyMiddle(paragraph: Piece): void {
   if (paragraph.tabs?.[0]?.style !== 'center') return;
   const runs = (piece: Piece): Piece[] => (piece.type === 'run' ? [piece] : (piece.children ?? []).flatMap(runs));

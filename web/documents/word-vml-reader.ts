@@ -2,7 +2,7 @@ import { childOf } from './office-xml.ts';
 import type { Anchor, Drawing, Position, Shape } from './word-drawing-reader.ts';
 import type { Box, Look } from './word-shapes.ts';
 
-/** Reads the drawings of older Word files, whose shapes are described as web pages once had them. */
+/** Reads the drawings of older Word files, whose shapes are written in VML. */
 
 const POINTS: Readonly<Record<string, number>> = { pt: 1, in: 72, cm: 28.35, mm: 2.835, px: 0.75, pc: 12 };
 /** By the number at the end of a type's name. */
@@ -26,7 +26,7 @@ export function readVml(picture: Element): Drawing[] {
 function readRoot(root: Element, types: ReadonlyMap<string, Element>): Drawing {
   const style = styleOf(root);
   let box = boxOf(root, style, { left: 0, top: 0, scaleX: 1, scaleY: 1 });
-  // A line between paragraphs says no width.
+  // Lines between paragraphs state no width.
   if (root.hasAttribute('o:hr') && !box.width) box = { ...box, width: LINE_WIDTH };
   const isAnchored = style.get('position') === 'absolute';
   const whole = { ...box, left: 0, top: 0 };
@@ -46,7 +46,7 @@ function styleOf(element: Element): Styles {
   return new Map(rules.map(([name = '', value = '']) => [name.trim().toLowerCase(), value.trim()]));
 }
 
-/** Lengths without a unit count in those of the group. */
+/** Lengths without a unit are in the units of the group. */
 function length(written: string | undefined, unit = 1): number {
   const [, number = '0', name = ''] = /^(-?[\d.]+)\s*([a-z]*)/.exec(written ?? '') ?? [];
   return Number(number) * (POINTS[name] ?? unit);
@@ -162,10 +162,10 @@ const PATH_COMMANDS: Readonly<Record<string, string>> = {
   e: '',
 };
 
-/** Curves and lines; nothing for a path that is reckoned from other values. */
+/** Reads curves and lines. Returns nothing for a path that is calculated from other values. */
 function pathOf(written = '', size = '1000,1000'): Look['path'] {
   if (!written || /[^-\d.,\smlcxrvte]/.test(written)) return undefined;
-  // A number that is left out is 0.
+  // Omitted numbers are 0.
   const full = written.replace(/([a-z]|,)(?=,)/g, '$10').replace(/,(?=[a-z]|$)/g, ',0');
   const commands = full.replace(/[a-z]/g, (command) => PATH_COMMANDS[command] ?? '');
   const [width = 1000, height = 1000] = size.split(',').map(Number);

@@ -5,12 +5,12 @@ import { fontsOf, neededHeights, textMeasure, type WorkbookFonts } from './sheet
 import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
 import { attributeOf, isOn, tagsOf } from './xml-text.ts';
 
-/** Holds a workbook off the page's thread and hands out of it what is to be seen. Sheets are unpacked when they are needed. */
+/** Keeps a workbook in a worker and returns the parts to be shown. Sheets are unpacked when they are needed. */
 
 interface SheetName {
   readonly name: string;
   readonly isHidden: boolean;
-  /** In the package. */
+  /** The path in the package. */
   readonly path: string;
 }
 
@@ -46,11 +46,11 @@ export interface WorkbookCalls {
   shapeOf(sheet: number): Promise<SheetShape>;
   cells(sheet: number, area: CellArea): Promise<readonly ShownCell[]>;
   find(query: string): Promise<readonly CellPlace[]>;
-  /** What charts draw: numbers as they are, anything else as its text; row by row. */
+  /** Returns the values for a chart, row by row. Numbers stay numbers, and anything else becomes text. */
   valuesOf(sheetName: string, area: CellArea): Promise<readonly (number | string)[]>;
-  /** How the number in a cell is written, as Excel says it. */
+  /** Returns the number format of a cell as Excel writes it. */
   formatOf(sheetName: string, row: number, column: number): Promise<string>;
-  /** Tab-separated, as other programs take it from the clipboard. */
+  /** Returns tab-separated text, as other programs take it from the clipboard. */
   textOf(sheet: number, area: CellArea): Promise<string>;
 }
 
@@ -150,7 +150,7 @@ const calls: WorkbookCalls = {
   async textOf(index, { top, left, bottom, right }) {
     const sheet = await sheetAt(index);
     const lines: string[] = [];
-    // What lies beyond the data is empty and would only make the text longer.
+    // Cells beyond the data are empty and would only make the text longer.
     for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
       const texts = new Map(sheet.cellsOf(row).map(({ column, text }) => [column, text]));
       const width = Math.max(1, Math.min(right, sheet.columnCount - 1) - left + 1);
@@ -198,7 +198,7 @@ async function openBook(archive: OfficeArchive, xml: string, names: readonly str
 async function sheetAt(index: number): Promise<SheetReader> {
   const { archive, parts, paths, sheets } = await book;
   const path = paths[index];
-  // Charts may name a sheet that is gone.
+  // Charts may refer to a sheet that no longer exists.
   if (path === undefined) return new SheetReader('', parts);
   const reading = sheets.get(index) ?? readSheet(archive, path, parts);
   sheets.set(index, reading);
@@ -207,7 +207,7 @@ async function sheetAt(index: number): Promise<SheetReader> {
 
 async function readSheet(archive: OfficeArchive, path: string, parts: WorkbookParts): Promise<SheetReader> {
   const xml = (await archive.text(path)) ?? '';
-  // The beginning of a sheet must not pass for the whole.
+  // A sheet that breaks off must not be taken for a whole one.
   const isWhole = /^<\/(?:\w+:)?\w+sheet\s*>/.test(xml.slice(xml.lastIndexOf('</')));
   if (!isWhole) throw damaged();
   return new SheetReader(xml, parts);

@@ -1,6 +1,6 @@
 import type { WorkbookAnswer, WorkbookCalls, WorkbookRequest } from './workbook-worker.ts';
 
-/** A workbook in a thread of its own; each call of that thread is a promise here. */
+/** A workbook in a worker. Each of the worker's functions returns a promise here. */
 export type Workbook = {
   readonly [Call in keyof WorkbookCalls]: (
     ...values: Parameters<WorkbookCalls[Call]>
@@ -22,7 +22,7 @@ export function startWorkbook(): Workbook {
     if ('error' in data) request?.reject(new Error(data.error));
     else request?.resolve(data.value);
   };
-  // Also when the workbook takes more memory than there is.
+  // This also happens when the workbook needs more memory than there is.
   worker.onerror = ({ message }) => {
     for (const { reject } of waiting.values()) reject(new Error(message));
     waiting.clear();

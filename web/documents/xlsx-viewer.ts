@@ -37,7 +37,7 @@ export async function openXlsx(
       if (!sheet || index === current) return;
       current = index;
       const shape = await workbook.shapeOf(index);
-      // Somebody was faster with another sheet.
+      // The user has already chosen another sheet.
       if (index !== current) return;
       view.show(index, shape);
       readComments(archive, sheet.path).then((comments) => {
@@ -45,7 +45,7 @@ export async function openXlsx(
       }, onError);
       if (shape.hasDrawing) {
         addDrawings(index).catch((cause) =>
-          // The cells are there, and most of what the file has to say with them.
+          // The cells are there, and with them most of what the file has to say.
           console.warn('The drawings of a sheet are left out:', cause),
         );
       }
@@ -87,7 +87,7 @@ export async function openXlsx(
     }
     function mark(found: readonly CellPlace[]): Promise<void> {
       matches = found;
-      // The search begins on the sheet that is looked at.
+      // Begin with the sheet that the user is looking at.
       match = Math.max(
         0,
         found.findIndex(({ sheet }) => sheet >= current),

@@ -1,8 +1,11 @@
-/** What a worker needs of XML, where there is no parser: the parts of spreadsheets are large, and always of the same few elements. */
+/**
+ * Reads XML in workers, which have no parser. The parts of spreadsheets are large, but always consist of the same few
+ * elements.
+ */
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
-/** All elements of a name, each as its opening tag. Programs differ in the prefix that they write before it. */
+/** Returns the opening tags of all elements with this name. Programs write different prefixes in front of it. */
 export function tagsOf(xml: string, name: string): string[] {
   return xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])[^>]*>`, 'g')) ?? [];
 }
@@ -17,7 +20,7 @@ export function isOn(tag: string, name: string, otherwise = false): boolean {
   return value === undefined ? otherwise : value !== '0' && value !== 'false';
 }
 
-/** The text of all `t` elements, without the reading aids that stand beside Chinese characters. */
+/** Returns the text of all `t` elements, without the phonetic hints for Chinese characters. */
 export function richTextOf(xml: string): string {
   let text = '';
   const spoken = xml.replace(/<(?:\w+:)?rPh[\s>][\s\S]*?<\/(?:\w+:)?rPh>/g, '');
