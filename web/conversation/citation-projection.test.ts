@@ -27,7 +27,7 @@ const envelope = (sources: SourceVersion[], items: Evidence[]): CitationEnvelope
   evidence: items,
 });
 
-test('a message numbers its sources from 1, cites only those registered before it, and is copied with references', () => {
+test('a message numbers its sources from 1, cites only those registered before it, and is copied with them', () => {
   i18n.changeLanguage('zh-CN');
   const flows = envelope([source('flows')], [evidence('e1', 'flows', 1), evidence('e2', 'flows', 2)]);
   const delays = envelope([source('delays')], [evidence('e3', 'delays', 3)]);

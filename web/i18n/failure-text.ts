@@ -6,8 +6,8 @@ import { i18n } from './i18n.ts';
 const UNREACHABLE = /^(?:Failed to fetch$|NetworkError when attempting to fetch|Load failed$)/;
 
 /**
- * Returns the message to show for a failed command: the host's own or, if it has none, `otherwise`. What comes from deep
- * inside, or from a model service, was written for no user of this page: `otherwise` then says what it stopped.
+ * Returns the message to show for a failed command: the host's own or, if it has none, `otherwise`. Messages from deep
+ * inside the host or from a model service weren't written for users, so `otherwise` comes first and says what failed.
  */
 export function failureText(cause: unknown, otherwise?: string): string {
   const message = typeof cause === 'string' ? cause : asRecord(cause)?.message;
@@ -17,7 +17,7 @@ export function failureText(cause: unknown, otherwise?: string): string {
   if (typeof message !== 'string' || !message) return otherwise ?? String(cause);
   const text = translateFailure(message, i18n.language);
   const isForUsers = /\p{Script=Han}/u.test(translateFailure(message, 'zh-CN'));
-  // Without a code it is the page's own message, or stands where the failure has been named already.
+  // Errors without a code are the page's own, or are shown where the failure has already been named.
   if (isForUsers || failureCode(cause) === undefined) return text;
   return (otherwise || i18n.t('app.error.unfinished')) + i18n.t('common.colon') + text;
 }

@@ -70,7 +70,7 @@ export function WorkspaceLocationPicker({
                 value={location.name}
                 required
                 maxLength={MAXIMUM_NAME_LENGTH}
-                // biome-ignore lint/a11y/noAutofocus: the user asked for this field, or a new folder needs only this one.
+                // biome-ignore lint/a11y/noAutofocus: the user asked for it, or a new folder needs only this field.
                 autoFocus
                 onChange={({ target }) => onChange({ name: target.value })}
                 onBlur={() => setNaming(false)}

@@ -99,7 +99,7 @@ test('a snapshot and the frames around it show each piece once, whichever comes 
   expect(page.text()).toBe('one two three four five');
 });
 
-test('a snapshot requested over an earlier connection or from an earlier host is dropped and requested again', async () => {
+test('a snapshot requested from an earlier connection or host is dropped and requested again', async () => {
   const page = openPage();
   page.connect();
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });
@@ -115,7 +115,7 @@ test('a snapshot requested over an earlier connection or from an earlier host is
   expect(page.text()).toBe('from the new host!');
 });
 
-test('a conversation whose events outgrew the buffer while its snapshot loaded is loaded again after its run', async () => {
+test('a conversation whose events outgrew the buffer while it loaded is loaded again after its run', async () => {
   const page = openPage();
   page.connect();
   page.dispatch({ type: 'session/activated', sessionId: 'conv' });

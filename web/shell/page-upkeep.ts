@@ -46,7 +46,10 @@ function useIndexPoll(isReady: boolean, working: string): void {
   }, [isReady, working]);
 }
 
-/** A conversation that is deleted elsewhere disappears in the middle of what its reader does. */
+/**
+ * Tells users when the conversation in view was deleted elsewhere. Otherwise it would just disappear while they work in
+ * it.
+ */
 function tellOfDeletion(): () => void {
   const { session } = browserKernel.stores;
   let former = session.get();
