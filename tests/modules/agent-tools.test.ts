@@ -40,7 +40,7 @@ test('the agent finds its tools, asks the user and shows a map, and the host see
   const map: ToolUse = ['present_visualization', { visualizationId: 'stations', operation: 'replace', scene: SCENE }];
   const options = [{ label: 'A', description: 'the first' }];
   server.play([
-    using(['manage_capabilities', { action: 'discover', query: '在地图上展示站点' }]),
+    using(['manage_capabilities', { action: 'discover', query: '把站点标在地图上' }]),
     using(enable(GEO)),
     using(
       ['publish_geodata', { path: 'stations.geojson' }],
