@@ -96,7 +96,7 @@ function linesOf(text: string, room: number, widthOf: (text: string) => number):
     let used = 0;
     for (const piece of paragraph.match(/\s+|[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g) ?? []) {
       const width = widthOf(piece);
-      // Spaces at the end of a line take no space.
+      // Spaces at the end of a line don't count.
       if (used > 0 && used + width > room && piece.trim()) {
         lines += 1;
         used = 0;
