@@ -100,8 +100,9 @@ function EarlierRows({ onSeen }: { onSeen: () => void }) {
   useEffect(() => {
     if (!element.current) return;
     const root = element.current.closest('.thread-viewport');
-    const look = ([entry]: IntersectionObserverEntry[]) => {
-      if (!entry?.isIntersecting) return;
+    const look = (entries: IntersectionObserverEntry[]) => {
+      // A busy page gets several results at once, and only the last one is current.
+      if (!entries.at(-1)?.isIntersecting) return;
       // Browsers keep the text in place when rows are added above it, except at the very top. There, each batch of rows
       // would trigger the next one.
       if (root?.scrollTop === 0) root.scrollTop = 1;
