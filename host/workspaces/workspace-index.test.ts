@@ -53,7 +53,7 @@ test('the list forgets a history that was replaced or no longer belongs to the c
   expect(await spokenIn()).toEqual([null, null]);
 });
 
-test('a search returns the conversations in their order, up to one whose history belongs elsewhere', async () => {
+test('a search returns the conversations in their order, and leaves out only the history that belongs elsewhere', async () => {
   for (const [name, foreign] of [
     ['a', 1],
     ['b', undefined],
@@ -66,6 +66,10 @@ test('a search returns the conversations in their order, up to one whose history
       data.writeHistory(record, index === foreign ? data.root : directory, { rows });
     });
   }
-  const results = await reader.search('ring', new AbortController().signal);
-  expect(results.map(({ name }) => name)).toEqual(['a0', 'b0', 'b1', 'b2']);
+  const search = async (query: string) => {
+    const results = await reader.search(query, new AbortController().signal);
+    return results.map(({ name }) => name);
+  };
+  expect(await search('a1')).toEqual(['a1']);
+  expect(await search('ring')).toEqual(['a0', 'a2', 'b0', 'b1', 'b2']);
 });

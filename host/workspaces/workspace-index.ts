@@ -10,6 +10,7 @@ import type {
 } from '../../contracts/workspace-index.ts';
 import type { MigrationInventory, MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../../node/failure.ts';
+import type { HistoryMatch } from '../sessions/history-search.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { ListedHistories } from './listed-histories.ts';
@@ -165,35 +166,26 @@ export class WorkspaceIndexReader {
   }
 
   /**
-   * Returns every conversation with the text in its name or history. If a workspace can't be searched, it has no
-   * further results. Reading all histories takes a long time, so the search ends soon after `signal` is aborted:
-   * somebody who is typing starts a new one every few letters.
+   * Returns every conversation with the text in its name or history. If a history can't be searched, its conversation
+   * is still found by its name. Reading all histories takes a long time, so the search ends soon after `signal` is
+   * aborted: somebody who is typing starts a new one every few letters.
    */
   async search(query: string, signal: AbortSignal): Promise<ConversationSearchResult[]> {
     if (query.trim() === '') return [];
     const histories = this.listedHistories();
     const targets = this.searchTargets();
     const results: (ConversationSearchResult | null)[] = [];
-    /** For each workspace, the position of the first conversation that couldn't be searched. */
-    const failures = new Map<string, number>();
     let begun = 0;
     const searchOn = async () => {
       for (const target of targets) {
         if (signal.aborted) return;
         const place = begun;
         begun += 1;
-        try {
-          results[place] = await this.searchConversation(target, query, histories);
-        } catch {
-          // The index gives the reason.
-          failures.set(target.workspaceId, Math.min(place, failures.get(target.workspaceId) ?? place));
-        }
+        results[place] = await this.searchConversation(target, query, histories);
       }
     };
     await Promise.all(Array.from({ length: SEARCHED_AT_ONCE }, searchOn));
-    return results.flatMap((result, place) =>
-      result && place < (failures.get(result.workspaceId) ?? Number.POSITIVE_INFINITY) ? result : [],
-    );
+    return results.filter((result) => result !== null);
   }
 
   private *searchTargets(): Generator<SearchTarget> {
@@ -217,8 +209,13 @@ export class WorkspaceIndexReader {
     query: string,
     histories: ListedHistories,
   ): Promise<ConversationSearchResult | null> {
-    const history = await histories.find(directory, record);
-    const found = history && (await this.options.histories.search(history.file, query));
+    let found: { matches: HistoryMatch[] } | null = null;
+    try {
+      const history = await histories.find(directory, record);
+      found = history && (await this.options.histories.search(history.file, query));
+    } catch {
+      // Opening the conversation shows what is wrong with its history.
+    }
     if (!found && !record.name.toLocaleLowerCase().includes(query.toLocaleLowerCase())) return null;
     return { workspaceId, conversationId: record.id, name: record.name, matches: found?.matches ?? [] };
   }
