@@ -41,6 +41,11 @@ export interface WorkspaceMigrationOptions {
 
 const MAXIMUM_MESSAGE = 4_096;
 const REOPENING_PAUSE_MS = 1_000;
+/**
+ * How long the real places of sources count as known. With hundreds of sources, finding them takes much longer than
+ * everything else that a request checks.
+ */
+const PLACES_LIFETIME_MS = 1_000;
 
 export class WorkspaceMigration {
   readonly store: WorkspaceStore;
@@ -50,6 +55,9 @@ export class WorkspaceMigration {
   private readonly options: WorkspaceMigrationOptions;
   private initializing: Promise<MigrationInventory> | null = null;
   private reopening: NodeJS.Timeout | undefined;
+  /** What `protectedPlaces` has returned since `placesSince`. */
+  private places = new WeakMap<MigrationItem, readonly string[]>();
+  private placesSince = 0;
 
   constructor(store: WorkspaceStore, options: WorkspaceMigrationOptions) {
     this.store = store;
@@ -147,13 +155,27 @@ export class WorkspaceMigration {
     }
     const protecting = items.find(
       (item) =>
-        item !== own && !isSettled(item) && !isAvailableAgain(item, workspace) && protects(item, workspace.directory),
+        item !== own &&
+        !isSettled(item) &&
+        !isAvailableAgain(item, workspace) &&
+        overlaps(this.recentPlaces(item), workspace.directory),
     );
     if (protecting) {
       throw this.migrationRequired('A protected migration source overlaps this workspace.', protecting);
     }
     this.assertHistoriesInPlace(workspace, scopes);
     return workspace;
+  }
+
+  private recentPlaces(item: MigrationItem): readonly string[] {
+    const now = performance.now();
+    if (now - this.placesSince > PLACES_LIFETIME_MS) {
+      this.places = new WeakMap();
+      this.placesSince = now;
+    }
+    const places = this.places.get(item) ?? protectedPlaces(item);
+    this.places.set(item, places);
+    return places;
   }
 
   /**
@@ -196,7 +218,7 @@ export class WorkspaceMigration {
     const canonical = location(directory);
     const source = this.inventoryFile
       .committed()
-      .items.find((item) => protectsPlace(item) && protects(item, canonical));
+      .items.find((item) => protectsPlace(item) && overlaps(protectedPlaces(item), canonical));
     if (source) throw this.migrationRequired('New workspace allocation overlaps an inventoried source.', source);
   }
 
@@ -267,18 +289,15 @@ export class WorkspaceMigration {
   }
 }
 
-/**
- * Whether the directory is inside, or around, a path that the item protects, either as stored or by its present real
- * location.
- */
-function protects({ protectedPaths }: MigrationItem, directory: string): boolean {
+/** Returns the paths that the item protects, as stored and by their present real locations, in comparable form. */
+function protectedPlaces({ protectedPaths }: MigrationItem): string[] {
+  return [...new Set(protectedPaths.flatMap((path) => [path, locationOrPath(path)]))].map(comparablePath);
+}
+
+/** Whether the directory is one of the places, or inside or around one. */
+function overlaps(places: readonly string[], directory: string): boolean {
   const own = comparablePath(directory);
-  const covers = (path: string) => areNested(comparablePath(path), own);
-  return protectedPaths.some((path) => {
-    if (covers(path)) return true;
-    const real = locationOrPath(path);
-    return real !== path && covers(real);
-  });
+  return places.some((place) => areNested(place, own));
 }
 
 /**
