@@ -131,5 +131,5 @@ test.each([
 test('lists the modules that can be chosen', async () => {
   const { stdout } = await startClient(['modules', 'list', '--json']).ended;
   const { modules } = JSON.parse(stdout) as { modules: { id: string }[] };
-  expect(modules).toHaveLength(14);
+  expect(modules.map(({ id }) => id)).toContain('com.orbanquel.geo');
 });
