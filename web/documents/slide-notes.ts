@@ -7,9 +7,12 @@ export async function notesOfSlide(archive: OfficeArchive, slidePath: string): P
   if (!notes) return '';
   const [, path] = notes;
   const shapes = [...(await readXml(archive, path)).getElementsByTagNameNS('*', 'sp')];
+  const placeholderOf = (shape: Element) => shape.getElementsByTagNameNS('*', 'ph')[0];
   // The notes also contain a picture of the slide and its number.
-  const body = shapes.find((shape) => shape.getElementsByTagNameNS('*', 'ph')[0]?.getAttribute('type') === 'body');
-  const paragraphs = [...(body?.getElementsByTagNameNS('*', 'p') ?? [])];
+  const body = shapes.find((shape) => placeholderOf(shape)?.getAttribute('type') === 'body');
+  // Converted presentations may have them in a text box.
+  const texts = body ? [body] : shapes.filter((shape) => !placeholderOf(shape));
+  const paragraphs = texts.flatMap((text) => [...text.getElementsByTagNameNS('*', 'p')]);
   return paragraphs
     .map((paragraph) => Array.from(paragraph.getElementsByTagNameNS('*', 't'), (text) => text.textContent).join(''))
     .join('\n')

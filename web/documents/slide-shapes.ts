@@ -3,13 +3,22 @@ import { MAIN, PRESENTATION, type SlidePart } from './slide-part.ts';
 
 /** The width of lines that should be as thin as possible. */
 const HAIRLINE = '6350';
+/** In thousandths of a percent of the text's size. */
+const SMALL_MARK = 60_000;
 /** The linear brightness of a colour halfway to white. */
 const MIDDLE_LIGHT = 0.214;
 
 /** Rewrites properties of shapes that the slide library ignores. */
 export function mendShapes(slide: SlidePart): void {
   for (const line of slide.all('ln')) if (line.getAttribute('w') === '0') line.setAttribute('w', HAIRLINE);
-  for (const mark of slide.all('buChar')) mark.setAttribute('char', [...(mark.getAttribute('char') ?? '')][0] ?? '');
+  for (const mark of slide.all('buChar')) {
+    const [sign = ''] = mark.getAttribute('char') ?? '';
+    const size = childOf(mark.parentElement ?? undefined, 'buSzPct');
+    // LibreOffice marks lists with a large dot made small, which would lie on the line like a full stop.
+    const isSmallDot = sign === '●' && Number(size?.getAttribute('val') ?? 100_000) < SMALL_MARK;
+    if (isSmallDot) size?.remove();
+    mark.setAttribute('char', isSmallDot ? '•' : sign);
+  }
   for (const link of slide.all('hlinkClick')) {
     // Links have their own colour, whatever that of their text is, unless the link says otherwise.
     if (link.getElementsByTagNameNS('*', 'hlinkClr').length > 0) continue;
