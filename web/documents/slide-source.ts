@@ -7,8 +7,8 @@ import { replaceFrames } from './slide-frames.ts';
 import { SlidePart } from './slide-part.ts';
 import { withPlaceholderLooks } from './slide-placeholders.ts';
 import { mendShapes, mendTints } from './slide-shapes.ts';
+import { withRowHeights } from './slide-table-heights.ts';
 import { styleTables } from './slide-table-styles.ts';
-import { withRowHeights } from './slide-tables.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 const SLIDES = /^ppt\/slide(?:s|Layouts|Masters)\/[^/]+\.xml$/i;
