@@ -1,3 +1,4 @@
+import { i18n } from '../i18n/i18n.ts';
 import { drawAxes } from './chart-axes.ts';
 import { accentAt, type Chart, type ChartSeries, type Plot } from './chart-reader.ts';
 import { type Box, cut, FONT, LINE, round, text, widthOf } from './chart-shapes.ts';
@@ -41,10 +42,14 @@ export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, a
 }
 
 function drawLegend(chart: Chart, box: Box, accents: readonly string[]): { svg: string; size: number } {
+  const all = chart.plots.flatMap(({ series }) => series);
   const entries = chart.plots.flatMap(({ kind, series }) =>
     kind === 'pie'
       ? (series[0]?.categories ?? []).map((name, index) => ({ name, color: sliceColor(series[0], index, accents) }))
-      : series.map(({ name, color }) => ({ name, color })),
+      : series.map((one) => ({
+          name: one.name || i18n.t('office.series', { number: all.indexOf(one) + 1 }),
+          color: one.color,
+        })),
   );
   if (!chart.legend || entries.length === 0) return { svg: '', size: 0 };
   const entry = ({ name, color }: (typeof entries)[number], x: number, y: number) =>

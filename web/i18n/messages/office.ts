@@ -25,6 +25,7 @@ export const officeMessages = {
     '此处内容无法在预览中显示，请用系统应用打开文件查看。',
     'This can’t be shown in the preview. Open the file in a system app to see it.',
   ],
+  'office.series': ['系列{{number}}', 'Series{{number}}'],
   'office.positionPending': ['正在计算页数…', 'Calculating pages…'],
   'office.error.forbidden': ['没有权限读取此文件。', 'This file is inaccessible.'],
   'office.error.missing': ['文件不存在。', 'The file is missing.'],
