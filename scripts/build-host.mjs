@@ -15,7 +15,14 @@ export async function buildHost() {
     platform: 'node',
     // These are loaded only when needed, and by then an update may have replaced the bundled files.
     external: ['ajv', 'playwright-core'],
-    output: { dir: output, format: 'esm', chunkFileNames: '[name].js', sourcemap: true },
+    output: {
+      dir: output,
+      format: 'esm',
+      chunkFileNames: '[name].js',
+      sourcemap: true,
+      // Node.js reads the maps at every start. Without the sources they are less than a third as long.
+      sourcemapExcludeSources: true,
+    },
     logLevel: 'warn',
   });
   copyFileSync(join(ROOT, 'node', 'host-platform.json'), join(output, 'host-platform.json'));
