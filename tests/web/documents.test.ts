@@ -420,6 +420,7 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
   const shape = `<p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>${place(3_000_000, 500_000)}</a:xfrm><a:prstGeom prst="rect"/></p:spPr>${white}<p:txBody><a:bodyPr wrap="none"/><a:p><a:r><a:t>On colour</a:t></a:r><a:br/><a:r><a:t>Below</a:t></a:r></a:p></p:txBody></p:sp>`;
   const row = (words: string) => `<a:tr h="300000"><a:tc><a:txBody>${text(words)}</a:txBody></a:tc></a:tr>`;
   const table = `<a:tbl><a:tblPr firstRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr><a:tblGrid><a:gridCol w="4000000"/></a:tblGrid>${row('Head')}${row('Body')}</a:tbl>`;
+  const circle = `<p:sp><p:nvSpPr><p:cNvPr id="7" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="6000000" y="0"/><a:ext cx="600000" cy="600000"/></a:xfrm><a:custGeom><a:pathLst><a:path><a:moveTo><a:pt x="hc" y="t"/></a:moveTo><a:arcTo wR="wd2" hR="hd2" stAng="3cd4" swAng="21600000"/></a:path></a:pathLst></a:custGeom><a:solidFill><a:srgbClr val="12ab34"/></a:solidFill></p:spPr></p:sp>`;
   const linked = `<p:pic><p:nvPicPr><p:cNvPr id="8" name=""/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill><a:blip r:link="far"/></p:blipFill><p:spPr><a:xfrm>${place(5_000_000, 500_000)}</a:xfrm></p:spPr></p:pic>`;
   const data = (content: string, more = '') =>
     strToU8(`<d:dataModel xmlns:d="${diagram}" ${names}><d:ptLst>${content}</d:ptLst>${more}</d:dataModel>`);
@@ -431,7 +432,11 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
     parts[path] = strToU8(strFromU8(parts[path] ?? new Uint8Array()).replace(before, `${content}${before}`));
   };
   const frames = diagramFrame(1_000_000, 'd1') + diagramFrame(2_000_000, 'd2');
-  change('ppt/slides/slide1.xml', '</p:spTree>', frames + shape + frame(4_000_000, 600_000, 'table', table) + linked);
+  change(
+    'ppt/slides/slide1.xml',
+    '</p:spTree>',
+    frames + shape + frame(4_000_000, 600_000, 'table', table) + linked + circle,
+  );
   change(
     'ppt/slides/_rels/slide1.xml.rels',
     '</Relationships>',
@@ -456,6 +461,10 @@ test('slides show their diagrams, embedded objects and styles, or say what is mi
   await slide.getByText('Never drawn').waitFor();
   // The diagram without a drawing, and a picture on another computer.
   expect(await slide.getByText('can’t be shown').count()).toBe(2);
+  const box = await slide.locator('path[fill="#12ab34"]').boundingBox();
+  // A browser draws nothing for a single arc around a whole circle.
+  expect(box?.width).toBeGreaterThan(20);
+  expect(box?.width).toBeCloseTo(box?.height ?? 0, 0);
   const topOf = async (words: string) => (await slide.getByText(words).boundingBox())?.y ?? 0;
   expect(await topOf('Below')).toBeGreaterThan((await topOf('On colour')) + 5);
   expect(await Promise.all(['On colour', 'Head', 'Body'].map(colorOf))).toEqual(['#ffffff', '#ffffff', '#000000']);

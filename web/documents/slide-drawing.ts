@@ -70,9 +70,12 @@ function mendText(drawing: ParentNode): void {
 
 function mendLines(drawing: ParentNode): void {
   // Freehand shapes are drawn in their own units, which also scales their lines.
-  for (const path of drawing.querySelectorAll('path[transform^="scale("][stroke-width]')) {
+  for (const path of drawing.querySelectorAll('path[transform^="scale("]')) {
+    // The paths of one shape share the line of their group.
+    const width = path.closest('[stroke-width]')?.getAttribute('stroke-width');
+    if (!width) continue;
     const [x = 1, y = x] = (path.getAttribute('transform')?.match(/[\d.e-]+/g) ?? []).map(Number).filter(Boolean);
-    path.setAttribute('stroke-width', String(Number(path.getAttribute('stroke-width')) / Math.sqrt(x * y)));
+    path.setAttribute('stroke-width', String(Number(width) / Math.sqrt(x * y)));
   }
   for (const line of drawing.querySelectorAll('[marker-start], [marker-end]')) {
     const thickness = Math.max(THINNEST_ARROW_LINE, Number(line.getAttribute('stroke-width') ?? 1));

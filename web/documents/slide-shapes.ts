@@ -1,4 +1,5 @@
 import { childOf } from './office-xml.ts';
+import { mendOutline } from './slide-outlines.ts';
 import { MAIN, PRESENTATION, type SlidePart } from './slide-part.ts';
 
 /** The width of lines that should be as thin as possible. */
@@ -30,6 +31,7 @@ export function mendShapes(slide: SlidePart): void {
     if (index > 0) effect.setAttribute('idx', String(index - 1));
     else effect.remove();
   }
+  for (const geometry of slide.all('custGeom')) mendOutline(slide, geometry);
   for (const shape of slide.all('sp')) {
     const text = childOf(shape, 'txBody');
     if (text) {
