@@ -42,6 +42,8 @@ const compiler = spawn(getExePath({ fs, module, path, url }), ['-b', '--watch', 
 let isEnding = false;
 let host = startHost();
 const pages = servePages();
+/** Until this is done, the page's requests wait. Otherwise it would report every restart as a failure. */
+let whenReachable = announce();
 let timer;
 watch(join(ROOT, 'dist', '.types'), (_, name) => {
   if (HOST_RECORDS.some((record) => basename(record) === name)) restartSoon();
@@ -54,13 +56,11 @@ for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, end);
 const parent = process.ppid;
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent || end(), PARENT_CHECK_MS);
 
-await announce();
-
 async function servePages() {
   const { createLogger, createServer: createPageServer } = await import('vite');
   const logger = createLogger();
   const { error } = logger;
-  // Requests fail whenever the host restarts. The page repeats them by itself.
+  // Connections break whenever the host restarts. The page opens them again by itself.
   logger.error = (message, options) => message.includes(' proxy error') || error(message, options);
   const server = await createPageServer({
     configFile: join(ROOT, 'web', 'vite.config.ts'),
@@ -70,6 +70,12 @@ async function servePages() {
         name: 'own-account',
         configureServer({ httpServer }) {
           httpServer.on('connection', (socket) => isFromOwnUser(socket) || socket.destroy());
+        },
+      },
+      {
+        name: 'host-restart',
+        configureServer({ middlewares }) {
+          middlewares.use('/api', (_request, _response, next) => whenReachable.then(() => next()));
         },
       },
     ],
@@ -96,7 +102,7 @@ async function announce() {
   const { child } = host;
   while (!(await fetch(target, { method: 'HEAD' }).catch(() => undefined))) {
     await delay(HOST_CHECK_MS);
-    if (child !== host.child) return;
+    if (child !== host.child) return whenReachable;
   }
   const { resolvedUrls } = await pages;
   console.log(`\nThe workbench from its sources: ${resolvedUrls.local[0]}\nIts data: ${data}\n`);
@@ -116,10 +122,14 @@ async function restartHost() {
   // The agents' extensions include what they import from `contracts/`, so they are built again. If that fails, the last
   // working version stays.
   await buildModules().catch((error) => console.error(error.message));
+  whenReachable = replaceHost(former);
+}
+
+async function replaceHost(former) {
   former.child.kill();
   await former.ended;
-  if (isEnding || host !== former) return;
-  host = startHost();
+  if (isEnding) return;
+  if (host === former) host = startHost();
   await announce();
 }
 
