@@ -27,7 +27,7 @@ import { parseSessionProfileStructured, type SessionProfileV1 } from './session-
  */
 
 export const WORKSPACE_SCHEMA_VERSION = 1;
-/** The longest name of a workspace or a conversation. */
+/** The longest name of a workspace or a conversation. It may only grow, because stored names are checked with it too. */
 export const MAXIMUM_NAME_LENGTH = 120;
 export const WORKSPACE_ID = /^ws_[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 export const CONVERSATION_ID = /^conv_[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
