@@ -1,9 +1,9 @@
-import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { startHost, type TestHost } from '../support/host.ts';
+import { CAN_ACT_AS_OTHERS, NOBODY, statusFor } from '../support/other-account.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /** Sends a path and headers exactly as given. `fetch` would normalise them. */
@@ -62,15 +62,11 @@ test('without a login, only pages of the host itself reach the API', async () =>
   });
 });
 
-// Only root can act as another user, and only Linux tells who opened a connection.
-test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+test.runIf(CAN_ACT_AS_OTHERS)(
   'without a login, other users of the machine are kept out, whatever address they use',
   async () => {
-    const ask = (address: string, port: number, uid: number) => {
-      const options = `{ host: '${address}', port: ${port}, path: '/api/migration', headers: { Host: '127.0.0.1' } }`;
-      const script = `require('http').get(${options}, (res) => process.exit(res.statusCode === 200 ? 0 : 1))`;
-      return spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).status;
-    };
+    const status = (host: string, port: number, account: number) =>
+      statusFor(account, { host, port, path: '/api/migration', headers: { Host: '127.0.0.1' } });
     const newer = await startHost({ parameters: ['--host', '::1'] });
     const cases: [string, number][] = [
       ['127.0.0.1', host.port],
@@ -78,7 +74,7 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
       ['::1', newer.port],
     ];
     for (const [address, port] of cases) {
-      expect([address, ask(address, port, 0), ask(address, port, 65_534)]).toEqual([address, 0, 1]);
+      expect([address, status(address, port, 0), status(address, port, NOBODY)]).toEqual([address, 200, 403]);
     }
   },
 );

@@ -1,9 +1,9 @@
-import { spawnSync } from 'node:child_process';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { newPage } from '../support/browser.ts';
 import { eventually, startHost, type TestHost } from '../support/host.ts';
+import { CAN_ACT_AS_OTHERS, NOBODY, statusFor } from '../support/other-account.ts';
 
 /** Attacks by other accounts of the machine, and by foreign pages in the browser of the host's user. */
 
@@ -112,8 +112,7 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   await browser.context().close();
 });
 
-// Only root can act as another user, and only Linux tells who opened a connection.
-test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+test.runIf(CAN_ACT_AS_OTHERS)(
   'the login that a browser sends to every port is useless to another account',
   async () => {
     const env = { BRELK_USER: LOGIN.username, BRELK_PASS: LOGIN.password };
@@ -125,11 +124,8 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
       page()(req, res);
     });
     const { port } = stranger.address() as AddressInfo;
-    const status = (host: TestHost, uid: number) => {
-      const options = { port: host.port, host: '127.0.0.1', path: '/', headers: { Cookie: stolen.at(-1) } };
-      const script = `require('http').get(${JSON.stringify(options)}, (res) => console.log(res.statusCode) || process.exit())`;
-      return Number(spawnSync(process.execPath, ['-e', script], { uid, gid: uid }).stdout);
-    };
+    const status = ({ port }: TestHost, account: number) =>
+      statusFor(account, { host: '127.0.0.1', port, path: '/', headers: { Cookie: stolen.at(-1) } });
     for (const [host, other] of [
       [local, 403],
       [proxied, 200],
@@ -138,7 +134,7 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
       await browser.goto(host.url);
       await browser.goto(`http://127.0.0.1:${port}`);
       expect(stolen.at(-1)).toContain('brelk_session=v1.');
-      expect([status(host, 0), status(host, 65_534)]).toEqual([200, other]);
+      expect([status(host, 0), status(host, NOBODY)]).toEqual([200, other]);
       await browser.context().close();
     }
   },
