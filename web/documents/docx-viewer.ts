@@ -3,6 +3,7 @@ import type { OfficeArchive } from './office-archive.ts';
 import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
+import { readPageBorders } from './word-borders.ts';
 import { WordDrawings } from './word-drawings.ts';
 import { WORD_FONTS } from './word-fonts.ts';
 import { assemblePages } from './word-pages.ts';
@@ -51,6 +52,8 @@ article > ol { margin: 12pt 0 0; list-style: lower-roman; }
 .is-beside { margin: 0 9pt 4pt 0; }
 .is-beside[style*="float: right"] { margin: 0 0 4pt 9pt; }
 .shape { position: absolute !important; }
+section > footer { align-content: end; }
+.page-borders { position: absolute; z-index: 0; pointer-events: none; }
 .unreadable-picture { display: inline-block; box-sizing: border-box; padding: 0 2pt; border: 0.5pt solid #9aa7b8; background: #f3f4f6; color: #4b5563; font: 7pt/1.4 sans-serif; overflow: hidden; }
 .shape-text { display: flex !important; flex-direction: column; box-sizing: border-box; padding: 3.6pt 7.2pt; }
 :is(header, footer) p:has(.docx-tab-stop) span { white-space: pre; }
@@ -90,6 +93,11 @@ export async function openDocx(
     markPageNumbers(rootElement);
     applyWordStyles(rootElement, styles, textWidth);
   }
+  readPageBorders(
+    parsed.documentPart._xmlDocument.documentElement,
+    parsed.settingsPart?._xmlDocument.documentElement,
+    body,
+  );
   const layout = layOut(body, styles, parsed.settingsPart?.settings?.evenAndOddHeaders ?? false);
   const nodes = await renderDocument(parsed, OPTIONS);
   const { document, main } = await createPaperFrame(container);

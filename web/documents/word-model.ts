@@ -1,3 +1,5 @@
+import type { PageBorders } from './word-borders.ts';
+
 /** The Word library's model of a document, as far as it is changed here before the library draws it. */
 
 export interface Piece {
@@ -11,6 +13,7 @@ export interface Piece {
   numbering?: { readonly id: string; readonly level: number };
   pageBreakBefore?: boolean;
   readonly keepNext?: boolean;
+  readonly keepLines?: boolean;
   readonly break?: string;
   readonly text?: string;
   /** The font of a symbol. */
@@ -41,6 +44,7 @@ export interface Style {
     hasContextualSpacing?: boolean;
     readonly tabs?: readonly Tabulator[];
     readonly keepNext?: boolean;
+    readonly keepLines?: boolean;
     pageBreakBefore?: boolean;
   };
 }
@@ -52,6 +56,7 @@ export interface Section {
   readonly headerRefs?: readonly SurroundingReference[];
   readonly footerRefs?: readonly SurroundingReference[];
   readonly titlePage?: boolean;
+  pageBorders?: PageBorders | undefined;
   readonly columns?: { readonly numberOfColumns: number | null };
 }
 
@@ -95,3 +100,4 @@ export const FOOTNOTE = 'footnote-mark';
 export const ENDNOTE = 'endnote-mark';
 export const HEADER_ROW = 'header-row';
 export const KEPT_WITH_NEXT = 'kept-with-next';
+export const KEPT_TOGETHER = 'kept-together';

@@ -1,7 +1,8 @@
 import { type BlockPart, partBlock, partsOf, startOf } from './block-parts.ts';
 import { type Flow, type Line, type Page, paginate } from './paginate.ts';
 import { continueMergedCells, keepColumns } from './parted-tables.ts';
-import { ENDNOTE, FOOTNOTE, HEADER_ROW, KEPT_WITH_NEXT, SECTION_END } from './word-model.ts';
+import { drawPageBorders } from './word-borders.ts';
+import { ENDNOTE, FOOTNOTE, HEADER_ROW, KEPT_TOGETHER, KEPT_WITH_NEXT, SECTION_END } from './word-model.ts';
 import type { Layout, Stretch } from './word-sections.ts';
 
 /** Assembles the pages of a Word document from what the library has drawn: papers, and texts that flow across them. */
@@ -27,7 +28,10 @@ interface Paper extends Place {
 
 type Notes = ReadonlyMap<Element, Element>;
 
-export function assemblePages(sections: readonly HTMLElement[], { paperCount, stretches }: Layout): HTMLElement[] {
+export function assemblePages(
+  sections: readonly HTMLElement[],
+  { paperCount, borders, stretches }: Layout,
+): HTMLElement[] {
   for (const section of sections) section.querySelector(`.${SECTION_END}`)?.remove();
   const notes: Notes = new Map(sections.flatMap(footnotesOf));
   numberNotes(notes, sections);
@@ -36,7 +40,10 @@ export function assemblePages(sections: readonly HTMLElement[], { paperCount, st
     return article ? [{ section, article }] : [];
   });
   const sheets = drawn.slice(0, paperCount);
-  for (const { article } of sheets) article.style.flex = '1';
+  for (const [index, { section, article }] of sheets.entries()) {
+    article.style.flex = '1';
+    if (borders[index]) drawPageBorders(section, borders[index]);
+  }
   const articles = drawn.slice(paperCount).map(({ section, article }, index) => {
     // After the last stretch, the library puts the notes of the whole document.
     if (!stretches[index]) article.append(...section.querySelectorAll(':scope > ol'));
@@ -134,6 +141,7 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
       return note ? [{ at: mark.getBoundingClientRect().bottom, height: heightOf([note]) }] : [];
     });
     const parts = partsOf(element);
+    const [isWhole, staysWithNext] = [KEPT_TOGETHER, KEPT_WITH_NEXT].map((setting) => isKept(element, setting));
     for (const [index, { top, bottom, starts: own }] of parts.entries()) {
       const isLast = index === parts.length - 1;
       const marked = noted.filter(({ at }) => (index === 0 || at > top) && (isLast || at <= bottom));
@@ -142,7 +150,7 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
         bottom,
         notes: marked.reduce((sum, { height }) => sum + height, 0),
         header,
-        isKeptWithNext: isLast && element.matches(`.${KEPT_WITH_NEXT}`),
+        isKeptWithNext: (isLast ? staysWithNext : isWhole) ?? false,
       });
       elements.push(element);
       starts.push(own);
@@ -164,6 +172,12 @@ function linesOf(article: HTMLElement, notes: Notes): Pick<Text, 'lines' | 'elem
   const [first] = lines;
   if (first) lines[0] = { ...first, top: Math.min(first.top, article.getBoundingClientRect().top) };
   return { lines, elements, starts };
+}
+
+/** A row is kept on a page if this is set for all of its text. */
+function isKept(element: Element, setting: string): boolean {
+  if (element.tagName !== 'TR') return element.matches(`.${setting}`);
+  return [...element.querySelectorAll('p')].every((paragraph) => paragraph.matches(`.${setting}`));
 }
 
 function notesIn(elements: readonly Element[], notes: Notes): Element[] {

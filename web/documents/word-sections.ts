@@ -1,3 +1,4 @@
+import type { PageBorders } from './word-borders.ts';
 import {
   type Body,
   type PageMargins,
@@ -25,6 +26,8 @@ export interface Stretch {
 
 export interface Layout {
   readonly paperCount: number;
+  /** For each paper. */
+  readonly borders: readonly (PageBorders | undefined)[];
   readonly stretches: readonly Stretch[];
 }
 
@@ -42,11 +45,14 @@ export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boo
   const byId = new Map(styles.map((style) => [style.id, style]));
   const papers: Section[] = [];
   const placeOfPaper = new Map<string, number>();
-  function paper(section: Section, kind: string): number {
+  function paper(section: Section, kind: string, isFirst = false): number {
     const pick = (references: readonly SurroundingReference[] = []) =>
       references.filter(({ type }) => type === kind).map(({ id }) => ({ id, type: 'default' }));
     const { pageSize, pageMargins } = section;
-    const own = { pageSize, pageMargins, headerRefs: pick(section.headerRefs), footerRefs: pick(section.footerRefs) };
+    const hiddenOn = isFirst ? 'others' : 'first';
+    const pageBorders = section.pageBorders?.shownOn === hiddenOn ? undefined : section.pageBorders;
+    const [headerRefs, footerRefs] = [pick(section.headerRefs), pick(section.footerRefs)];
+    const own = { pageSize, pageMargins, pageBorders, headerRefs, footerRefs };
     const key = JSON.stringify(own);
     const place = placeOfPaper.get(key) ?? papers.push(own) - 1;
     placeOfPaper.set(key, place);
@@ -60,7 +66,7 @@ export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boo
   for (const { section: written, content } of sectionsOf(body)) {
     const section = completed(written, former);
     const usual = paper(section, 'default');
-    const first = section.titlePage ? paper(section, 'first') : usual;
+    const first = paper(section, section.titlePage ? 'first' : 'default', true);
     const even = hasEvenHeaders ? paper(section, 'even') : usual;
     const isSamePaper = JSON.stringify(former?.pageSize) === JSON.stringify(section.pageSize);
     const isContinuous = section.type === 'continuous' && isSamePaper && !endsWithBreak;
@@ -81,7 +87,7 @@ export function layOut(body: Body, styles: readonly Style[], hasEvenHeaders: boo
   }
   for (const { paragraphProps } of styles) delete paragraphProps?.pageBreakBefore;
   body.children = [...papers.map(sectionEnd), ...pieces];
-  return { paperCount: papers.length, stretches };
+  return { paperCount: papers.length, borders: papers.map(({ pageBorders }) => pageBorders), stretches };
 }
 
 function sectionEnd(section: Section): Piece {

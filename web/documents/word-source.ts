@@ -65,12 +65,28 @@ function repairElement(element: Element): void {
     const written = [...element.attributes].map(({ localName }) => localName);
     for (const [name, usual] of USUAL_LINE) if (!written.includes(name)) element.setAttribute(name, usual);
   }
+  if (name === 'cantSplit' && isOn(element)) keepText(element.closest('tr'));
   if (HIDDEN.has(name)) element.remove();
   else if (WRAPPINGS.has(name)) element.replaceWith(...element.childNodes);
   else if (name === 'fldSimple') element.replaceWith(...fieldRuns(element));
   else if (SIGNS[name]) element.replaceWith(create(element, 't', SIGNS[name]));
   else if (name === 'cr') element.replaceWith(create(element, 'br'));
   else if (name === 'ptab') element.replaceWith(create(element, 'tab'));
+}
+
+function isOn(setting: Element): boolean {
+  const value = [...setting.attributes].find(({ localName }) => localName === 'val')?.value;
+  return !/^(?:0|false|off)$/.test(value ?? '');
+}
+
+/** Keeps a row on one page by keeping the lines of its paragraphs together, because the library ignores the former. */
+function keepText(row: Element | null): void {
+  for (const paragraph of row?.getElementsByTagNameNS(row.namespaceURI, 'p') ?? []) {
+    const properties = within(paragraph, 'pPr') ?? create(paragraph, 'pPr');
+    if (!properties.parentElement) paragraph.prepend(properties);
+    within(properties, 'keepLines')?.remove();
+    properties.append(create(paragraph, 'keepLines'));
+  }
 }
 
 /** Creates an element in the same namespace as another one. */

@@ -3,6 +3,7 @@ import {
   ENDNOTE,
   FOOTNOTE,
   HEADER_ROW,
+  KEPT_TOGETHER,
   KEPT_WITH_NEXT,
   type Piece,
   paragraphSetting,
@@ -42,6 +43,7 @@ export function applyWordStyles(root: Piece, styles: readonly Style[], textWidth
       piece.tabs = (piece.tabs ?? paragraphSetting(byId, piece.styleName, 'tabs'))?.map(within);
       passEmptyMiddle(piece);
       if (piece.keepNext ?? paragraphSetting(byId, piece.styleName, 'keepNext')) mark(piece, KEPT_WITH_NEXT);
+      if (piece.keepLines ?? paragraphSetting(byId, piece.styleName, 'keepLines')) mark(piece, KEPT_TOGETHER);
     }
     if (piece.type === 'table') markCells(piece);
     for (const [type, name] of NOTES) {
