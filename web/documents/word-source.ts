@@ -121,25 +121,43 @@ function joinWithNext(paragraph: Element): void {
   } else if (content.length === 0 && paragraph.previousElementSibling?.localName === 'p') paragraph.remove();
 }
 
-/** Returns the text of checkboxes and clickable texts, which are fields without a result. */
-function shownOf(part: Element): string {
-  const [, text = ''] =
-    /^\s*MACROBUTTON\s+\S+\s+(.*)/i.exec(part.localName === 'instrText' ? part.textContent : '') ?? [];
+/** Shows checkboxes, which are fields without a result. */
+function showCheckbox(part: Element): void {
   const box = within(part, 'ffData', 'checkBox');
-  if (!box) return text;
-  const state = within(box, 'checked') ?? within(box, 'default');
-  const value = [...(state?.attributes ?? [])].find(({ localName }) => localName === 'val')?.value;
-  return state && !/^(?:0|false)$/.test(value ?? '') ? '☒' : '☐';
+  const state = box && (within(box, 'checked') ?? within(box, 'default'));
+  if (box) part.after(create(part, 't', state && isOn(state) ? '☒' : '☐'));
+}
+
+/** Shows clickable texts. They are part of a field's command, which may be spread over several runs. */
+function showButtons(parts: readonly Element[]): void {
+  const open: Element[][] = [];
+  for (const part of parts) {
+    const type = [...part.attributes].find(({ localName }) => localName === 'fldCharType')?.value;
+    if (type === 'begin') open.push([]);
+    else if (part.localName === 'instrText') open.at(-1)?.push(part);
+    else if (type === 'end') showButton(open.pop() ?? []);
+  }
+}
+
+function showButton(commands: readonly Element[]): void {
+  const command = commands.map(({ textContent }) => textContent).join('');
+  let hidden = /^\s*MACROBUTTON\s+\S+\s+/i.exec(command)?.[0].length ?? command.length;
+  for (const part of commands) {
+    const shown = part.textContent.slice(hidden);
+    hidden = Math.max(0, hidden - part.textContent.length);
+    if (shown) part.after(create(part, 't', shown));
+  }
 }
 
 /** Splits runs, because the library drops any run that contains part of a field, whatever else is in it. */
 function repairFields(runs: readonly Element[]): void {
+  const parts = runs
+    .filter(({ isConnected }) => isConnected)
+    .flatMap(({ children }) => [...children].filter(isFieldPart));
+  for (const part of parts) showCheckbox(part);
+  showButtons(parts);
   for (const run of runs) {
     const properties = within(run, 'rPr');
-    for (const part of [...run.children].filter(isFieldPart)) {
-      const shown = shownOf(part);
-      if (shown) part.after(create(run, 't', shown));
-    }
     const content = [...run.children].filter((child) => child !== properties);
     if (!content.some(isFieldPart) || content.every(isFieldPart)) continue;
     let last = run;
