@@ -114,7 +114,9 @@ export async function openDocx(
     // timer starts after the library's own.
     await new Promise((resolve) => setTimeout(resolve, TABULATORS_MS));
   }
-  const pages = assemblePages([...main.querySelectorAll<HTMLElement>(':scope > section')], layout);
+  const sections = [...main.querySelectorAll<HTMLElement>(':scope > section')];
+  drawings.placeBesideText(sections);
+  const pages = assemblePages(sections, layout);
   writePageNumbers(pages);
   drawings.place(pages);
   for (const page of pages) page.classList.add('sheet');

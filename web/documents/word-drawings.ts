@@ -79,6 +79,34 @@ export class WordDrawings {
     for (const piece of [part.body, part.rootElement, ...(part.notes ?? [])]) if (piece) this.fill(part, piece);
   }
 
+  /**
+   * Moves drawings with text around them to their places in the line. Browsers can only put the text on one side, so it
+   * flows along the wider one. Call this before the pages are assembled.
+   */
+  placeBesideText(sections: readonly HTMLElement[]): void {
+    const startIn = (paragraph: Element, element: Element) =>
+      (element.getBoundingClientRect().left - paragraph.getBoundingClientRect().left) * PIXEL;
+    const places = sections.flatMap((section) =>
+      [...section.querySelectorAll<HTMLElement>('article > p .is-beside')].flatMap((element) => {
+        const { anchor, width } = this.drawings[numberIn(element.className)] ?? EMPTY;
+        const paragraph = element.closest('p');
+        if (!anchor || !paragraph || Number(paragraph.parentElement?.style.columnCount) > 1) return [];
+        const { across } = areasOf(section, element);
+        const left = startOf(anchor.horizontal, across, width) + startIn(paragraph, section);
+        const right = paragraph.getBoundingClientRect().width * PIXEL - left - width;
+        return [{ paragraph, element, left, right }];
+      }),
+    );
+    for (const { element, left, right } of places) {
+      const margin =
+        left > right ? { float: 'right', marginRight: `${right}pt` } : { float: 'left', marginLeft: `${left}pt` };
+      Object.assign(element.style, margin);
+    }
+    // Other drawings beside the same text may have pushed them away.
+    const pushed = places.filter(({ paragraph, element, left }) => Math.abs(startIn(paragraph, element) - left) > 1);
+    for (const { element } of pushed) element.style.margin = '';
+  }
+
   /** Moves drawings that aren't in a line of text to their places on the pages. */
   place(pages: readonly HTMLElement[]): void {
     const places = pages.flatMap((page) =>
