@@ -406,6 +406,57 @@ test('the pages of Word files match those of an office program, whoever wrote th
   expect(shades?.map((shade) => shade === 'rgb(17, 34, 51)')).toEqual([true, true, false, false, false, false]);
 });
 
+test('Word files keep texts that are embedded, in commands or beside broken pictures, and say what is missing', async () => {
+  const names = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:wp="wp" xmlns:pic="pic"`;
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const paragraph = (text: string, properties = '') =>
+    `<w:p><w:pPr>${properties}</w:pPr>${run(`<w:t>${text}</w:t>`)}</w:p>`;
+  const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  const commands = [' MACRO', 'BUTTON None [Write ', 'here]'].map((text) => run(`<w:instrText>${text}</w:instrText>`));
+  const picture = `<w:drawing><wp:inline><wp:extent cx="3000000" cy="900000"/><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const long = (name: string, words = 500) => `${name}0 ${'word '.repeat(words)}${name}1`;
+  const body = [
+    '<w:altChunk r:id="rId1"/><w:altChunk r:id="rId2"/>',
+    `<w:p>${mark('begin')}${commands.join('')}${mark('end')}${run(picture)}</w:p>`,
+    paragraph(long('first', 300)),
+    paragraph(long('lines'), '<w:keepLines/>'),
+    `<w:tbl><w:tr><w:trPr><w:cantSplit/></w:trPr><w:tc>${paragraph(long('row'))}</w:tc></w:tr></w:tbl>`,
+    '<w:sectPr><w:pgBorders w:display="firstPage"><w:top w:val="single" w:sz="16" w:color="FF0000"/></w:pgBorders></w:sectPr>',
+  ];
+  const types = { xml: 'application/xml', html: 'text/html', rtf: 'application/rtf' };
+  writeOfficeFile(
+    'merged.docx',
+    {
+      'word/document.xml': `<w:document ${names}><w:body>${body.join('')}</w:body></w:document>`,
+      'word/page.html': '<h1>Embedded</h1><script>document.write("Run")</script><p>with <b>bold</b> text',
+      'word/old.rtf': '{\\rtf1 Old}',
+      '[Content_Types].xml': `<Types>${Object.entries(types).map(([end, type]) => `<Default Extension="${end}" ContentType="${type}"/>`)}</Types>`,
+    },
+    ['page.html', 'old.rtf'],
+  );
+
+  const { page } = await openPage();
+  const paper = (await openFile(page, 'merged.docx')).frameLocator('iframe');
+  await paper.getByText('Embedded').waitFor();
+  const texts = (await paper.locator('section').allInnerTexts()).map((text) => text.replace(/\s+/g, ' '));
+  const missing = 'This can’t be shown in the preview. Open the file in a system app to see it.';
+  expect(texts[0]).toContain(`Embedded with bold text ${missing} [Write here] ${missing} first0`);
+  const ends = texts.map((text) => text.match(/\b[a-z]+[01]\b/g));
+  expect(ends).toEqual([
+    ['first0', 'first1'],
+    ['lines0', 'lines1'],
+    ['row0', 'row1'],
+  ]);
+  const lines = await paper
+    .locator('section')
+    .evaluateAll((pages) =>
+      pages.map((page) =>
+        [...page.children].some((part) => getComputedStyle(part).borderTopColor === 'rgb(255, 0, 0)'),
+      ),
+    );
+  expect(lines).toEqual([true, false, false]);
+});
+
 test('slides show their diagrams, embedded objects and styles, or say what is missing', async () => {
   const names = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
   const diagram = 'http://schemas.openxmlformats.org/drawingml/2006/diagram';

@@ -4,7 +4,9 @@ import type { OfficeCallbacks, OfficeViewerHandle } from './office-viewer.ts';
 import { markPageNumbers, writePageNumbers } from './page-numbers.ts';
 import { createPaperFrame, PaperView } from './paper-view.ts';
 import { readPageBorders } from './word-borders.ts';
+import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
+import { insertEmbedded } from './word-embedded.ts';
 import { WORD_FONTS } from './word-fonts.ts';
 import { assemblePages } from './word-pages.ts';
 import { repairWordPages } from './word-repairs.ts';
@@ -21,7 +23,7 @@ const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
   renderComments: true,
   // Required for tab stops.
   experimental: true,
-  // These are whole web pages within a document.
+  // These are whole web pages within a document, whose text is inserted before this.
   renderAltChunks: false,
   // Object URLs of pictures would have to be released one by one.
   useBase64URL: true,
@@ -65,7 +67,7 @@ export async function openDocx(
   archive: OfficeArchive,
   { onPosition }: OfficeCallbacks,
 ): Promise<OfficeViewerHandle> {
-  const parsed = await parseAsync(new Blob([bytes]), OPTIONS);
+  const parsed = await parse(bytes);
   // Each kind of part has two names, and the library knows only one of them.
   for (const { id, type } of parsed.documentPart.rels ?? []) {
     const known = type.replace(/^.*purl\.oclc\.org.*\//, `${RELATIONSHIPS}/`);
@@ -78,6 +80,11 @@ export async function openDocx(
   for (const part of parsed.parts) {
     if (!part._documentParser || part === parsed.stylesPart || part === parsed.numberingPart) continue;
     const { documentElement } = part._xmlDocument;
+    await insertEmbedded(documentElement, async (relation) => {
+      const path = parsed.getPathById(part, relation);
+      const bytes = path && (await archive.bytes(path.replace(/^\//, '')));
+      return bytes ? { type: typeOf(path, parsed.contentTypes), bytes } : undefined;
+    });
     repairWordXml(documentElement);
     await drawings.read(part, documentElement);
   }
@@ -127,4 +134,29 @@ export async function openDocx(
     largestFit: 1.25,
   });
   return { format: 'docx', ...view.handle(), goToPage: (page) => view.goTo(page) };
+}
+
+async function parse(bytes: Uint8Array<ArrayBuffer>) {
+  try {
+    return await parseAsync(new Blob([bytes]), OPTIONS);
+  } catch (error) {
+    const opened = emptyBrokenPictures(bytes);
+    if (!opened) throw error;
+    return await parseAsync(new Blob([opened]), OPTIONS);
+  }
+}
+
+interface ContentType {
+  readonly partName: string | null;
+  readonly extension: string | null;
+  readonly contentType: string;
+}
+
+/** Returns the media type of a part, which is stated for the part itself or for its kind of file. */
+function typeOf(path: string, types: readonly ContentType[]): string {
+  const name = path.replace(/^\/?/, '/').toLowerCase();
+  const stated =
+    types.find(({ partName }) => partName?.toLowerCase() === name) ??
+    types.find(({ extension }) => extension && name.endsWith(`.${extension.toLowerCase()}`));
+  return stated?.contentType ?? '';
 }

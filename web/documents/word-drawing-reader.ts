@@ -58,14 +58,14 @@ function points(element: Element | null | undefined, name: string): number {
 export function readDrawing(drawing: Element, theme: ThemeColors): readonly Drawing[] | undefined {
   const frame = childOf(drawing, 'anchor') ?? childOf(drawing, 'inline');
   const [content] = childOf(childOf(frame, 'graphic'), 'graphicData')?.children ?? [];
-  if (!frame || !content) return undefined;
+  if (!frame) return undefined;
   const isAnchored = frame.localName === 'anchor';
-  if (content.localName === 'pic' && !isAnchored) return undefined;
+  if (content?.localName === 'pic' && !isAnchored) return undefined;
   const extent = childOf(frame, 'extent');
   const [width, height] = [points(extent, 'cx'), points(extent, 'cy')];
   const whole = { left: 0, top: 0, width, height };
   const isHidden = /^(?:1|true)$/.test(childOf(frame, 'docPr')?.getAttribute('hidden') ?? '');
-  const shapes = isHidden ? [] : readShapes(content, whole, theme);
+  const shapes = isHidden ? [] : content ? readShapes(content, whole, theme) : [{ ...whole, missing: true }];
   return [{ width, height, shapes, anchor: isAnchored ? anchorOf(frame) : undefined }];
 }
 
@@ -94,6 +94,7 @@ export function readShapes(element: Element, box: Box, theme: ThemeColors): Shap
     [...element.attributes].find(({ localName }) => localName === attribute)?.value;
   if (name === 'chart') return [{ ...box, chart: relation('id') }];
   if (name === 'relIds') return [{ ...box, diagram: relation('dm') }];
+  if (name === 'contentPart') return [{ ...box, missing: true }];
   // A group copied from a slide fills its place, whatever units it uses.
   if (name === 'lockedCanvas') return [...element.children].flatMap((child) => readShapes(child, box, theme));
   if (name === 'graphicFrame') {
@@ -122,12 +123,14 @@ export function readShapes(element: Element, box: Box, theme: ThemeColors): Shap
   if (!/^(?:wsp|sp|cxnSp|pic)$/.test(name)) return [];
   const properties = childOf(element, 'spPr');
   const picture = childOf(childOf(element, 'blipFill') ?? childOf(properties, 'blipFill'), 'blip');
+  const embedded = [...(picture?.attributes ?? [])].find(({ localName }) => localName === 'embed')?.value;
+  if (name === 'pic' && !embedded) return [{ ...box, missing: true }];
   const body = childOf(element, 'bodyPr') ?? childOf(childOf(element, 'txBody'), 'bodyPr');
   return [
     {
       ...box,
       look: lookOf(element, properties, theme),
-      picture: [...(picture?.attributes ?? [])].find(({ localName }) => localName === 'embed')?.value,
+      picture: embedded,
       text: childOf(childOf(element, 'txbx'), 'txbxContent') ?? childOf(element, 'txBody'),
       textColor: colorIn(childOf(childOf(element, 'style'), 'fontRef'), theme),
       align: { ctr: 'center', b: 'end' }[body?.getAttribute('anchor') ?? ''],

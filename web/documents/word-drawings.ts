@@ -64,7 +64,11 @@ export class WordDrawings {
       const { localName: name } = element;
       if (!/^(?:drawing|pict|object)$/.test(name) || element.parentElement?.localName !== 'r') continue;
       const found = name === 'drawing' ? readDrawing(element, this.theme) : readVml(element);
-      if (!found) continue;
+      if (!found) {
+        // A picture in a line of text stays there, but the library would move it.
+        for (const offset of [...element.getElementsByTagNameNS('*', 'off')]) offset.remove();
+        continue;
+      }
       const signs: Element[] = [];
       for (const drawing of found) {
         const shapes = await Promise.all(drawing.shapes.map((shape) => this.complete(part, shape)));
@@ -146,7 +150,7 @@ export class WordDrawings {
   /** Loads the content of a shape if it is stored in another part of the file. */
   private async complete(part: Part, shape: Shape): Promise<readonly Shape[]> {
     const { width, height, chart, diagram } = shape;
-    if (!chart && !diagram) return [shape];
+    if (!chart && !diagram && !shape.missing) return [shape];
     const xml = await this.xmlOf(part, chart ?? diagram ?? '');
     if (diagram) {
       const relation = xml.getElementsByTagNameNS('*', 'dataModelExt')[0]?.getAttribute('relId');

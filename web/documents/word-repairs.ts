@@ -49,12 +49,13 @@ export function repairWordPages(main: HTMLElement): void {
 
 const UNREADABLE = /^data:image\/(?:x-)?(?:emf|wmf|tiff?|pict|pcx)/i;
 
-/** Browsers can't show Office's own picture formats, so say that something is missing. */
+/** Browsers can't show Office's own picture formats or pictures without data, so say that something is missing. */
 function nameUnreadablePictures(main: HTMLElement): void {
   for (const picture of main.querySelectorAll('img')) {
-    if (!UNREADABLE.test(picture.src)) continue;
-    const content = atob(picture.src.slice(picture.src.indexOf(',') + 1));
-    const svg = metafileToSvg(Uint8Array.from(content, (sign) => sign.charCodeAt(0)));
+    const [type = picture.src] = /^data:[^,]*,/.exec(picture.src) ?? [];
+    const content = picture.src.slice(type.length);
+    if (content && !UNREADABLE.test(type)) continue;
+    const svg = metafileToSvg(Uint8Array.from(atob(content), (sign) => sign.charCodeAt(0)));
     if (svg) {
       picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
       continue;

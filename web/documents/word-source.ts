@@ -1,3 +1,5 @@
+import { i18n } from '../i18n/i18n.ts';
+
 /**
  * Rewrites the XML of a Word file for the Word library, which ignores everything inside elements that it doesn't know,
  * even text.
@@ -66,6 +68,10 @@ function repairElement(element: Element): void {
     for (const [name, usual] of USUAL_LINE) if (!written.includes(name)) element.setAttribute(name, usual);
   }
   if (name === 'cantSplit' && isOn(element)) keepText(element.closest('tr'));
+  // Handwriting often lies on text, which a note in its place would cover. So the note is part of the text.
+  if (name === 'drawing' && element.querySelector('graphicData > contentPart')) {
+    element.replaceWith(create(element, 't', `[${i18n.t('office.notDrawn')}] `));
+  }
   if (HIDDEN.has(name)) element.remove();
   else if (WRAPPINGS.has(name)) element.replaceWith(...element.childNodes);
   else if (name === 'fldSimple') element.replaceWith(...fieldRuns(element));
