@@ -50,9 +50,11 @@ export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page
     const { lines, columns } = flow;
     let first = 0;
     let height = 0;
+    let column = { number: 1, top: 0 };
     const begin = (line: number) => {
       first = line;
       height = 0;
+      column = { number: 1, top: lines[line]?.top ?? 0 };
       pages.at(-1)?.parts.push({ flow: index, first });
     };
     if (flow.beginsPage || pages.length === 0) open(flow, flow.beginsSection);
@@ -62,9 +64,12 @@ export function paginate(flows: readonly Flow[], rooms: readonly number[]): Page
       const [line, top] = [lines[at], lines[first]];
       if (!line || !top) break;
       notes += line.notes;
-      height = (line.bottom - top.top) / columns + (first > 0 ? top.header : 0) + (notes && notes + ABOVE_NOTES);
+      const others = (first > 0 ? top.header : 0) + (notes && notes + ABOVE_NOTES);
+      height = (line.bottom - top.top) / columns + others;
+      // A line that doesn't fit leaves the end of its column empty.
+      if (line.bottom - column.top + others > room + 1) column = { number: column.number + 1, top: line.top };
       // Something higher than a page gets a page of its own.
-      if (height <= room + 1 || (isFresh && at === first)) continue;
+      if (column.number <= columns || (isFresh && at === first)) continue;
       let next = at;
       while (next > first && lines[next - 1]?.isKeptWithNext) next -= 1;
       if (next === first && isFresh) next = at;
