@@ -63,7 +63,17 @@ export function assemblePages(
   const pages = plan.toReversed().flatMap((page) => assemble(page, papers, texts, notes));
   sections[0]?.before(...pages.toReversed());
   for (const section of sections) section.remove();
+  growColumns(pages);
   return pages.toReversed();
+}
+
+/** Lets a page grow if less room is left for its columns than calculated, because text would run out of the last one. */
+function growColumns(pages: readonly HTMLElement[]): void {
+  const filled = pages.flatMap((page) => [
+    ...page.querySelectorAll<HTMLElement>(':scope > article[style*="column-fill"]'),
+  ]);
+  const overfull = filled.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1);
+  for (const { style } of overfull) Object.assign(style, { flex: '', minHeight: '', columnFill: '' });
 }
 
 function placeOf(article: HTMLElement): Place {
