@@ -77,8 +77,10 @@ x
 --|--
 | 5 | 6 |
 
-> a quote
+> a *quote*
+>
 > alone
+>
 
   - a
   - b

@@ -25,6 +25,7 @@ export async function printStyles(): Promise<string> {
 
 const PRINT_RULES = `
 body, code { font-variant-ligatures: none; }
+blockquote > :last-child > br { display: none; }
 .markdown-chunk > ol:has(+ ul) { margin-bottom: 0; }
 .markdown-chunk > ol + ul { margin: 0 0 0 1.6em; }
 .markdown-chunk > ol + ul + ol { margin-top: 0; }

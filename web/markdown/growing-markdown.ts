@@ -2,7 +2,7 @@ import { FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
 
 /**
  * Draws a growing Markdown text without touching what is already in the page. New rows join their table, items their
- * list and words their paragraph, and the user's selection is kept.
+ * list, lines their quote and words their paragraph, and the user's selection is kept.
  */
 
 /** The beginning of a text that won't change any more, and where it ends in the page. */
@@ -11,14 +11,14 @@ export interface SettledMarkdown {
   /** The head of the table in which the text ends, if any. Without it, the next row would become a paragraph. */
   readonly tableHead: string;
   readonly blocks: number;
-  /** How many items or rows the last list or table has. It follows these blocks and may still grow. */
+  /** How many items, rows or lines the last list, table or quote has. It follows these blocks and may still grow. */
   readonly rows: number;
 }
 
 const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0 };
 
 /** Lines that neither continue the previous one nor turn it into the head of a table. */
-const NEW_LINE = /^(?![\s>]|[-:| ]*$)/;
+const NEW_LINE = /^(?!\s|[-:| ]*$)/;
 
 /**
  * Draws the text, and returns the part that is settled. With the result of the previous call as `before`, it continues
@@ -64,7 +64,7 @@ function withWholeRow(text: string): string {
   return `${text}${'|'.repeat(Math.max(missingBars, row.endsWith('|') ? 0 : 1))}`;
 }
 
-/** Returns everything before the last paragraph, item or row. Nothing that follows can change it. */
+/** Returns everything before the last paragraph, item, row or line of a quote. Nothing that follows can change it. */
 function settledPart(text: string): string {
   const lines = text.replace(FENCED_BLOCK, (block) => ' '.repeat(block.length)).split('\n');
   // A code block may still begin at this line.
@@ -75,7 +75,7 @@ function settledPart(text: string): string {
 
 function rowsOf(block: Node | null | undefined): Element | null {
   if (!(block instanceof Element)) return null;
-  return block.matches('ul, ol') ? block : block.querySelector(':scope > table > tbody');
+  return block.matches('ul, ol, blockquote') ? block : block.querySelector(':scope > table > tbody');
 }
 
 function place(element: Element, { blocks, rows }: SettledMarkdown, content: DocumentFragment): void {

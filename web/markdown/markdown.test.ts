@@ -105,7 +105,11 @@ test.each([
     '1. a\n\ntext\n2. b\n3. c',
     '<ol><li>a</li></ol><p>text</p><ol start="2"><li>b</li><li>c</li></ol>',
   ],
-  ['a quote', '> a\n>\n> **b**\nc', '<blockquote>a<br><br><strong>b</strong></blockquote><p>c</p>'],
+  [
+    'a quote',
+    '> a\n>\n> **b**\nc',
+    '<blockquote><div>a</div><div><br></div><div><strong>b</strong></div></blockquote><p>c</p>',
+  ],
   ['headings and rules', '## a ##\n####### b\n---\n # c', '<h2>a ##</h2><p>####### b</p><hr><p> # c</p>'],
   [
     'a table',

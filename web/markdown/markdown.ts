@@ -123,13 +123,15 @@ export function renderMarkdown(
   let list: 'ul' | 'ol' | undefined;
   let quote: string[] | undefined;
   const inline = (text: string) => renderInline(text, context);
+  // Each line is a block of its own, so that the browser lays out only the last one of a growing quote again.
+  const quotedLine = (line: string) => `<div>${inline(line) || '<br>'}</div>`;
 
   function closeList() {
     if (list) html.push(`</${list}>`);
     list = undefined;
   }
   function closeQuote() {
-    if (quote) html.push(`<blockquote>${quote.map(inline).join('<br>')}</blockquote>`);
+    if (quote) html.push(`<blockquote>${quote.map(quotedLine).join('')}</blockquote>`);
     quote = undefined;
   }
   function addItem(kind: 'ul' | 'ol', opening: string, item: string) {
