@@ -46,7 +46,7 @@ test("code in an answer is coloured, and HTML in its text doesn't become an elem
 });
 
 const GROWING = `# 延误 *a* \`b\`
-first line of **three** with [a link](https://h/a_b)
+first line of **three** with [*a* link](https://h/a_b)
 | not a table |
 - item one
 - [x] done

@@ -1,4 +1,5 @@
 import { FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
+import { safeContent } from './safe-markdown.ts';
 
 /**
  * Draws a growing Markdown text without touching what is already in the page. New rows join their table, items their
@@ -13,6 +14,14 @@ export interface SettledMarkdown {
   readonly blocks: number;
   /** How many items, rows or lines the last list, table or quote has. It follows these blocks and may still grow. */
   readonly rows: number;
+  /** The paragraph below them, which is still being written. */
+  readonly paragraph?: OpenParagraph | undefined;
+}
+
+/** A paragraph up to the end of its last element, as HTML and as a number of nodes in the page. */
+interface OpenParagraph {
+  readonly html: string;
+  readonly nodes: number;
 }
 
 const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0 };
@@ -28,14 +37,14 @@ export function drawMarkdown(
   element: Element,
   text: string,
   isGrowing: boolean,
-  render: (markdown: string) => DocumentFragment,
+  render: (markdown: string) => string,
   before = NOTHING,
 ): SettledMarkdown {
   let settled = text.startsWith(before.text) ? before : NOTHING;
   const restOfText = () => settled.tableHead + text.slice(settled.text.length);
   const added = isGrowing ? settledPart(restOfText()) : '';
   if (added.length > settled.tableHead.length) {
-    const content = render(added);
+    const content = safeContent(render(added));
     const newRows = rowsOf(content.lastChild);
     const lines = added.split('\n');
     const headEnd = lines.length - (newRows?.childNodes.length ?? 0);
@@ -47,8 +56,29 @@ export function drawMarkdown(
     settled = { text: settled.text + added.slice(settled.tableHead.length), tableHead, blocks, rows };
   }
   const rest = restOfText();
-  place(element, settled, render(isGrowing && settled.tableHead ? withWholeRow(rest) : rest));
-  return settled;
+  const html = render(isGrowing && settled.tableHead ? withWholeRow(rest) : rest);
+  if (!continueParagraph(element, settled.paragraph, html)) place(element, settled, safeContent(html));
+  return { ...settled, paragraph: openParagraph(element, html) };
+}
+
+/** Draws only what follows the HTML that is already in the page. Returns false if that HTML has changed. */
+function continueParagraph(element: Element, open: OpenParagraph | undefined, html: string): boolean {
+  const paragraph = element.lastElementChild;
+  if (!paragraph || !open || !isParagraph(html) || !html.startsWith(open.html)) return false;
+  const rest = safeContent(`<p>${html.slice(open.html.length)}`).firstChild;
+  become(paragraph, [...(rest?.childNodes ?? [])], open.nodes);
+  return true;
+}
+
+function openParagraph(element: Element, html: string): OpenParagraph | undefined {
+  if (!isParagraph(html)) return undefined;
+  const end = html.lastIndexOf('>', html.length - '</p>'.length - 1) + 1;
+  const nodes = element.lastElementChild?.childNodes.length ?? 0;
+  return { html: html.slice(0, end), nodes: html.startsWith('</p>', end) ? nodes : nodes - 1 };
+}
+
+function isParagraph(html: string): boolean {
+  return html.startsWith('<p>') && html.indexOf('</p>') === html.length - '</p>'.length;
 }
 
 /**

@@ -6,7 +6,7 @@ import { highlightCode, highlightedBefore } from '../shared/highlight-code.ts';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
 import { drawMarkdown, type SettledMarkdown } from './growing-markdown.ts';
 import { type CitationNumbers, markdownChunks, type ResourceLinks } from './markdown.ts';
-import { safeMarkdown } from './safe-markdown.ts';
+import { messageHtml } from './safe-markdown.ts';
 
 const LINES_PER_PART = 10;
 
@@ -66,7 +66,7 @@ const MarkdownChunk = memo(function MarkdownChunk({ text, numbers, links, isGrow
       before?.language === language &&
       hasSameNumbers(before.settled.text, before.numbers, numbers);
     // The renderer reads the page's language itself.
-    const render = (markdown: string) => safeMarkdown(markdown, numbers, links);
+    const render = (markdown: string) => messageHtml(markdown, numbers, links);
     const settled = drawMarkdown(element.current, text, isGrowing, render, isSame ? before?.settled : undefined);
     drawn.current = { numbers, links, language, settled };
     finishMarkdown(element.current, isGrowing);

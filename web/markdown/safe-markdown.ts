@@ -32,16 +32,15 @@ export const MARKDOWN_ALLOWED_ATTRIBUTES = new Map<string, RegExp>([
   ['type', anything],
 ]);
 
-/** Returns a message's text as elements that are safe to insert into the page, in the page's language. */
-export function safeMarkdown(
-  markdown: string,
-  numbers?: CitationNumbers,
-  resourceLinks: ResourceLinks = {},
-): DocumentFragment {
+/** Returns a message's text as HTML in the page's language. */
+export function messageHtml(markdown: string, numbers?: CitationNumbers, resourceLinks: ResourceLinks = {}): string {
   const links = Object.entries(resourceLinks).map(([link, address]) => [link, new URL(address, location.origin).href]);
-  const { content } = safeTemplate(
-    renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links)),
-  );
+  return renderMarkdown(markdown, numbers, undefined, i18n.language, Object.fromEntries(links));
+}
+
+/** Returns a message's HTML as elements that are safe to insert into the page. */
+export function safeContent(html: string): DocumentFragment {
+  const { content } = safeTemplate(html);
   holdForeignPictures(content);
   return content;
 }

@@ -1,6 +1,6 @@
 import { drawMarkdown, type SettledMarkdown } from '../../../web/markdown/growing-markdown.ts';
 import { markdownChunks } from '../../../web/markdown/markdown.ts';
-import { safeMarkdown } from '../../../web/markdown/safe-markdown.ts';
+import { messageHtml, safeContent } from '../../../web/markdown/safe-markdown.ts';
 
 /**
  * Lets a text grow letter by letter. Returns the lengths at which it looks different from the same text drawn at once.
@@ -15,16 +15,16 @@ export function growthFaults(text: string) {
     growing.forEach((chunk, index) => {
       const element = answer.children[index] ?? answer.appendChild(document.createElement('div'));
       const isLast = index === growing.length - 1;
-      settled[index] = drawMarkdown(element, chunk, isLast, safeMarkdown, settled[index]);
+      settled[index] = drawMarkdown(element, chunk, isLast, messageHtml, settled[index]);
     });
     const word = document.createTreeWalker(answer, NodeFilter.SHOW_TEXT).nextNode();
     if (word?.textContent === '延误') getSelection()?.setBaseAndExtent(word, 0, word, 2);
 
     markdownChunks(written).forEach((chunk, index) => {
       const ended = (answer.children[index] ?? document.createElement('div')).cloneNode(true) as Element;
-      drawMarkdown(ended, chunk, false, safeMarkdown, settled[index]);
+      drawMarkdown(ended, chunk, false, messageHtml, settled[index]);
       const whole = document.createElement('div');
-      whole.append(safeMarkdown(chunk));
+      whole.append(safeContent(messageHtml(chunk)));
       if (ended.innerHTML !== whole.innerHTML) faults.push({ chunk, ended: ended.innerHTML, whole: whole.innerHTML });
     });
   }
