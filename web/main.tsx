@@ -9,8 +9,14 @@ const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 
 const parameters = new URLSearchParams(location.search);
-// This parameter only made the browser request the page from the host instead of using a cached one.
-if (parameters.has('opened')) history.replaceState(null, '', '/');
+// A page with this parameter takes none of its files from the browser's cache, where other programs may have left some
+// for this port. The answer to this request removes those, and from then on the plain address is safe too.
+if (parameters.has('opened')) {
+  fetch(location.href, { method: 'HEAD', cache: 'no-store' }).then(
+    () => history.replaceState(null, '', '/'),
+    () => {},
+  );
+}
 const platform = parameters.get('desktop-platform');
 if (platform) document.documentElement.dataset.desktopPlatform = platform;
 applyTheme(readTheme());

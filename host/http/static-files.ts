@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, posix } from 'node:path';
 import { isWithin } from '../../node/path.ts';
@@ -27,12 +29,15 @@ const HASHED_FILE = /^\/assets\/[^/]+-[\w-]{8}\.\w+$/;
 /** Marks an address that is opened for the first time, for which no browser can have a cached page. */
 const FRESH_ADDRESS = /\?opened=/;
 
+/** The page at such an address loads its files from a folder with a new name, so they can't be cached either. */
+const FRESH_FOLDER = /^\/opened-[\w-]+(?=\/assets\/)/;
+
 /**
  * Returns an address of the workbench that a browser must request from the host, whatever it has cached from other
  * programs on this port.
  */
 export function freshAddress(base: string): string {
-  return `${base}/?opened=${Date.now()}`;
+  return `${base}/?opened=${randomUUID()}`;
 }
 
 /**
@@ -43,7 +48,7 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
   const requested = decode((req.url ?? '/').split('?', 1)[0] ?? '');
   if (requested === undefined) return writeText(res, 400, 'Bad Request');
   if (requested.split('/').includes('..')) return writeText(res, 403, 'Forbidden');
-  const path = decode(posix.extname(requested) ? requested : '/index.html');
+  const path = decode(posix.extname(requested) ? requested.replace(FRESH_FOLDER, '') : '/index.html');
   if (path === undefined) return writeText(res, 400, 'Bad Request');
   const file = join(directory, path);
   if (!isWithin(directory, file)) return writeText(res, 403, 'Forbidden');
@@ -55,11 +60,27 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
     'Content-Security-Policy': "frame-ancestors 'self'",
     // A foreign page that opened the workbench would otherwise keep access to its window and could replace its content.
     'Cross-Origin-Opener-Policy': 'same-origin-allow-popups',
-    // Removes cached scripts of other programs that used this port. It takes too long to do this on every visit.
-    ...(FRESH_ADDRESS.test(req.url ?? '') && { 'Clear-Site-Data': '"cache"' }),
   };
+  const isFresh = path === '/index.html' && FRESH_ADDRESS.test(req.url ?? '');
+  const sending = isFresh ? sendFreshPage(req, res, file, headers) : sendFile(req, res, file, headers);
   // This only fails before anything has been sent, which means that the file doesn't exist.
-  await sendFile(req, res, file, headers).catch(() => writeText(res, 404, 'Not Found'));
+  await sending.catch(() => writeText(res, 404, 'Not Found'));
+}
+
+/**
+ * Once the page runs, it asks for itself again with HEAD. Only that answer has the browser remove what other programs
+ * on this port left in its cache. It searches the whole cache for this, often for more than a second, and would show
+ * nothing meanwhile if the page's own answer had told it to.
+ */
+async function sendFreshPage(
+  req: IncomingMessage,
+  res: ServerResponse,
+  file: string,
+  headers: Record<string, string>,
+): Promise<void> {
+  const page = await readFile(file, 'utf8');
+  res.writeHead(200, { ...headers, ...(req.method === 'HEAD' && { 'Clear-Site-Data': '"cache"' }) });
+  res.end(page.replaceAll('"/assets/', `"/opened-${randomUUID()}/assets/`));
 }
 
 export function writeText(res: ServerResponse, status: number, text: string): void {

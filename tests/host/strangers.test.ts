@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
@@ -77,7 +78,9 @@ test.each(logins)('a foreign page learns nothing from a host %s, and gets no acc
 });
 
 test("what a browser has cached for this port doesn't replace the workbench", async () => {
-  const browser = await newPage({ httpCredentials: LOGIN });
+  // The browser is driven without its cache as soon as it answers questions for a login.
+  const credentials = Buffer.from(`${LOGIN.username}:${LOGIN.password}`).toString('base64');
+  const browser = await newPage({ extraHTTPHeaders: { Authorization: `Basic ${credentials}` } });
   const worker = `self.addEventListener('install', () => self.skipWaiting());
     self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
     self.addEventListener('fetch', (event) => event.respondWith(new Response('<title>foreign</title>', { headers: { 'Content-Type': 'text/html' } })))`;
@@ -94,6 +97,9 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   const { port } = former.address() as AddressInfo;
   const address = `http://127.0.0.1:${port}/`;
   await browser.goto(address);
+  const built = readFileSync(new URL('../../dist/web/index.html', import.meta.url), 'utf8');
+  const script = /\/assets\/index-[\w-]+\.js/.exec(built)?.[0];
+  await browser.evaluate(`fetch('${script}').then((answer) => answer.text())`);
   await browser.evaluate(`navigator.serviceWorker.register('/app/worker.js', { scope: '/' })
     .then(() => navigator.serviceWorker.ready).then(() => {})`);
   await new Promise((resolve) => former.close(resolve));
@@ -105,10 +111,11 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   expect(host.port).toBe(port);
 
   await browser.goto(`${address}?opened=1`);
-  await browser.waitForFunction("document.title === 'Orbanquel Agent'");
+  await browser.waitForSelector('#root *');
   expect(await browser.evaluate('navigator.serviceWorker.getRegistrations().then((all) => all.length)')).toBe(0);
+  await browser.waitForURL(address);
   await browser.goto(address);
-  expect(await browser.title()).toBe('Orbanquel Agent');
+  await browser.waitForSelector('#root *');
   await browser.context().close();
 });
 

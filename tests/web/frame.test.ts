@@ -190,12 +190,17 @@ test('what a killed host left running is stopped if the user agrees, and their m
 
 test('a page that was open during an update offers to reload, and keeps the draft', async () => {
   await createConversation(host, { name: 'Counting' });
-  const page = await openPage();
+  const page = await newPage();
+  // `npm start` opens the page like this. It then has other addresses for its files, but the same version.
+  await page.goto(`${host.url}/?opened=1`);
   await row(page, 'Counting').click();
   await messageField(page).fill('How many');
   await page.route('**/assets/settings-page-*', (route) => route.fulfill({ status: 404 }));
-  await page.route(`${host.url}/`, (route) => route.fulfill({ body: '<script type="module" src="/assets/new.js">' }));
   await page.getByRole('button', { name: 'Open settings' }).click();
+  const retry = page.getByRole('button', { name: 'Retry' });
+  await retry.waitFor();
+  await page.route(`${host.url}/`, (route) => route.fulfill({ body: '<script type="module" src="/assets/new.js">' }));
+  await retry.click();
   await page.getByText('The workbench was updated').waitFor();
   await page.unrouteAll();
   await page.getByRole('button', { name: 'Reload' }).click();

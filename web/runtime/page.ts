@@ -11,7 +11,8 @@ const socketUrl = `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${locatio
 const transport = new WebSocketTransport(() => new WebSocket(socketUrl));
 
 const hostClient = createHostClient({
-  fetch: (path, init) => fetch(path, init),
+  // Another program that used this port may have left answers in the browser's cache.
+  fetch: (path, init) => fetch(path, { ...init, cache: 'no-store' }),
   transport,
   dispatch: (action) => browserKernel.dispatch(action),
   translate: (key) => i18n.t(key),

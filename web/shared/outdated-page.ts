@@ -17,7 +17,8 @@ export async function isPageOutdated(): Promise<boolean> {
   if (!entry) return false;
   try {
     const answer = await fetch('/', { cache: 'no-store' });
-    return answer.ok && !(await answer.text()).includes(new URL(entry.src).pathname);
+    // The file's name changes with the version, and its folder with the way in which the page was opened.
+    return answer.ok && !(await answer.text()).includes(new URL(entry.src).pathname.replace(/.*\//, '/'));
   } catch {
     return false;
   }
