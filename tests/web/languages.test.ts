@@ -130,9 +130,8 @@ test.each(['en-US', 'zh-CN'] as const)('a day with the workbench in %s shows onl
   ]);
   await say('9?');
   const tray = page.locator('.map-tray');
-  // A map that is still opening loses the mode.
+  await page.getByRole('radio', { name: t('geo.mode.point') }).check({ force: true });
   await eventually('a point', async () => {
-    await page.getByRole('radio', { name: t('geo.mode.point') }).check({ force: true });
     await page.locator('.map-canvas canvas').click();
     return (await tray.count()) > 0;
   });

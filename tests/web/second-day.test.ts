@@ -41,12 +41,12 @@ function sceneOf(resourceId: string) {
 }
 
 /** The road runs through the middle of the map, and the shape of the pointer shows that it is there. */
-function findRoad(page: Page): Promise<boolean> {
+async function findRoad(page: Page): Promise<boolean> {
   const canvas = page.locator('.map-canvas canvas');
   let tries = 0;
+  // The map may still be opening, and must keep the mode.
+  await page.getByRole('radio', { name: 'Features' }).check({ force: true });
   return eventually('the road on the map', async () => {
-    // A map that is still opening loses the mode.
-    await page.getByRole('radio', { name: 'Features' }).check({ force: true });
     const { x = 0, y = 0, width = 0, height = 0 } = (await canvas.boundingBox()) ?? {};
     await page.mouse.move(x + width / 2, y + height / 2 + (tries++ % 2));
     return canvas.evaluate((element) => element.style.cursor === 'pointer');

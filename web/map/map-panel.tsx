@@ -82,7 +82,7 @@ function LiveMapPanel({ envelope, scene, session, active, onContextChange }: Map
     setBusy(false);
   };
 
-  const request = useAgentRequest({ session, envelope, runtime, perform, setMode, setError });
+  const request = useAgentRequest({ session, envelope, runtime, perform, mode, setMode, setError });
   const screenshots = useScreenshots({ session, envelope, runtime, active, setError });
 
   const hear = useEffectEvent((event: MapEvent) => {

@@ -20,6 +20,7 @@ export function useAgentRequest({
   envelope: { visualizationId, revision },
   runtime,
   perform,
+  mode,
   setMode,
   setError,
 }: {
@@ -27,6 +28,7 @@ export function useAgentRequest({
   envelope: VisualizationEnvelope;
   runtime: GeoMapRuntime | undefined;
   perform: (work: () => Promise<void>) => Promise<void>;
+  mode: InteractionMode;
   setMode: (mode: InteractionMode) => void;
   setError: (text: string) => void;
 }) {
@@ -37,15 +39,22 @@ export function useAgentRequest({
   const isOutdated = request !== undefined && revision > request.sceneRevision;
   const waiting = isOutdated ? undefined : request;
 
-  const enter = useEffectEvent(() => {
-    const mode = waiting?.mode ?? 'browse';
-    setMode(mode);
+  const follow = useEffectEvent((next: InteractionMode) => {
     const { targetLayerIds, maxFeatures } = waiting ?? {};
-    runtime?.setInteractionMode(mode, waiting && { forRequest: true, targetLayerIds, maxFeatures });
+    runtime?.setInteractionMode(next, waiting && { forRequest: true, targetLayerIds, maxFeatures });
+  });
+  // The user may have chosen a mode while the map was still opening.
+  const begin = useEffectEvent(() => follow(mode));
+  useEffect(() => begin(), [runtime]);
+
+  const enter = useEffectEvent(() => {
+    const next = waiting?.mode ?? 'browse';
+    setMode(next);
+    follow(next);
     if (waiting) setError('');
   });
   const waitingId = waiting?.requestId;
-  useEffect(() => enter(), [runtime, waitingId]);
+  useEffect(() => enter(), [waitingId]);
 
   const invalidate = useEffectEvent((requestId: string) => {
     const answer = { status: 'invalidated', reason: 'scene_revision_changed' } as const;
