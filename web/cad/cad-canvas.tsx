@@ -130,7 +130,7 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
         />
       )}
       {notice !== undefined && (
-        <p className="cad-notice" role="status">
+        <p className="view-notice cad-notice" role="status">
           {t('canvas.cad.revisionUpdated', { revision: notice })}
         </p>
       )}

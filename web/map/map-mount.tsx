@@ -87,7 +87,7 @@ export function MapMount({
       <div ref={container} className="map-canvas" />
       {children}
       {isLoading && !isWaiting && (
-        <p className="map-loading" role="status">
+        <p className="view-notice map-loading" role="status">
           {t('geo.dataLoading')}
         </p>
       )}
