@@ -23,8 +23,9 @@ const PROGRAMS = {
     need: `${SUPPORTED_PYTHON} with its module venv: runs the agent scripts and identifies processes`,
     find: () => fromVariable('BRELK_PYTHON_COMMAND') ?? installedPython(),
     // If the system's own Python is too old, the oldest supported version is installed beside it under its full name.
+    // Another one may come first on the search path, and says nothing about what the system's packages offer.
     get debian() {
-      const name = isOldPython(onPath('python3')) ? `python${LOWEST_PYTHON}` : 'python3';
+      const name = isOldPython('/usr/bin/python3') ? `python${LOWEST_PYTHON}` : 'python3';
       return [name, `${name}-venv`];
     },
     brew: `python@${NEWEST_PYTHON}`,

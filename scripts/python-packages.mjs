@@ -74,8 +74,8 @@ async function findsLibraries(interpreter) {
 function run(command, parameters) {
   return new Promise((resolve) => {
     execFile(command, parameters, { encoding: 'utf8' }, (error, stdout, stderr) => {
-      // Some of Python's own tools print their errors to standard output.
-      const explanation = (stderr.trim() || stdout.trim()).split('\n').slice(-3).join('\n');
+      // Python's venv explains itself on standard output, and names the command that helps in the middle of its text.
+      const explanation = stderr.trim().split('\n').slice(-3).join('\n') || stdout.trim();
       resolve({ output: stdout.trim(), problem: error ? explanation || error.message : undefined });
     });
   });
