@@ -428,7 +428,8 @@ test('Word files keep texts that are embedded, in commands or beside broken pict
     'merged.docx',
     {
       'word/document.xml': `<w:document ${names}><w:body>${body.join('')}</w:body></w:document>`,
-      'word/page.html': '<h1>Embedded</h1><script>document.write("Run")</script><p>with <b>bold</b> text',
+      'word/page.html':
+        '<h1>Embedded</h1><script>document.write("Run")</script><p>with <b>bold</b> text<ul><li>\n<p>Item</ul><table><tr><td rowspan=2>A<td>B<tr><td>C</table>',
       'word/old.rtf': '{\\rtf1 Old}',
       '[Content_Types].xml': `<Types>${Object.entries(types).map(([end, type]) => `<Default Extension="${end}" ContentType="${type}"/>`)}</Types>`,
     },
@@ -440,7 +441,11 @@ test('Word files keep texts that are embedded, in commands or beside broken pict
   await paper.getByText('Embedded').waitFor();
   const texts = (await paper.locator('section').allInnerTexts()).map((text) => text.replace(/\s+/g, ' '));
   const missing = 'This can’t be shown in the preview. Open the file in a system app to see it.';
-  expect(texts[0]).toContain(`Embedded with bold text ${missing} [Write here] ${missing} first0`);
+  expect(texts[0]).toContain(`Embedded with bold text • Item A B C ${missing} [Write here] ${missing} first0`);
+  const [right, below] = await Promise.all(
+    ['B', 'C'].map((text) => paper.getByText(text, { exact: true }).boundingBox()),
+  );
+  expect(below?.x).toBeCloseTo(right?.x ?? 0, 0);
   const ends = texts.map((text) => text.match(/\b[a-z]+[01]\b/g));
   expect(ends).toEqual([
     ['first0', 'first1'],

@@ -42,27 +42,32 @@ export class WordWriter {
     return [...body.children];
   }
 
-  blocksOf(parent: Element, letters: readonly Element[] = [], indent = 0): Element[] {
+  /** `mark` is the bullet or number of an item that begins with this element. */
+  blocksOf(parent: Element, letters: readonly Element[] = [], indent = 0, mark: readonly Element[] = []): Element[] {
     const blocks: Element[] = [];
-    let line: Element[] = [];
+    let line = [...mark];
     const close = () => {
       if (line.some(({ textContent }) => textContent?.trim())) {
         const look = this.create('pPr', {}, this.create('ind', { left: `${indent * 360}` }));
         blocks.push(this.create('p', {}, look, ...line));
       }
       line = [];
+      marks = 0;
     };
     const own = [...letters, ...this.lettersOf(parent)];
     if (parent.tagName === 'LI') line.push(this.textRun(`${markOf(parent)} `, own));
-    const marks = line.length;
+    let marks = line.length;
     for (const node of parent.childNodes) {
       const isBlock = node instanceof Element && (node.matches(BLOCKS) || node.querySelector(BLOCKS));
       if (!isBlock) line.push(...this.runsOf(node, own, line.length <= marks));
       else if (!node.matches(UNSEEN)) {
+        const isTable = node.tagName === 'TABLE';
+        const isBegun = isTable || line.slice(marks).some(({ textContent }) => textContent?.trim());
+        const unused = isBegun ? [] : line.splice(0, marks);
         close();
-        if (node.tagName === 'TABLE') blocks.push(...this.tableOf(node as HTMLTableElement, own));
-        else
-          blocks.push(...this.blocksOf(node, own, indent + (/^(?:UL|OL|DD|BLOCKQUOTE)$/.test(node.tagName) ? 1 : 0)));
+        const inner = indent + (/^(?:UL|OL|DD|BLOCKQUOTE)$/.test(node.tagName) ? 1 : 0);
+        if (isTable) blocks.push(...this.tableOf(node as HTMLTableElement, own));
+        else blocks.push(...this.blocksOf(node, own, inner, unused));
       }
     }
     close();
@@ -73,12 +78,27 @@ export class WordWriter {
     const lines = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) =>
       this.create(side, { val: 'single' }),
     );
-    const rows = [...table.rows].map((row) => {
-      const cells = [...row.cells].map((cell) => {
-        const span = this.create('tcPr', {}, this.create('gridSpan', { val: `${cell.colSpan}` }));
-        const blocks = this.blocksOf(cell, letters);
-        return this.create('tc', {}, span, ...(blocks.length > 0 ? blocks : [this.create('p')]));
-      });
+    const write = (columns: number, merge: string, blocks: readonly Element[]) => {
+      const look = this.create('tcPr', {}, this.create('gridSpan', { val: `${columns}` }));
+      if (merge) look.append(this.create('vMerge', { val: merge }));
+      return this.create('tc', {}, look, ...(blocks.length > 0 ? blocks : [this.create('p')]));
+    };
+    // The last cell that began in each column, and the row in which it ends.
+    const above = new Map<number, { columns: number; end: number }>();
+    const rows = [...table.rows].map((row, index) => {
+      const cells: Element[] = [];
+      let column = 0;
+      for (const cell of [...row.cells, undefined]) {
+        for (let open = above.get(column); open && open.end > index; open = above.get(column)) {
+          cells.push(write(open.columns, 'continue', []));
+          column += open.columns;
+        }
+        if (!cell) break;
+        const { colSpan: columns, rowSpan } = cell;
+        above.set(column, { columns, end: index + (rowSpan || table.rows.length) });
+        cells.push(write(columns, rowSpan === 1 ? '' : 'restart', this.blocksOf(cell, letters)));
+        column += columns;
+      }
       return this.create('tr', {}, ...cells);
     });
     const caption = table.caption ? this.blocksOf(table.caption, letters) : [];
