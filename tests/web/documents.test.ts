@@ -462,6 +462,24 @@ test('Word files keep texts that are embedded, in commands or beside broken pict
   expect(lines).toEqual([true, false, false]);
 });
 
+test('the columns of Word files keep all of their text on the page at every scale', async () => {
+  const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const text = `<w:p><w:r><w:t>${'word '.repeat(60)}</w:t></w:r></w:p>`.repeat(40);
+  const section = '<w:sectPr><w:cols w:num="3" w:space="400"/></w:sectPr>';
+  writeOfficeFile('columns.docx', {
+    'word/document.xml': `<w:document ${word}><w:body>${text}${section}</w:body></w:document>`,
+  });
+  const { page } = await openPage();
+  const document = await openFile(page, 'columns.docx');
+  const columns = document.frameLocator('iframe').locator('section > article');
+  await columns.first().waitFor();
+  for (let step = 0; step < 8; step++) {
+    const hidden = await columns.evaluateAll((all) => all.map((one) => one.scrollWidth - one.clientWidth));
+    expect(Math.max(...hidden)).toBeLessThan(2);
+    await document.getByRole('button', { name: 'Zoom in' }).click();
+  }
+});
+
 test('slides show their diagrams, embedded objects and styles, or say what is missing', async () => {
   const names = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
   const diagram = 'http://schemas.openxmlformats.org/drawingml/2006/diagram';

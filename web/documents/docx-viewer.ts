@@ -8,7 +8,7 @@ import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
 import { insertEmbedded } from './word-embedded.ts';
 import { WORD_FONTS } from './word-fonts.ts';
-import { assemblePages } from './word-pages.ts';
+import { assemblePages, growColumns } from './word-pages.ts';
 import { repairWordPages } from './word-repairs.ts';
 import { layOut } from './word-sections.ts';
 import { repairWordXml } from './word-source.ts';
@@ -131,6 +131,7 @@ export async function openDocx(
     // Paragraphs in a text box may be inside another paragraph.
     blocks: () => main.querySelectorAll('p:not(p p)'),
     onPosition,
+    onScale: () => growColumns(pages),
     largestFit: 1.25,
   });
   return { format: 'docx', ...view.handle(), goToPage: (page) => view.goTo(page) };

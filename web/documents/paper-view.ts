@@ -59,6 +59,8 @@ export class PaperView {
       readonly onPosition: (position: OfficePosition) => void;
       /** Called with the pages that come into view, counted from 0. */
       readonly onShow?: (first: number, last: number) => void;
+      /** Called when the pages have a new scale. */
+      readonly onScale?: () => void;
       /** The largest scale at which pages are fitted to the view. */
       readonly largestFit: number;
     },
@@ -119,6 +121,7 @@ export class PaperView {
         ? this.scale
         : Math.min(fitting, this.scale === 'page' ? (height - MARGIN) / size('offsetHeight') : largestFit);
     this.main.style.zoom = String(factor);
+    this.options.onScale?.();
     this.scroller.scrollTop = (this.top / current) * factor;
     this.look();
   }

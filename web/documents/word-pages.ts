@@ -67,8 +67,11 @@ export function assemblePages(
   return pages.toReversed();
 }
 
-/** Lets a page grow if less room is left for its columns than calculated, because text would run out of the last one. */
-function growColumns(pages: readonly HTMLElement[]): void {
+/**
+ * Lets a page grow if less room is left for its columns than calculated, because text would run out of the last one.
+ * Lines are a little higher at some scales, so this depends on the scale too.
+ */
+export function growColumns(pages: readonly HTMLElement[]): void {
   const filled = pages.flatMap((page) => [
     ...page.querySelectorAll<HTMLElement>(':scope > article[style*="column-fill"]'),
   ]);
