@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { processExited } from '../../node/process-existence.ts';
@@ -94,5 +94,17 @@ test("at most four programs of all runners run at the same time, without the hos
   expect((await outcomes).every(({ status }) => status === 'rejected')).toBe(true);
   const { stdout } = await python.run(script, ['a'], { env: { PYTHONUTF8: '0' } });
   expect(stdout.trim()).toBe('a None 1 ü');
+  vi.unstubAllEnvs();
+});
+
+test("a script finds its own Python libraries, whatever the user's other programs need", async () => {
+  const script = join(folder, 'script.py');
+  writeFileSync(script, 'import json; print(json.dumps("own"))');
+  const foreign = join(folder, 'foreign');
+  mkdirSync(foreign);
+  writeFileSync(join(foreign, 'json.py'), '');
+  for (const name of ['PYTHONPATH', 'PYTHONHOME']) vi.stubEnv(name, foreign);
+  const { stdout } = await new PythonRunner({ command: 'python3', args: [] }).run(script, []);
+  expect(stdout.trim()).toBe('"own"');
   vi.unstubAllEnvs();
 });

@@ -29,7 +29,13 @@ export class PythonRunner {
     const command = pythonInterpreter(this.executable.command) ?? this.executable.command;
     return this.runner.run({ ...this.executable, command }, [script, ...args], {
       cwd,
-      env: { ...env, PYTHONDONTWRITEBYTECODE: '1', PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1' },
+      env: {
+        ...withoutPythonSettings(),
+        ...env,
+        PYTHONDONTWRITEBYTECODE: '1',
+        PYTHONIOENCODING: 'utf-8',
+        PYTHONUTF8: '1',
+      },
       signal,
       timeoutMs,
       maxBuffer,
@@ -39,4 +45,10 @@ export class PythonRunner {
   terminateAll(): Promise<void> {
     return this.runner.terminateAll();
   }
+}
+
+/** Variables such as `PYTHONPATH`, which many GIS programs set for themselves, would lead the scripts to their libraries. */
+function withoutPythonSettings(): NodeJS.ProcessEnv {
+  const names = Object.keys(process.env).filter((name) => /^PYTHON/i.test(name));
+  return Object.fromEntries(names.map((name) => [name, undefined]));
 }
