@@ -2,6 +2,7 @@ import { type ModelRecord, THINKING_LEVELS, type ThinkingLevel } from '../contra
 import { parseThinkingLevel } from '../contracts/model-spec.ts';
 import { messageOf } from '../node/failure.ts';
 import type { History } from './history.ts';
+import { entryMessage } from './messages.ts';
 import { type ModelCatalogue, thinkingLevelsOf, type UsableModel } from './model-catalogue.ts';
 import type { ModelChoice } from './model-choice.ts';
 
@@ -24,10 +25,8 @@ export class ModelSelection {
     this.catalogue = catalogue;
     this.history = history;
     this.changed = changed;
-    const lastModel = history.entries.findLast((entry) => entry.type === 'model_change');
     const lastLevel = history.entries.findLast((entry) => entry.type === 'thinking_level');
-    this.chosen =
-      choice ?? (lastModel ? { provider: String(lastModel.provider), id: String(lastModel.modelId) } : undefined);
+    this.chosen = choice ?? lastModelOf(history);
     this.wantedLevel = choice?.level ?? parseThinkingLevel(lastLevel?.level) ?? 'off';
     this.resolve();
   }
@@ -112,6 +111,24 @@ export class ModelSelection {
     this.chosen ??= this.catalogue.available()[0]?.record;
     this.current = this.chosen && this.catalogue.find(this.chosen.provider, this.chosen.id);
   }
+}
+
+/**
+ * Returns the model that was chosen last or, if the user never chose one, the model that answered last. If it isn't
+ * available any more, the user has to choose another.
+ */
+function lastModelOf({ entries }: History): { provider: string; id: string } | undefined {
+  for (const entry of entries.toReversed()) {
+    const message = entryMessage(entry);
+    const { provider, id } =
+      entry.type === 'model_change'
+        ? { provider: entry.provider, id: entry.modelId }
+        : message?.role === 'assistant'
+          ? { provider: message.provider, id: message.model }
+          : {};
+    if (typeof provider === 'string' && typeof id === 'string') return { provider, id };
+  }
+  return undefined;
 }
 
 function isSame(model: ModelRecord, other: ModelRecord | null): boolean {

@@ -236,11 +236,7 @@ const conversations = new ConversationRuntime({
   sessions,
   gate,
   assertReady: assertWorkspaceReady,
-  async verifyPlan(plan, directory, modelSpec) {
-    const verified = await modules.assembler.verify(plan, directory);
-    if (modelSpec) await validateModel(modelSpec);
-    return verified;
-  },
+  verifyPlan: (plan, directory) => modules.assembler.verify(plan, directory),
   createSession: (options) => new PiRpcSession(sessions, options),
   histories,
   forgetSession: (sessionId) => rpc.forgetSession(sessionId),

@@ -36,7 +36,7 @@ export interface ConversationRuntimeOptions {
   /** Throws unless the workspace may be used now. */
   assertReady(workspaceId: string): void;
   /** Returns the plan for the launch after checking that everything in it is unchanged. */
-  verifyPlan(plan: ResolvedSessionPlan, directory: string, modelSpec: string | null): Promise<ResolvedSessionPlan>;
+  verifyPlan(plan: ResolvedSessionPlan, directory: string): Promise<ResolvedSessionPlan>;
   createSession(options: PiRpcSessionOptions): PiRpcSession;
   histories: SessionHistories;
   /** Called when nobody is left who could answer the session's commands. */
@@ -118,10 +118,7 @@ export class ConversationRuntime implements DirectoryRuntime {
       throw conflict('private_state_ambiguous', 'Review this conversation private-state migration before activation.');
     }
     const { store, gate, verifyPlan } = this.options;
-    const plan = await orCancelled(
-      verifyPlan(store.readPlan(directory, conversation), directory, conversation.modelSpec),
-      signal,
-    );
+    const plan = await orCancelled(verifyPlan(store.readPlan(directory, conversation), directory), signal);
     const history = store.inspectHistory(directory, conversation);
     await this.makeWay(directory, stopCurrent, signal);
 

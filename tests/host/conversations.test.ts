@@ -158,6 +158,28 @@ test('a model that is added meanwhile can be used by the same agent', async () =
   expect((await talk.snapshot()).runtime).toMatchObject({ pid: talk.pid, modelSpec: data.model.reference });
 });
 
+test('a conversation whose model was deleted opens, says so, and goes on with another one', async () => {
+  server.play([{ text: 'Good morning.' }]);
+  const started = await startReadyHost();
+  const talk = await openConversation(started);
+  await talk.say('Hello');
+  await talk.settled();
+  await succeed(started, 'POST', `${talk.path}/close`, { stopRunning: false });
+
+  useModel(started, server.baseUrl, { id: 'another' });
+  const reopened = await openConversation(started, talk);
+  expect(await reopened.say('Are you there?')).toMatchObject({
+    success: false,
+    error: expect.stringContaining('test/scripted is not available'),
+  });
+  expect((await reopened.snapshot()).conversation.modelSpec).toBe('test/scripted');
+  server.play([{ text: 'I am.' }]);
+  expect(await reopened.rpc({ type: 'set_model', model: 'test/another' })).toMatchObject({ success: true });
+  await reopened.say('Are you there?');
+  await reopened.settled();
+  expect(spoken(await reopened.snapshot()).slice(2)).toEqual(['user: Are you there?', 'assistant: I am.']);
+});
+
 test('the agent sees as many photos of a message as fit, no other kind of picture, and the names of all', async () => {
   server.play([{ text: 'A junction.' }]);
   const talk = await openConversation(host);

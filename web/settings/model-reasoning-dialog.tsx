@@ -115,7 +115,13 @@ export function ModelReasoningDialog({
           label={t('sessions.model')}
           value={model}
           options={options}
-          placeholder={t(isLoading ? 'sessions.loadingModels' : 'model.dialog.noModels')}
+          placeholder={t(
+            isLoading
+              ? 'sessions.loadingModels'
+              : options.length > 0
+                ? 'model.dialog.selectModel'
+                : 'model.dialog.noModels',
+          )}
           disabled={isLoading || !session || options.length === 0}
           onChange={setModel}
         />

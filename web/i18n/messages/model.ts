@@ -23,6 +23,7 @@ export const modelMessages = {
   'model.dialog.title': ['模型与推理', 'Model and reasoning'],
   'model.dialog.thinkingLevel': ['思考级别', 'Reasoning level'],
   'model.dialog.selectThinking': ['选择思考级别', 'Select reasoning level'],
+  'model.dialog.selectModel': ['选择模型', 'Select model'],
   'model.dialog.noModels': ['暂无可用模型', 'No models available'],
   'model.dialog.help': ['更改从下一条消息起生效。', 'Changes apply from the next message.'],
   'model.setup.title': ['模型接入', 'Model access'],
