@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { asPositiveInteger, asRecord, asString, type JsonRecord } from '../contracts/common.ts';
+import { asPositiveInteger, asRecord, asString, type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
 import type {
   LoginInteraction,
   ModelProvider,
@@ -10,11 +10,14 @@ import type {
 } from '../contracts/model-library.ts';
 import { present } from '../contracts/parser-kit.ts';
 import { messageOf } from '../node/failure.ts';
+import { getText } from '../node/http-text.ts';
 import { readJsonObject, replaceFileAtomic } from '../node/json-storage.ts';
 import { type CatalogueFiles, ModelCatalogue, type Provider, readFetchedModels } from './model-catalogue.ts';
 import { wireProtocol } from './wire/wire-protocols.ts';
 
 const LONGEST_NAME = 200;
+/** In bytes. */
+const LONGEST_LIST = 16 * 1024 * 1024;
 
 /**
  * The model library that the host loads. Keys are written to `auth.json` and nowhere else, not even to a backup,
@@ -79,26 +82,28 @@ export class ModelRuntime implements ModelRuntimeContract {
     return this.catalogue.storedCredentials.map((providerId) => ({ providerId }));
   }
 
-  async refresh(options: { allowNetwork: boolean; signal?: AbortSignal }): Promise<ModelRefresh> {
+  async refresh({ allowNetwork, signal }: { allowNetwork: boolean; signal?: AbortSignal }): Promise<ModelRefresh> {
     const errors = new Map<string, Error>();
-    if (options.allowNetwork) {
-      const fetched = readFetchedModels(this.files);
-      const asked = this.catalogue.providers.filter(
-        (provider) => provider.builtin && this.catalogue.authStatus(provider).configured,
-      );
-      await Promise.all(
-        asked.map(async (provider) => {
-          try {
-            fetched[provider.id] = await fetchModels(provider, this.catalogue.key(provider), options.signal);
-          } catch (error) {
-            if (!options.signal?.aborted) errors.set(provider.id, new Error(reasonOf(error)));
-          }
-        }),
-      );
-      if (asked.length > errors.size) replaceFileAtomic(this.files.fetched, `${JSON.stringify(fetched, null, 2)}\n`);
+    const lists: Record<string, JsonRecord[]> = {};
+    const asked = this.catalogue.providers.filter(
+      (provider) => allowNetwork && provider.builtin && this.catalogue.authStatus(provider).configured,
+    );
+    await Promise.all(
+      asked.map(async (provider) => {
+        try {
+          const key = this.catalogue.key(provider);
+          lists[provider.id] = await fetchModels(provider, key, signal ?? new AbortController().signal);
+        } catch (error) {
+          if (!signal?.aborted) errors.set(provider.id, new Error(reasonOf(error)));
+        }
+      }),
+    );
+    if (Object.keys(lists).length > 0) {
+      const fetched = { ...readFetchedModels(this.files), ...lists };
+      replaceFileAtomic(this.files.fetched, `${JSON.stringify(fetched, null, 2)}\n`);
     }
     await this.reloadConfig();
-    return { errors, aborted: options.signal?.aborted ?? false };
+    return { errors, aborted: signal?.aborted ?? false };
   }
 
   async login(providerId: string, _method: 'api_key', interaction: LoginInteraction): Promise<void> {
@@ -127,17 +132,17 @@ function describe(provider: Provider): ModelProvider {
 async function fetchModels(
   { api, builtin, baseUrl }: Provider,
   key: string | undefined,
-  signal: AbortSignal | undefined,
+  signal: AbortSignal,
 ): Promise<JsonRecord[]> {
   const protocol = wireProtocol(api);
   if (!protocol) throw new Error(`Unknown wire protocol: ${api}`);
-  const response = await fetch(protocol.modelList(baseUrl), {
+  const { status, reason, text } = await getText(protocol.modelList(baseUrl), {
     headers: protocol.headers(key),
-    redirect: 'error',
-    signal: signal ?? null,
+    signal,
+    maximumBytes: LONGEST_LIST,
   });
-  if (!response.ok) throw new Error(`HTTP ${response.status} ${response.statusText}`);
-  const body = asRecord(await response.json());
+  if (status < 200 || status > 299) throw new Error(`HTTP ${status} ${reason}`);
+  const body = parseJsonRecord(text);
   const list = body?.data ?? body?.models;
   const models = (Array.isArray(list) ? list : []).flatMap((item) => {
     const model = listedModel(asRecord(item) ?? {});
@@ -167,8 +172,7 @@ function listedModel(model: JsonRecord): JsonRecord & { id: string } {
   };
 }
 
-/** `fetch` only says that it failed; the reason is in the cause. */
+/** If a host name has several addresses, there is one error for each, and the error around them has no text. */
 function reasonOf(error: unknown): string {
-  const cause = error instanceof Error && error.cause instanceof Error ? `: ${error.cause.message}` : '';
-  return messageOf(error) + cause;
+  return messageOf(error instanceof AggregateError ? error.errors[0] : error);
 }

@@ -53,7 +53,10 @@ export interface ModelRuntime {
    */
   getAvailable(): ModelRecord[];
   listCredentials(): { providerId: string }[];
-  /** Asks the configured built-in providers for their models. If one fails, its old list is kept. */
+  /**
+   * Asks the configured built-in providers for their models. If one fails, its old list is kept. Nothing changes before
+   * all have answered, so other operations needn't wait for this one.
+   */
   refresh(options: { allowNetwork: boolean; force?: boolean; signal?: AbortSignal }): Promise<ModelRefresh>;
   /** Asks for the key through `interaction` and stores it in `authPath` and nowhere else. */
   login(providerId: string, method: 'api_key', interaction: LoginInteraction): Promise<void>;

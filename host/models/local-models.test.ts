@@ -3,13 +3,20 @@ import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { discoverLocalModels, localModelConnection } from './local-models.ts';
 
-async function startServer(listener: RequestListener): Promise<string> {
+/** Browsers and `fetch` refuse these ports, but agents reach servers on them. */
+const REFUSED_PORTS = [6566, 6665, 6666, 6667, 6668, 6669, 6679, 6697, 10080];
+
+async function startServer(listener: RequestListener, ports = [0]): Promise<string> {
   const server = createServer(listener);
   onTestFinished(() => {
     server.closeAllConnections();
     server.close();
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const [port, ...others] = ports;
+  await new Promise((resolve, reject) => {
+    server.once('error', () => (others.length > 0 ? server.listen(others.pop(), '127.0.0.1') : reject()));
+    server.listen(port, '127.0.0.1', () => resolve(undefined));
+  });
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
@@ -39,7 +46,7 @@ test('a local server is asked with the key, and each of its models is listed onc
       { id: 'b', name: '' },
     ];
     answer.end(JSON.stringify({ data }));
-  });
+  }, REFUSED_PORTS);
   await expect(discoverLocalModels({ baseUrl, apiKey: ' key ' })).resolves.toEqual({
     baseUrl: `${baseUrl}/v1`,
     models: [

@@ -1,10 +1,12 @@
 import { asRecord } from '../../contracts/common.ts';
 import { Failure } from '../../node/failure.ts';
+import { getText, type TextAnswer } from '../../node/http-text.ts';
 import { assertApiKey } from './api-key.ts';
 
 /** Finds the models of a server that speaks the common chat-completions protocol, usually on the user's own machine. */
 
 const TIMEOUT_MS = 5_000;
+/** A longer text is no list of models. */
 const MAXIMUM_BYTES = 4 * 1024 * 1024;
 
 export interface LocalModelConnection {
@@ -35,12 +37,12 @@ export function localModelConnection(input: { baseUrl: string; apiKey?: string }
 
 export async function discoverLocalModels(input: { baseUrl: string; apiKey?: string }): Promise<LocalModels> {
   const { baseUrl, apiKey } = localModelConnection(input);
-  const { status, body } = await requestModelList(baseUrl, apiKey);
+  const { status, text } = await requestModelList(baseUrl, apiKey);
   if (status === 401 || status === 403) throw new Failure('本地模型服务需要鉴权，请填写有效的 API Key');
   if (status < 200 || status > 299) {
     throw new Failure(`获取模型列表失败（HTTP ${status}），请检查兼容接口地址是否包含 /v1`);
   }
-  const { data } = asRecord(parseJson(body)) ?? {};
+  const { data } = asRecord(parseJson(text)) ?? {};
   if (!Array.isArray(data)) throw new Failure('本地模型服务未返回兼容的模型列表');
   const models = new Map<string, { id: string; name: string }>();
   for (const entry of data) {
@@ -51,29 +53,16 @@ export async function discoverLocalModels(input: { baseUrl: string; apiKey?: str
   return { baseUrl, models: [...models.values()] };
 }
 
-async function requestModelList(baseUrl: string, apiKey = ''): Promise<{ status: number; body: string }> {
-  // The signal covers the whole exchange, however slowly the body arrives.
+async function requestModelList(baseUrl: string, apiKey = ''): Promise<TextAnswer> {
+  const headers: Record<string, string> = apiKey ? { Authorization: `Bearer ${apiKey}` } : {};
   const signal = AbortSignal.timeout(TIMEOUT_MS);
-  try {
-    const headers = apiKey ? { Authorization: `Bearer ${apiKey}` } : undefined;
-    // The key must not be sent on to another server.
-    const response = await fetch(`${baseUrl}/models`, { headers, signal, redirect: 'error' });
-    return { status: response.status, body: await boundedText(response) };
-  } catch {
-    throw new Failure('无法连接本地模型服务，请确认服务已启动且地址可访问');
-  }
+  const answer = await getText(`${baseUrl}/models`, { headers, signal, maximumBytes: MAXIMUM_BYTES }).catch(() => {});
+  if (!answer || isRedirect(answer)) throw new Failure('无法连接本地模型服务，请确认服务已启动且地址可访问');
+  return answer;
 }
 
-/** A text longer than any list of models counts as an unreadable answer. */
-async function boundedText({ body }: Response): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  for await (const chunk of body ?? []) {
-    chunks.push(chunk);
-    length += chunk.length;
-    if (length > MAXIMUM_BYTES) return '';
-  }
-  return Buffer.concat(chunks).toString('utf8');
+function isRedirect({ status }: TextAnswer): boolean {
+  return status >= 300 && status <= 399;
 }
 
 function parseJson(text: string): unknown {

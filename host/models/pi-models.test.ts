@@ -1,6 +1,9 @@
+import { once } from 'node:events';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
 import { PiModelConfig } from './pi-model-config.ts';
 import { PiModelRuntime } from './pi-model-runtime.ts';
@@ -119,4 +122,25 @@ test.each([
 ])('a model with %j is refused before anything is written', async (change, message) => {
   await expect(config.addPiModel({ ...valid, ...change })).rejects.toThrow(message);
   expect(readdirSync(agentDirectory)).toEqual([]);
+});
+
+test('nobody waits for a provider that never says which models it has', async () => {
+  const server = createServer();
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  writeFileSync(
+    file('models.json'),
+    JSON.stringify({ providers: { openai: { baseUrl: `http://127.0.0.1:${port}` } } }),
+  );
+  await models.connectPiModelProvider('openai', 'key');
+
+  const refreshed = models.refreshPiModels();
+  await once(server, 'request');
+  expect(await models.listAvailablePiModels()).not.toEqual([]);
+  server.closeAllConnections();
+  expect(await refreshed).toMatchObject({ errors: [{ provider: 'openai' }] });
 });

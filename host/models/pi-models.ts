@@ -38,10 +38,22 @@ export class PiModels {
   /** Asks the providers for their models. Callers that come meanwhile get the same answer. */
   async refreshPiModels(): Promise<RefreshedModels> {
     assertHostWriter(this.agentDirectory);
-    this.refreshing ??= this.runtime.use(refresh).finally(() => {
+    this.refreshing ??= this.refresh().finally(() => {
       this.refreshing = undefined;
     });
     return this.refreshing;
+  }
+
+  /** Nobody who needs the models waits for this, because a provider may take long to answer, or never do. */
+  private async refresh(): Promise<RefreshedModels> {
+    const library = await this.runtime.use((runtime) => runtime);
+    const signal = AbortSignal.timeout(REFRESH_TIMEOUT_MS);
+    const { errors, aborted } = await library.refresh({ allowNetwork: true, force: true, signal });
+    const failures = [
+      ...[...errors].map(([provider, { message }]) => ({ provider, message })),
+      ...(aborted ? [{ message: '模型目录刷新超时，请重试；已有模型仍可使用。' }] : []),
+    ];
+    return this.runtime.use((runtime) => ({ models: availableModels(runtime), errors: failures }));
   }
 
   async connectPiModelProvider(providerId: string, apiKey: string): Promise<ProviderSummary> {
@@ -123,20 +135,6 @@ export class PiModels {
     const providers = asRecord(readJsonObject(join(this.agentDirectory, 'models.json')).providers) ?? {};
     return (Object.hasOwn(providers, id) && asRecord(providers[id])) || {};
   }
-}
-
-async function refresh(runtime: ModelRuntime): Promise<RefreshedModels> {
-  const signal = AbortSignal.timeout(REFRESH_TIMEOUT_MS);
-  const { errors, aborted } = await runtime.refresh({ allowNetwork: true, force: true, signal });
-  const configurationError = runtime.getError();
-  return {
-    models: availableModels(runtime),
-    errors: [
-      ...[...errors].map(([provider, { message }]) => ({ provider, message })),
-      ...(aborted ? [{ message: '模型目录刷新超时，请重试；已有模型仍可使用。' }] : []),
-      ...(configurationError ? [{ message: configurationError }] : []),
-    ],
-  };
 }
 
 function availableModels(runtime: ModelRuntime): AvailableModel[] {

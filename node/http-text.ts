@@ -1,0 +1,44 @@
+import { request as httpRequest, type IncomingMessage } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+
+export interface TextRequest {
+  headers: Record<string, string>;
+  /** Covers the whole exchange, however slowly the body arrives. */
+  signal: AbortSignal;
+  /** A longer text is returned as an empty one. */
+  maximumBytes: number;
+}
+
+export interface TextAnswer {
+  status: number;
+  /** The server's own word for the status. */
+  reason: string;
+  text: string;
+}
+
+/**
+ * Gets a text in the way in which agents reach their models. `fetch` wouldn't do: it refuses a list of ports that local
+ * servers may well use. A redirect is not followed, because the headers may contain a key.
+ */
+export function getText(url: string, { headers, signal, maximumBytes }: TextRequest): Promise<TextAnswer> {
+  return new Promise((resolve, reject) => {
+    const send = url.startsWith('https:') ? httpsRequest : httpRequest;
+    // Without an agent, no connection stays open.
+    const request = send(url, { headers, signal, agent: false }, (response) => {
+      const { statusCode: status = 0, statusMessage: reason = '' } = response;
+      textOf(response, maximumBytes).then((text) => resolve({ status, reason, text }), reject);
+    });
+    request.on('error', reject).end();
+  });
+}
+
+async function textOf(response: IncomingMessage, maximumBytes: number): Promise<string> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of response) {
+    chunks.push(chunk as Buffer);
+    length += (chunk as Buffer).length;
+    if (length > maximumBytes) return '';
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
