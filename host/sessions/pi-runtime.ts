@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
-import { childEnvironment } from '../../node/child-environment.ts';
+import { childEnvironment, PLAIN_SCRIPT_SWITCH } from '../../node/child-environment.ts';
 import { Failure, messageOf } from '../../node/failure.ts';
 import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 
@@ -11,8 +11,6 @@ import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 
 export const MAX_PI_VERSION_EXCLUSIVE = '0.85.0';
 const PROBE_TIMEOUT_MS = 30_000;
-/** This variable makes the executable of the desktop runtime run a script as plain Node.js does. */
-const PLAIN_SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
 /** The entry script of packages whose resource discovery could run a package manager. */
 const GUARDED_ENTRY = /^cli\.[cm]?js$/;
 /** This text is in the resource loader of every package in which this application has disabled that. */
@@ -58,8 +56,8 @@ export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ comman
 
 /** Returns the environment of an agent process: the host's own, overlaid with `extra`. */
 export function piProcessEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
-  const plainScript = process.env.BRELK_DESKTOP === '1' ? { [PLAIN_SCRIPT_SWITCH]: '1' } : {};
-  return childEnvironment({ ...plainScript, ...extra });
+  const isPlainScript = process.env.BRELK_DESKTOP === '1' || process.env[PLAIN_SCRIPT_SWITCH] !== undefined;
+  return childEnvironment({ ...(isPlainScript && { [PLAIN_SCRIPT_SWITCH]: '1' }), ...extra });
 }
 
 /**
