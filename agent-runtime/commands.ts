@@ -8,6 +8,7 @@ import type { Extensions } from './extension-loader.ts';
 import type { History } from './history.ts';
 import type { AcceptedMessage } from './message-log.ts';
 import type { ModelSelection } from './model-selection.ts';
+import { runningCommands } from './shells.ts';
 import type { Skill } from './skills.ts';
 
 /**
@@ -84,6 +85,7 @@ export class Commands {
       isStreaming: conversation.isStreaming,
       isCompacting: conversation.isCompacting,
       pendingMessageCount: conversation.pendingMessageCount,
+      runningCommands: runningCommands(),
       autoCompactionEnabled: conversation.autoCompaction,
       model: models.record,
       thinkingLevel: models.level,

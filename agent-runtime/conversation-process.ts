@@ -11,7 +11,7 @@ import { History } from './history.ts';
 import { JsonOutput, readJsonLines } from './json-lines.ts';
 import { catalogueFiles, ModelCatalogue } from './model-catalogue.ts';
 import { ModelSelection } from './model-selection.ts';
-import { stopAllGroups } from './process-groups.ts';
+import { onBackgroundChange, stopAllShells } from './shells.ts';
 import { readSkills } from './skills.ts';
 import { buildSystemPrompt } from './system-prompt.ts';
 import { Toolbox } from './toolbox.ts';
@@ -39,7 +39,8 @@ export function startConversation(parameters: readonly string[]): void {
     } catch (error) {
       console.error(error);
     }
-    await stopAllGroups();
+    // Whatever is left is ended together with this process.
+    await stopAllShells().catch(console.error);
     await output.flushed();
     process.exit(status);
   };
@@ -87,6 +88,7 @@ export function startConversation(parameters: readonly string[]): void {
 async function build(options: StartOptions, output: JsonOutput) {
   const cwd = process.cwd();
   const announce = (event: JsonRecord) => output.send(event);
+  onBackgroundChange((backgroundCommands) => announce({ type: 'background_changed', backgroundCommands }));
   const history = new History(options.historyFile, cwd);
   const catalogue = new ModelCatalogue(
     catalogueFiles(process.env.PI_CODING_AGENT_DIR ?? join(homedir(), '.pi', 'agent')),

@@ -31,6 +31,11 @@ export function firstText(...values: unknown[]): string | undefined {
   return values.find((value) => typeof value === 'string');
 }
 
+/** Returns the texts in a list. Anything else has none. */
+export function textsIn(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+}
+
 export function asInteger(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isInteger(value) ? value : undefined;
 }

@@ -29,6 +29,8 @@ export interface LiveSessionMetadata {
   /** The time of the newest user or assistant message. Empty if there is none. */
   lastConversationAt: string;
   contextUsage: JsonRecord | null;
+  /** What the agent has started and left running, in the words by which its user knows it. */
+  backgroundCommands: readonly string[];
   capabilities: SessionCapabilities;
 }
 

@@ -1,3 +1,5 @@
+import { asRecord } from '../contracts/common.ts';
+import type { RunningWork } from '../contracts/running-work.ts';
 import { logHostError } from '../node/diagnostic-log.ts';
 import { Failure, failureCode } from '../node/failure.ts';
 import type { DesktopMessageChannel } from './desktop-messages.ts';
@@ -5,75 +7,83 @@ import type { HostLifecycle } from './host-lifecycle.ts';
 import type { LiveSessionManager } from './sessions/live-session-manager.ts';
 import type { PiRpcSession } from './sessions/pi-rpc-session.ts';
 import type { UpdatePreparation } from './update-preparation.ts';
-import { agentState } from './workspaces/conversation-runtime.ts';
 
 /**
- * Answers the requests of the desktop shell. Before an update, the host stops only if no work is in progress, and
- * confirms only after closing every conversation as in an ordinary stop, so that the new version can open it again.
+ * Answers the requests of the desktop shell.
+ *
+ * - `orbanquel-running-work` asks what would end together with the host. The shell asks before it closes its window, so
+ *   that it can name everything in one question.
+ * - `orbanquel-update-stop` stops the host for an update, but only if no work is in progress. The refusal names it, like
+ *   the answer to the first request. With `stopCurrent`, the user has agreed that the work of the conversations ends.
+ *   The host confirms only after closing every conversation as in an ordinary stop, so that the new version can open it
+ *   again.
  */
-
-const IDLE_CHECK_MS = 5_000;
 
 export interface DesktopUpdateOptions {
   preparation: UpdatePreparation;
   lifecycle: HostLifecycle;
   sessions: LiveSessionManager;
   capabilities: readonly { readonly activeCount: number }[];
+  runningWork(): Promise<RunningWork[]>;
 }
 
 export function attachDesktopUpdateChannel(channel: DesktopMessageChannel, options: DesktopUpdateOptions): void {
   const { preparation, lifecycle } = options;
-  channel.onMessage(({ type, id }) => {
+  channel.onMessage(({ type, id, stopCurrent }) => {
     if (type === 'orbanquel-agent-host-stop') lifecycle.shutdown('desktop_stop');
     if (typeof id !== 'string') return;
     if (type === 'orbanquel-update-cancel') preparation.cancel(id);
-    if (type === 'orbanquel-update-stop') stopForUpdate(id, channel, options);
+    if (type === 'orbanquel-running-work') tellRunningWork(id, channel, options);
+    if (type === 'orbanquel-update-stop') stopForUpdate(id, stopCurrent === true, channel, options);
   });
 }
 
-async function stopForUpdate(id: string, channel: DesktopMessageChannel, options: DesktopUpdateOptions): Promise<void> {
+async function tellRunningWork(
+  id: string,
+  channel: DesktopMessageChannel,
+  { runningWork }: DesktopUpdateOptions,
+): Promise<void> {
+  const work = await runningWork();
+  await channel.send({ type: 'orbanquel-running-work', id, work }).catch(() => {}); // The shell has gone.
+}
+
+async function stopForUpdate(
+  id: string,
+  stopCurrent: boolean,
+  channel: DesktopMessageChannel,
+  options: DesktopUpdateOptions,
+): Promise<void> {
   const { preparation, lifecycle } = options;
   const answer = { type: 'orbanquel-update-stopped', id };
   try {
-    await preparation.prepare(id, () => verifyIdleAndSave(options));
+    await preparation.prepare(id, () => verifyIdleAndSave(options, stopCurrent));
     await closeSessions(options.sessions);
     preparation.assertPrepared(id);
   } catch (error) {
     logHostError('update_stop_refused', error);
     preparation.cancel(id);
     const code = failureCode(error) === 'host_busy' ? 'host_busy' : 'prepare_failed';
-    await channel.send({ ...answer, ok: false, code }).catch(() => {}); // The shell has gone and asks no more.
+    const refusal = { ...answer, ok: false, code, work: asRecord(error)?.work };
+    await channel.send(refusal).catch(() => {}); // The shell has gone and asks no more.
     return;
   }
   lifecycle.exitForUpdate(() => channel.send({ ...answer, ok: true }));
 }
 
 /** Throws if any work is in progress. Also makes sure that every conversation's name is in its history. */
-async function verifyIdleAndSave({ lifecycle, sessions, capabilities }: DesktopUpdateOptions): Promise<void> {
-  if (lifecycle.isStopping || capabilities.some(({ activeCount }) => activeCount > 0)) throw hostBusy();
-  for (const session of sessions.sessions.values()) {
-    if (isBusy(session)) throw hostBusy();
-    if (session.child) await verifyAgentIdle(session);
+async function verifyIdleAndSave(
+  { lifecycle, sessions, capabilities, runningWork }: DesktopUpdateOptions,
+  stopCurrent: boolean,
+): Promise<void> {
+  const live = [...sessions.sessions.values()];
+  const isBusy = lifecycle.isStopping || capabilities.some(({ activeCount }) => activeCount > 0);
+  if (isBusy || live.some(({ terminating }) => terminating)) throw hostBusy();
+  const work = stopCurrent ? [] : await runningWork();
+  if (work.length > 0) throw hostBusy(work);
+  for (const session of live) {
     session.persistPendingSessionName();
     assertNameSaved(session, 'Session name could not be saved');
   }
-}
-
-function isBusy(session: PiRpcSession): boolean {
-  return (
-    session.isStreaming ||
-    session.isCompacting ||
-    session.terminating ||
-    session.transport.pendingCount > 0 ||
-    session.pendingExtensionUiRequests.size > 0
-  );
-}
-
-async function verifyAgentIdle(session: PiRpcSession): Promise<void> {
-  const { success, data } = await session.send({ type: 'get_state' }, { timeoutMs: IDLE_CHECK_MS });
-  const state = agentState(success ? data : undefined);
-  if (!state) throw new Error('Pi idle state could not be confirmed');
-  if (state.isBusy) throw hostBusy();
 }
 
 function assertNameSaved({ pendingSessionNamePersistence, userMessages }: PiRpcSession, message: string): void {
@@ -95,6 +105,6 @@ async function closeSessions(manager: LiveSessionManager): Promise<void> {
   for (const session of sessions) assertNameSaved(session, 'Session save was not confirmed');
 }
 
-function hostBusy(): Failure {
-  return new Failure('Host is busy', { code: 'host_busy' });
+function hostBusy(work?: RunningWork[]): Failure {
+  return new Failure('Host is busy', { code: 'host_busy', work });
 }

@@ -541,7 +541,10 @@ export async function startCli(): Promise<void> {
   validateHostAccess(BRELK_SETTINGS);
   if (DESKTOP_MODE) {
     const channel = desktopMessageChannel();
-    if (channel) attachDesktopUpdateChannel(channel, { preparation, lifecycle, sessions, capabilities });
+    if (channel) {
+      const runningWork = () => conversations.runningWork();
+      attachDesktopUpdateChannel(channel, { preparation, lifecycle, sessions, capabilities, runningWork });
+    }
   }
   const { command, version } = await piRuntime;
   sessions.setPiVersion(version);

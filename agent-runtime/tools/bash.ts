@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { ToolCall, ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
+import { childEnvironment } from '../../node/child-environment.ts';
 import { BUILTIN_PROVIDERS } from '../builtin-providers.ts';
-import { startGroup, stopGroup } from '../process-groups.ts';
+import { startShell, stopShell } from '../shells.ts';
 import { textOutput } from '../toolbox.ts';
 import { assertWorkspace } from './files.ts';
 import { OutputDecoder } from './output-decoder.ts';
@@ -28,11 +29,20 @@ const SECRET_NAMES = new RegExp(
   'i',
 );
 
+/** What the agent has to know about programs that run on, which differs between systems. */
+const LASTING_PROGRAMS: Partial<Record<NodeJS.Platform, string>> = {
+  linux:
+    'Start long simulations, servers and other endless programs in the background with "&": the user sees that they run, and they end with the conversation. Open a file for the user with "setsid -f xdg-open FILE": it stays open.',
+  darwin:
+    'Start long simulations, servers and other endless programs in the background with "&": the user sees that they run, and they end with the conversation. Open a file for the user with "open FILE": it stays open.',
+  win32:
+    'Programs started in the background with "&" run on after the command, even if it is stopped, and after the conversation. They keep the workspace from being moved or deleted, so end them when they are no longer needed. Open a file for the user with "explorer.exe $(cygpath -w FILE)".',
+};
+
 export function bashTool(cwd: string): ToolDefinition {
   return {
     name: 'bash',
-    description:
-      'Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its beginning and its end. The command has no input and no terminal. Start servers and other endless programs in the background with "&"; they end with the conversation.',
+    description: `Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its beginning and its end. The command has no input and no terminal. ${LASTING_PROGRAMS[process.platform] ?? ''}`,
     parameters: {
       type: 'object',
       properties: {
@@ -52,11 +62,7 @@ export function bashTool(cwd: string): ToolDefinition {
 async function runCommand({ input, signal, progress }: ToolCall, cwd: string): Promise<ToolOutput> {
   assertWorkspace(cwd);
   const output = new LimitedText();
-  // With one stream for both outputs, their lines stay in order.
-  const child = startGroup(bashPath(), ['-c', `exec 2>&1; ${String(input.command)}`], {
-    cwd,
-    env: commandEnvironment(),
-  });
+  const child = startShell(bashPath(), String(input.command), { cwd, env: commandEnvironment() });
   const seconds = typeof input.timeout === 'number' ? input.timeout : undefined;
   let hasTimedOut = false;
   let lastOutputAt = Date.now();
@@ -71,11 +77,11 @@ async function runCommand({ input, signal, progress }: ToolCall, cwd: string): P
       : setTimeout(
           () => {
             hasTimedOut = true;
-            stopGroup(child);
+            stopShell(child);
           },
           Math.min(seconds * 1_000, LONGEST_LIMIT_MS),
         );
-  const stop = () => stopGroup(child);
+  const stop = () => stopShell(child);
   signal.addEventListener('abort', stop);
   if (signal.aborted) stop();
 
@@ -127,9 +133,12 @@ function asShown(output: string): string {
 }
 
 function commandEnvironment(): NodeJS.ProcessEnv {
-  const variables = Object.entries(process.env).filter(([name]) => !SECRET_NAMES.test(name));
-  // Without this, Python on Windows would expect files and pipes in the system's older encoding.
-  return { PYTHONUTF8: '1', ...Object.fromEntries(variables) };
+  const variables = Object.entries(childEnvironment()).filter(([name]) => !SECRET_NAMES.test(name));
+  return {
+    // Without this, Python on Windows would expect files and pipes in the system's older encoding.
+    PYTHONUTF8: '1',
+    ...Object.fromEntries(variables),
+  };
 }
 
 function bashPath(): string {

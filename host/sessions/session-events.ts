@@ -1,6 +1,13 @@
 import { PI_WEB_BRIDGE_ENTRY, type PiWebBridgeEnvelope } from '../../contracts/bridge.ts';
 import type { CapabilityMismatch } from '../../contracts/capabilities.ts';
-import { asRecord, firstText, isFilledText, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
+import {
+  asRecord,
+  firstText,
+  isFilledText,
+  type JsonRecord,
+  parseJsonRecord,
+  textsIn,
+} from '../../contracts/common.ts';
 import { contentText } from '../../contracts/content-text.ts';
 import type { ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
@@ -159,6 +166,7 @@ export class SessionEvents {
     if (type === 'queue_update') this.followQueue(event);
     if (type === 'session_tree' || type === 'session_switch') session.capabilityTracker.invalidateObservation();
     if (type === 'thinking_level_changed') this.followThinkingLevel(event);
+    if (type === 'background_changed') session.backgroundCommands = textsIn(event.backgroundCommands);
     this.attempt('timing', () => session.eventTiming.apply(event, Date.now()));
 
     followRun(session, event);

@@ -31,6 +31,7 @@ export function liveSessionMetadata(session: DescribedSession): LiveSessionMetad
     autoCompactionEnabled: session.autoCompactionEnabled,
     lastConversationAt: session.lastConversationAt,
     contextUsage: session.contextUsage ?? null,
+    backgroundCommands: session.backgroundCommands,
     capabilities: session.capabilityTracker.snapshot(),
   };
 }

@@ -29,6 +29,8 @@ export class SessionState implements Readonly<SessionRun> {
   readonly runOutcome: RunOutcome | undefined;
   readonly activeTools: ReadonlyMap<string, JsonRecord> = new Map();
   readonly pendingExtensionUiRequests: ReadonlyMap<string, JsonRecord> = new Map();
+  /** The programs that still run although the commands that started them have ended. */
+  readonly backgroundCommands: readonly string[] = [];
 
   /** The beginnings of the messages that the agent has taken up. */
   readonly userMessages: readonly string[] = [];

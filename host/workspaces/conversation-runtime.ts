@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { asRecord } from '../../contracts/common.ts';
+import type { RunningWork } from '../../contracts/running-work.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { ConversationRecord, ConversationTarget, StartFailure } from '../../contracts/workspace.ts';
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
@@ -10,6 +10,7 @@ import { conflict, type Failure, failureCode, messageOf } from '../../node/failu
 import { isSamePath } from '../../node/path.ts';
 import type { CloseReason, LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession, PiRpcSessionOptions, SessionLease, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
+import { runningWork } from '../sessions/running-work.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { orCancelled } from '../util/cancellation.ts';
 import type { DirectoryRuntime } from './deletion-request.ts';
@@ -24,7 +25,6 @@ import type { RuntimeUpdate, WorkspaceStore } from './workspace-store.ts';
  */
 
 const START_HANDSHAKE_MS = 10_000;
-const IDLE_CHECK_MS = 5_000;
 const MAXIMUM_FAILURE_MESSAGE = 4_000;
 /** The codes that a record accepts for a failure. */
 const FAILURE_CODE = /^[\w.:-]{1,200}$/;
@@ -148,7 +148,7 @@ export class ConversationRuntime implements DirectoryRuntime {
    */
   private async makeWay(directory: string, stopCurrent: boolean, signal: AbortSignal): Promise<void> {
     const running = this.sessionIn(directory);
-    if (running && !running.terminating && !stopCurrent) await this.requireIdle(running);
+    if (running && !stopCurrent) await this.requireIdle([running]);
     signal.throwIfAborted();
     if (running) await this.stop(running, stopCurrent ? 'explicit_switch' : 'idle_switch');
     for (const { session } of [...this.instances.values()]) {
@@ -343,27 +343,40 @@ export class ConversationRuntime implements DirectoryRuntime {
     this.options.forgetSession(session.id);
   }
 
-  /** Whether stopping the session now would interrupt or lose something, as far as the host knows. */
-  busy(session: PiRpcSession): boolean {
-    return (
-      session.isStreaming ||
-      session.isCompacting ||
-      session.pendingExtensionUiRequests.size > 0 ||
-      session.piQueue.steering.length > 0 ||
-      session.piQueue.followUp.length > 0 ||
-      session.pendingMessages.length > 0 ||
-      this.options.sessions.hasJobs(session.id) ||
-      session.transport.isAwaited
-    );
+  /** Throws if anything would end that the user hasn't given up, and tells all of it, so that one question is enough. */
+  private async requireIdle(sessions: readonly PiRpcSession[]): Promise<void> {
+    const open = sessions.filter(({ terminating }) => !terminating);
+    const answers = await Promise.all(open.map((session) => this.workOf(session)));
+    const work = answers.filter((answer) => answer !== undefined);
+    const busy = open.find(({ conversationId }) => conversationId === work[0]?.conversationId);
+    if (busy) throw conversationBusy(busy, work);
   }
 
-  /** This also asks the agent, which may be working on something that the host doesn't know about yet. */
-  async requireIdle(session: PiRpcSession): Promise<void> {
-    if (this.busy(session)) throw conversationBusy(session);
-    const answer = await session.send({ type: 'get_state' }, { timeoutMs: IDLE_CHECK_MS }).catch(() => undefined);
-    const state = agentState(answer?.success ? answer.data : undefined);
-    if (!state) throw conflict('process_stop_unconfirmed', 'Pi idle state could not be verified.');
-    if (state.isBusy || this.busy(session)) throw conversationBusy(session);
+  private workOf(session: PiRpcSession): Promise<RunningWork | undefined> {
+    return runningWork(session, (id) => this.options.sessions.hasJobs(id));
+  }
+
+  /** Throws if stopping what runs in any of the directories would end something that the user hasn't given up. */
+  async requireIdleIn(directories: readonly string[]): Promise<void> {
+    const sessions = [...this.instances.values()].flatMap(({ session, started }) => (started ? session : []));
+    await this.requireIdle(sessions.filter(({ cwd }) => directories.some((directory) => isSamePath(cwd, directory))));
+  }
+
+  /** Returns what would end together with the host. */
+  async runningWork(): Promise<RunningWork[]> {
+    const sessions = [...this.instances.values()].flatMap(({ session, started }) => (started ? session : []));
+    const answers = sessions
+      .filter(({ terminating }) => !terminating)
+      .map((session) =>
+        // An agent that doesn't answer may be in the middle of anything.
+        this.workOf(session).catch(() => ({
+          conversationId: session.conversationId,
+          conversationName: session.sessionName,
+          isBusy: true,
+          commands: session.backgroundCommands,
+        })),
+      );
+    return (await Promise.all(answers)).filter((answer) => answer !== undefined);
   }
 
   async stop(session: PiRpcSession, reason: CloseReason): Promise<void> {
@@ -389,10 +402,13 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 
   /**
-   * Ends the conversation's agent, even if it is just starting. If a stop wasn't confirmed, calling this again retries
-   * it.
+   * Ends the conversation's agent, even if it is just starting, and returns which programs ended with it. If a stop
+   * wasn't confirmed, calling this again retries it.
    */
-  async close(conversationId: string, stopRunning = false): Promise<{ closed: true }> {
+  async close(
+    conversationId: string,
+    stopRunning = false,
+  ): Promise<{ closed: true; endedCommands?: readonly string[] }> {
     this.activations.get(conversationId)?.cancel();
     const instance = this.instances.get(conversationId);
     // A running agent must be stoppable even if its workspace was renamed or is on a disk that isn't available.
@@ -401,8 +417,9 @@ export class ConversationRuntime implements DirectoryRuntime {
     return this.options.gate.serialize(directory, async () => {
       await this.settleFailedStart(conversationId);
       const session = this.instances.get(conversationId)?.session;
+      const endedCommands = session?.backgroundCommands ?? [];
       if (session) await this.stopWhenIdle(session, stopRunning, 'closed_by_user');
-      return { closed: true };
+      return { closed: true, ...(endedCommands.length > 0 && { endedCommands }) };
     });
   }
 
@@ -411,7 +428,7 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 
   private async stopWhenIdle(session: PiRpcSession, stopRunning: boolean, reason: CloseReason): Promise<void> {
-    if (!stopRunning && !session.terminating) await this.requireIdle(session);
+    if (!stopRunning) await this.requireIdle([session]);
     await this.stop(session, reason);
   }
 
@@ -484,14 +501,6 @@ export class ConversationRuntime implements DirectoryRuntime {
   }
 }
 
-/** Returns whether the agent reports that it is working, or nothing if its report is incomplete. */
-export function agentState(data: unknown): { isBusy: boolean } | undefined {
-  const { isStreaming, isCompacting, pendingMessageCount } = asRecord(data) ?? {};
-  if (typeof isStreaming !== 'boolean' || typeof isCompacting !== 'boolean') return undefined;
-  if (typeof pendingMessageCount !== 'number') return undefined;
-  return { isBusy: isStreaming || isCompacting || pendingMessageCount !== 0 };
-}
-
 function isRecorded(update: RuntimeUpdate, { state, history, modelSpec, lastStartFailure }: ConversationRecord) {
   return isDeepStrictEqual(update, { state, history, modelSpec, lastStartFailure });
 }
@@ -518,10 +527,10 @@ function activationCancelled(): Failure {
   return conflict('activation_cancelled', 'Conversation activation was cancelled.');
 }
 
-function conversationBusy({ conversationId, id: liveSessionId }: PiRpcSession): Failure {
+function conversationBusy({ conversationId, id: liveSessionId }: PiRpcSession, work: RunningWork[]): Failure {
   return conflict(
     'workspace_busy',
     'The workspace conversation is busy. Return to it or explicitly stop it before switching.',
-    { conversationId, liveSessionId },
+    { conversationId, liveSessionId, work },
   );
 }

@@ -235,7 +235,7 @@ function statusOf(error: unknown): number {
 
 /** Returns everything in the failure that helps to deal with it. */
 function failureBody(error: unknown, message: string): JsonRecord {
-  const { details, diagnostics, migration, volumes, report, itemId, conversationId, liveSessionId } =
+  const { details, diagnostics, migration, volumes, report, itemId, conversationId, liveSessionId, work } =
     asRecord(error) ?? {};
   const code = failureCode(error) ?? 'workspace_operation_failed';
   return {
@@ -249,6 +249,7 @@ function failureBody(error: unknown, message: string): JsonRecord {
     itemId,
     conversationId,
     liveSessionId,
+    work,
   };
 }
 

@@ -52,7 +52,10 @@ const transferOf = (store: WorkspaceStore = data.store) =>
   new WorkspaceTransfer({
     store,
     gate,
-    runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
+    runtime: {
+      requireIdleIn: async () => {},
+      withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute),
+    },
     assertSystemReady: () => {},
     assertWorkspaceReady: (workspaceId) => void store.readWorkspace(workspaceId),
     conversationAttachmentIds: () => [],
@@ -132,7 +135,10 @@ async function killedHost(operation: string, method: string, call: number, momen
     };
     const transfer = new WorkspaceTransfer({
       store, gate, assertSystemReady() {}, assertWorkspaceReady() {},
-      runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
+      runtime: {
+        requireIdleIn: async () => {},
+        withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute),
+      },
       conversationAttachmentIds: () => [], copySessionAttachments() {}, transferCitations: async () => {},
       copyResults: async () => {}, bringOwnFiles: async () => async () => {},
     });

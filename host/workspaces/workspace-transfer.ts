@@ -45,7 +45,10 @@ import type { WorkspaceStore } from './workspace-store.ts';
 
 export interface WorkspaceTransferOptions {
   store: WorkspaceStore;
-  runtime: DirectoryRuntime;
+  runtime: DirectoryRuntime & {
+    /** Throws if stopping what runs in the directories would end something that the user hasn't given up. */
+    requireIdleIn(directories: readonly string[]): Promise<void>;
+  };
   gate: WorkspaceRuntimeGate;
   assertSystemReady(): void;
   assertWorkspaceReady(workspaceId: string): void;
@@ -131,6 +134,8 @@ export class WorkspaceTransfer {
     if (target.manifest.id === source.manifest.id) return { ...source, standalone: source.kind === 'standalone' };
 
     const sides = [source, target].map(({ directory, manifest }) => ({ directory, workspaceId: manifest.id }));
+    // Otherwise one workspace would already be stopped when the other one refuses.
+    if (!stopCurrent) await runtime.requireIdleIn(sides.map(({ directory }) => directory));
     try {
       await whileHeld(
         gate,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { processExited } from '../../node/process-existence.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
@@ -119,6 +120,44 @@ test('closing a conversation ends what its agent started', async () => {
     body: { code: 'workspace_busy' },
   });
   await succeed(host, 'POST', `${talk.path}/close`, { stopCurrent: true });
+  expect([pid, talk.pid].map(processExited)).toEqual([true, true]);
+});
+
+test('a program that an agent left running ends only when the user agrees, whatever else is done', async () => {
+  server.play([
+    { toolCalls: [{ name: 'bash', arguments: { command: 'cd / && sleep 600 & echo $! > pid' } }] },
+    { text: 'It runs.' },
+  ]);
+  const talk = await openConversation(host);
+  await talk.say('Simulate');
+  await talk.settled();
+  const pid = Number(readFileSync(join(talk.directory, 'pid'), 'utf8'));
+  await eventually('the conversation shows it', async () =>
+    isDeepStrictEqual((await talk.snapshot()).runtime.backgroundCommands, ['sleep 600']),
+  );
+
+  const { revision, defaultsRevision } = await succeed(host, 'GET', `/api/workspaces/${talk.workspaceId}`);
+  const workspace = { kind: 'existing', workspaceId: talk.workspaceId, expectedRevision: revision, defaultsRevision };
+  const other = await createConversation(host, { workspace });
+  const elsewhere = await createConversation(host);
+  const confirmation = { confirm: true, requestId: randomUUID(), expectedRevision: revision + 1 };
+  const ways = [
+    ['POST', `/api/conversations/${other.id}/activate`, {}],
+    ['POST', `${talk.path}/close`, {}],
+    ['POST', `${talk.path}/move`, { target: 'standalone' }],
+    ['POST', `/api/conversations/${elsewhere.id}/move`, { target: talk.workspaceId }],
+    ['DELETE', talk.path, confirmation],
+    ['POST', `/api/workspaces/${talk.workspaceId}/delete`, confirmation],
+  ] as const;
+  for (const [method, path, body] of ways) {
+    expect(await call(host, method, path, body), path).toMatchObject({
+      status: 409,
+      body: { code: 'workspace_busy', work: [{ conversationId: talk.id, isBusy: false, commands: ['sleep 600'] }] },
+    });
+  }
+  expect([pid, talk.pid].map(processExited)).toEqual([false, false]);
+  const answer = await succeed(host, 'POST', `${talk.path}/close`, { stopCurrent: true });
+  expect(answer).toEqual({ closed: true, endedCommands: ['sleep 600'] });
   expect([pid, talk.pid].map(processExited)).toEqual([true, true]);
 });
 

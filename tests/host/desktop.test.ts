@@ -41,14 +41,17 @@ test('an update waits until all work is done, and the conversation continues aft
   const host = await startHost({ isDesktop: true });
   useModel(host, server.baseUrl);
   await host.isReady();
-  const stopForUpdate = async (id: string) => {
-    host.process.send({ type: 'orbanquel-update-stop', id });
+  const ask = async (message: object) => {
+    host.process.send(message);
     const [answer] = await once(host.process, 'message');
     return answer;
   };
+  const stopForUpdate = (id: string) => ask({ type: 'orbanquel-update-stop', id });
   const talk = await openConversation(host);
   await talk.say('Wait');
+  const work = [{ conversationId: talk.id, isBusy: true, commands: [] }];
   expect(await stopForUpdate('a')).toMatchObject({ id: 'a', ok: false, code: 'host_busy' });
+  expect(await ask({ type: 'orbanquel-running-work', id: 'w' })).toMatchObject({ id: 'w', work });
   await eventually('the answer', () => server.requests.length > 0);
   server.hurry();
   await talk.settled();
