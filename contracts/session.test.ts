@@ -14,7 +14,11 @@ test.each([
     [entry('root'), { beside: 1 }, entry('new', 'root')],
   ],
   ['whose entries form a loop', [entry('a', 'b'), entry('b', 'a')], [entry('a', 'b'), entry('b', 'a')]],
-  ['whose leaf names a missing parent', [entry('a'), entry('b', 'gone')], [entry('b', 'gone')]],
+  [
+    'in which a damaged line is missing',
+    [entry('a'), entry('old', 'a'), entry('b', 'a'), entry('d', 'gone')],
+    [entry('a'), entry('b', 'a'), entry('d', 'gone')],
+  ],
 ])('a history %s shows its current branch', (_, history, expected) => {
   expect(selectCurrentSessionBranch(history)).toEqual(expected);
 });

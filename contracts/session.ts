@@ -40,12 +40,16 @@ export function selectCurrentSessionBranch(history: readonly unknown[]): JsonRec
     const entry = asRecord(value);
     return entry && entry.type !== 'session' ? [entry] : [];
   });
-  const tree = new Map(entries.filter(hasId).map((entry) => [entry.id, entry]));
+  const identified = entries.filter(hasId);
+  const places = new Map(identified.map(({ id }, place) => [id, place]));
   const branch = new Set<unknown>();
-  let current = entries.findLast(hasId);
-  while (current && !branch.has(current.id)) {
-    branch.add(current.id);
-    current = tree.get(current.parentId);
+  for (let place = identified.length - 1; ; ) {
+    const entry = identified[place];
+    if (!entry || branch.has(entry.id)) break;
+    branch.add(entry.id);
+    const { parentId } = entry;
+    // If the parent's line was damaged, the conversation goes on with the one before it.
+    place = places.get(parentId) ?? (typeof parentId === 'string' ? place - 1 : -1);
   }
   return entries.filter((entry) => !hasId(entry) || branch.has(entry.id));
 }

@@ -46,6 +46,8 @@ describe('a name that an earlier version wrote outside the tree', () => {
   it.each<[string, (object | string)[], string | null | undefined]>([
     ['goes on from the last message', [header, a, name, name], 'a'],
     ['goes on from the root', [header, name], null],
+    ['goes on behind damaged lines', [header, '{\n', said('b', 'a', 'Two'), '[]\n', name], 'b'],
+    ['goes on behind a row without an end', [header, a, JSON.stringify(name)], 'a'],
     ['is mended already', [header, a, { ...name, id: 'n', parentId: 'a' }], undefined],
     ['is no concern in an earlier format', [{ ...header, version: 2 }, a, name], undefined],
     ['is no concern behind half a row', [header, a, name, '{"type":"mess'], undefined],
@@ -57,20 +59,6 @@ describe('a name that an earlier version wrote outside the tree', () => {
     if (parentId === undefined) expect(added).toBe('');
     else expect(JSON.parse(added)).toMatchObject({ type: 'session_info', parentId, name: 'New', explicit: true });
     expect(readFileSync(file, 'utf8').startsWith(lines)).toBe(true);
-  });
-
-  it.each<[string, (object | string)[]]>([
-    ['a line is broken', [header, '{\n', a]],
-    ['the last row has no end', [header, a, JSON.stringify(name)]],
-    ['the row holds more than a name', [header, a, { ...name, extra: 1 }]],
-    ['an id comes twice', [header, a, a, name]],
-    ['the chain has a gap', [header, said('b', 'a', 'Two'), name]],
-    ['the chain is a circle', [header, said('a', 'b', 'One'), said('b', 'a', 'Two'), name]],
-  ])('is refused when %s', async (_, rows) => {
-    const lines = rows.map((row) => (typeof row === 'string' ? row : `${JSON.stringify(row)}\n`)).join('');
-    writeFileSync(file, lines);
-    await expect(histories.repairNameTail(file, 'New')).rejects.toMatchObject({ code: 'history_identity_mismatch' });
-    expect(readFileSync(file, 'utf8')).toBe(lines);
   });
 });
 
