@@ -138,6 +138,8 @@ function commandEnvironment(): NodeJS.ProcessEnv {
     // Without this, Python on Windows would expect files and pipes in the system's older encoding.
     PYTHONUTF8: '1',
     ...Object.fromEntries(variables),
+    // Otherwise Python keeps what a script prints until the script ends, and all of it is lost if it is stopped.
+    PYTHONUNBUFFERED: '1',
   };
 }
 

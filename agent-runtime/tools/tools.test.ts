@@ -127,7 +127,12 @@ describe('bash', () => {
     ['a mistake in the command', { command: 'echo (' }, true, /syntax error.*\[Exit code 2\]/s],
     ['silence', { command: 'true' }, false, '[No output]'],
     ['begin and end of much output', { command: 'seq 100000' }, false, /^1\n2\n.*characters omitted …\].*\n100000$/s],
-    ['the time limit', { command: 'echo a; sleep 60', timeout: 2 }, true, 'a\n\n[Stopped after 2 s]'],
+    [
+      'what a script printed before its time was up',
+      { command: `python3 -c 'import time; print("a"); time.sleep(60)'`, timeout: 2 },
+      true,
+      'a\n\n[Stopped after 2 s]',
+    ],
     ['a progress line as it ended', { command: "printf '1 %%\\r50 %%\\r99 %%\\r\\ndone'" }, false, '99 %\r\ndone'],
     [
       'each line in its own encoding',
