@@ -5,7 +5,14 @@ const parameters = {
   type: 'object',
   properties: {
     mode: { type: 'string', enum: ['fast', 'exact'] },
-    scene: { type: 'object', properties: { layers: { type: 'array', items: { type: 'number' } } } },
+    scene: {
+      type: 'object',
+      properties: {
+        layers: { type: 'array', items: { type: 'number' } },
+        name: { type: 'string' },
+        note: { type: ['string', 'null'] },
+      },
+    },
   },
   required: ['mode'],
   additionalProperties: false,
@@ -25,6 +32,13 @@ async function call(input: object): Promise<string> {
 test('arguments that a model has packed into texts are unpacked', async () => {
   const packed = { mode: 'fast', scene: '{"layers": "[1, \\"2\\"]"}' };
   expect(JSON.parse(await call(packed))).toEqual({ mode: 'fast', scene: { layers: [1, 2] } });
+});
+
+test('a null stands for an argument that was left out, unless the tool itself knows it or it is in a list', async () => {
+  const left = { mode: 'fast', scene: { layers: null, name: null, note: null } };
+  expect(JSON.parse(await call(left))).toEqual({ mode: 'fast', scene: { note: null } });
+  expect(await call({ mode: null })).toContain("must have required property 'mode'");
+  expect(await call({ mode: 'fast', scene: '{"layers": [1, null]}' })).toContain('layers/1 must be number');
 });
 
 test('a refusal says which arguments would fit', async () => {

@@ -11,7 +11,7 @@ import type { ToolCallPart } from './messages.ts';
 export class Toolbox {
   private readonly tools = new Map<string, RegisteredTool>();
   private readonly changed: () => void;
-  private validator: Promise<Ajv> | undefined;
+  private readonly validators: { exact?: Promise<Ajv>; lenient?: Promise<Ajv> } = {};
 
   constructor(changed: () => void) {
     this.changed = changed;
@@ -20,7 +20,7 @@ export class Toolbox {
   /** Returns false if the name is taken. The first owner keeps it. */
   register(definition: ToolDefinition, sourcePath: string): boolean {
     if (this.tools.has(definition.name)) return false;
-    this.tools.set(definition.name, { definition, sourcePath, isActive: true, validate: undefined });
+    this.tools.set(definition.name, { definition, sourcePath, isActive: true });
     this.changed();
     return true;
   }
@@ -67,33 +67,64 @@ export class Toolbox {
   }
 
   /**
-   * Converts texts that should be numbers, lists and the like, which many models send, and returns what still doesn't
-   * fit.
+   * Converts what many models send: texts that should be numbers, lists and the like, and null for whatever they leave
+   * out. Returns what still doesn't fit.
    */
   private async findFault(tool: RegisteredTool, input: JsonRecord): Promise<string | undefined> {
-    this.validator ??= import('ajv').then(({ Ajv }) => new Ajv({ strict: false, allErrors: true, coerceTypes: true }));
-    tool.validate ??= (await this.validator).compile(tool.definition.parameters);
-    const { validate } = tool;
-    while (!validate(input)) {
+    for (;;) {
+      const nulls = await this.misplacedNulls(tool, input);
+      if (nulls.length > 0) return nulls.map(faultOf).join(', ');
+      const validate = await this.validatorOf(tool, 'lenient');
+      if (validate(input)) return undefined;
       const errors = validate.errors ?? [];
       const unpacked = errors.filter(({ keyword, instancePath }) => keyword === 'type' && unpack(input, instancePath));
       if (unpacked.length === 0) return errors.map(faultOf).join(', ');
     }
-    return undefined;
   }
+
+  /**
+   * Leaves out each null that the schema doesn't allow, and returns those that can't be left out, because they are in a
+   * list. The conversion would turn all of them into empty texts and zeros.
+   */
+  private async misplacedNulls(tool: RegisteredTool, input: JsonRecord): Promise<ErrorObject[]> {
+    if (!JSON.stringify(input).includes('null')) return [];
+    const validate = await this.validatorOf(tool, 'exact');
+    validate(input);
+    const nulls = (validate.errors ?? []).filter(({ instancePath }) => {
+      const { parent, name } = placeOf(input, instancePath);
+      return parent[name] === null;
+    });
+    return nulls.filter(({ instancePath }) => {
+      const { parent, name } = placeOf(input, instancePath);
+      if (!Array.isArray(parent)) delete parent[name];
+      return Array.isArray(parent);
+    });
+  }
+
+  private async validatorOf(tool: RegisteredTool, kind: 'exact' | 'lenient'): Promise<ValidateFunction> {
+    const options = { strict: false, allErrors: true, coerceTypes: kind === 'lenient' };
+    this.validators[kind] ??= import('ajv').then(({ Ajv }) => new Ajv(options));
+    tool[kind] ??= (await this.validators[kind]).compile(tool.definition.parameters);
+    return tool[kind];
+  }
+}
+
+function placeOf(input: JsonRecord, pointer: string): { parent: JsonRecord; name: string } {
+  const names = pointer.split('/').map((name) => name.replaceAll('~1', '/').replaceAll('~0', '~'));
+  const name = names.pop() ?? '';
+  const parent = names.slice(1).reduce<unknown>((value, member) => (value as JsonRecord)[member], input);
+  return { parent: parent as JsonRecord, name };
 }
 
 /** Replaces a text that contains JSON with the object or list in it. Returns false if the text contains none. */
 function unpack(input: JsonRecord, pointer: string): boolean {
-  const names = pointer.split('/').map((name) => name.replaceAll('~1', '/').replaceAll('~0', '~'));
-  const last = names.pop() ?? '';
-  const parent = names.slice(1).reduce<unknown>((value, name) => (value as JsonRecord)[name], input) as JsonRecord;
-  const text = parent[last];
+  const { parent, name } = placeOf(input, pointer);
+  const text = parent[name];
   if (typeof text !== 'string') return false;
   try {
     const value: unknown = JSON.parse(text);
     if (typeof value !== 'object' || value === null) return false;
-    parent[last] = value;
+    parent[name] = value;
     return true;
   } catch {
     return false;
@@ -110,7 +141,9 @@ interface RegisteredTool {
   definition: ToolDefinition;
   sourcePath: string;
   isActive: boolean;
-  validate: ValidateFunction | undefined;
+  exact?: ValidateFunction;
+  /** Converts what it can. */
+  lenient?: ValidateFunction;
 }
 
 export function textOutput(text: string, details?: unknown): ToolOutput {
