@@ -11,12 +11,16 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { failureCode } from '../../node/failure.ts';
 import { renameWhenFreeSync } from '../../node/rename-when-free.ts';
 
 /** How the tools access the user's files. */
+
+/** Enough of a text to recognise its encoding. */
+export const SAMPLE_BYTES = 256 * 1024;
 
 /** If the workspace was moved away, nothing must be created in its place, because the user may bring it back. */
 export function assertWorkspace(cwd: string): void {
@@ -32,6 +36,16 @@ export function resolvePath(cwd: string, path: unknown): string {
 function fromBash(path: string): string {
   if (/^\/tmp(\/|$)/.test(path)) return join(tmpdir(), path.slice('/tmp'.length));
   return path.replace(/^\/([a-z])(\/|$)/i, '$1:/');
+}
+
+export async function startOf(path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
 }
 
 /**

@@ -1,13 +1,12 @@
 import { createReadStream } from 'node:fs';
-import { open, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import type { ToolDefinition, ToolOutput } from '../../contracts/extension.ts';
 import { encodingOf, type TextEncoding } from '../../contracts/text-encoding.ts';
 import { LARGEST_PICTURE, oversizeOf, pictureType } from '../../node/picture.ts';
 import { failedOutput, textOutput } from '../toolbox.ts';
-import { resolvePath } from './files.ts';
+import { resolvePath, SAMPLE_BYTES, startOf } from './files.ts';
 import { LONGEST_TEXT } from './output-limit.ts';
 
-const SAMPLE_BYTES = 256 * 1024;
 /** Nearly every text in another Asian encoding can be decoded as GB18030 too. */
 const GUESS =
   'Not in UTF-8: read as GB18030, which is a guess. If it makes no sense, read the file with a script that names another encoding, such as Big5, Shift-JIS or EUC-KR.';
@@ -48,16 +47,6 @@ async function regularFile(path: string) {
   // A pipe or a device may never end.
   if (!status.isFile()) throw new Error(`${path} is not a regular file`);
   return status;
-}
-
-async function startOf(path: string): Promise<Buffer> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
 }
 
 /** Whether the bytes contain no control characters other than those found in texts, such as line ends. */

@@ -120,6 +120,16 @@ it('write keeps links and permissions, and creates folders', async () => {
   expect(readFileSync(join(folder, 'new/folder/file'), 'utf8')).toBe('x');
 });
 
+it('write keeps the mark by which Excel knows a table, and says when an encoding changes', async () => {
+  const write = async (before: Buffer) => {
+    writeFileSync(join(folder, 'counts.csv'), before);
+    const { text } = await call('write', { path: 'counts.csv', content: '路口,1' });
+    return [readFileSync(join(folder, 'counts.csv'), 'utf8'), /It was in (\S+)/.exec(text)?.[1]];
+  };
+  expect(await write(Buffer.from('\ufeff路口,0'))).toEqual(['\ufeff路口,1', undefined]);
+  expect(await write(Buffer.from('b5d8ccfa2c31', 'hex'))).toEqual(['路口,1', 'GB18030']);
+});
+
 describe('bash', () => {
   it.each<[string, JsonRecord, boolean, string | RegExp]>([
     ['both outputs in order', { command: 'echo a; echo b >&2; echo c' }, false, 'a\nb\nc'],

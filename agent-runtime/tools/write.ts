@@ -1,6 +1,11 @@
+import { statSync } from 'node:fs';
 import type { ToolDefinition } from '../../contracts/extension.ts';
+import { encodingOf } from '../../contracts/text-encoding.ts';
 import { textOutput } from '../toolbox.ts';
-import { assertWorkspace, resolvePath, saveFile } from './files.ts';
+import { assertWorkspace, resolvePath, saveFile, startOf } from './files.ts';
+
+/** Excel recognises UTF-8 by this mark at the beginning. */
+const BYTE_ORDER_MARK = '\ufeff';
 
 export function writeTool(cwd: string): ToolDefinition {
   return {
@@ -14,12 +19,21 @@ export function writeTool(cwd: string): ToolDefinition {
       },
       required: ['path', 'content'],
     },
-    run: ({ input }) => {
+    run: async ({ input }) => {
       const path = resolvePath(cwd, input.path);
-      const content = String(input.content);
+      const text = String(input.content);
       assertWorkspace(cwd);
+      const before = statSync(path, { throwIfNoEntry: false })?.isFile() ? await startOf(path) : Buffer.alloc(0);
+      const isMarked = before.toString('utf8', 0, 3) === BYTE_ORDER_MARK;
+      const content = isMarked && !text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text;
       saveFile(path, content);
-      return textOutput(`Wrote ${Buffer.byteLength(content)} bytes to ${path}`);
+      const result = `Wrote ${Buffer.byteLength(content)} bytes to ${path}`;
+      const encoding = encodingOf(before);
+      if (encoding === 'utf-8') return textOutput(result);
+      const former = encoding?.toUpperCase() ?? 'another encoding';
+      return textOutput(
+        `${result}\n\n[It was in ${former} and is now in UTF-8. Programs that expect the former will show wrong letters: for them, convert it back with a script.]`,
+      );
     },
   };
 }
