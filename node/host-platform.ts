@@ -2,6 +2,10 @@ import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { childEnvironment } from './child-environment.ts';
+import { failureCode } from './failure.ts';
+
+/** A command that fails to open something says so within this time. */
+const OPENING_MS = 3_000;
 
 /** The few things that differ between operating systems. The data is in `host-platform.json`. */
 export interface HostProfile {
@@ -74,25 +78,32 @@ export function platformDataRoot(platform: string, environment: NodeJS.ProcessEn
   return join(base, ...parts);
 }
 
-/** Opens a file, a folder or an address in the user's default program for it. */
+/**
+ * Opens a file, a folder or an address in the user's default program for it. The program belongs to the user: it stays
+ * open when the application ends, or when its terminal does.
+ */
 export function openNativeTarget(target: string): Promise<void> {
   const { openCommand, detachedOpen } = hostPlatform;
   return new Promise((done, fail) => {
     const opener = spawn(openCommand, [detachedOpen ? quotedForExplorer(target) : target], {
-      detached: detachedOpen,
+      detached: true,
       windowsVerbatimArguments: detachedOpen,
       stdio: 'ignore',
       env: childEnvironment(),
     });
-    opener.once('error', fail);
+    opener.unref();
+    opener.once('error', (error) => {
+      const isMissing = failureCode(error) === 'ENOENT' && openCommand === 'xdg-open';
+      fail(isMissing ? new Error('Nothing can be opened from here without xdg-open. Install xdg-utils.') : error);
+    });
     if (detachedOpen) {
-      opener.once('spawn', () => {
-        opener.unref();
-        done();
-      });
+      opener.once('spawn', done);
       return;
     }
+    // Without a known desktop, the command ends only together with the program that it has opened.
+    const timer = setTimeout(done, OPENING_MS);
     opener.once('exit', (status, signal) => {
+      clearTimeout(timer);
       if (status === 0) done();
       else fail(new Error(`${openCommand} could not open ${target} (${signal ?? status})`));
     });

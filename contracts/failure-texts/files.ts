@@ -13,6 +13,11 @@ export const FILE_FAILURES = [
   ['工作区文件不可用。', 'Workspace file is unavailable.'],
   ['无法读取工作区文件。', 'Workspace file cannot be read.'],
   ['此文件不在工作区的普通文件范围内。', 'File is outside the ordinary workspace file scope.'],
+  [
+    '缺少 xdg-open，无法从这里打开文件。请安装软件包 xdg-utils。',
+    'Nothing can be opened from here without xdg-open. Install xdg-utils.',
+  ],
+  ['{{command}} 无法打开 {{target}}（{{status}}）', '{{command}} could not open {{target}} ({{status}})'],
   ['模块文件夹只能在本机的工作台中打开。', 'Module folders can only be opened on the local workstation'],
   ['请求内容过大。', 'Request body too large'],
   ['请求已中止。', 'Request aborted'],
