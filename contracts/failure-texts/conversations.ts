@@ -66,20 +66,20 @@ export const CONVERSATION_FAILURES = [
     '未能确认上次运行的进程已停止，请打开运行诊断。',
     'Previous Host/Pi/job stop is unconfirmed; open runtime diagnostics.',
   ],
-  ['路径重叠的工作区未确认停止运行。', 'An overlapping workspace runtime has not confirmed its stop.'],
-  ['工作区的运行记录已损坏，请检查其备份和日志。', 'Workspace runtime record is corrupt; inspect its backup and log.'],
+  [
+    'Orbanquel Agent 仍在 {{directory}} 中工作，该文件夹与此工作区重叠。请先结束那里的工作。',
+    'Orbanquel Agent is still at work in {{directory}}, which overlaps this workspace. End that work first.',
+  ],
+  [
+    '{{directory}} 中所启动程序的记录已损坏，且那里仍有程序在运行。请关闭它们（包括终端）后重试。',
+    'The record of what was started in {{directory}} is damaged, and programs are still running there. Close them, terminals included, and try again.',
+  ],
   [
     '此工作台仍在使用该运行环境，请通过会话关闭它。',
     'This Host still owns an active runtime; close it through the conversation.',
   ],
-  ['运行环境已变化。', 'Runtime generation changed.'],
   ['运行环境已不再有效。', 'Runtime generation is no longer active.'],
   ['未能确认 Agent 或受管进程已停止。', 'Pi or managed process stop is not confirmed.'],
-  ['运行环境的工作区路径已变化。', 'Runtime workspace path changed.'],
-  [
-    '运行记录缺失，但其备份仍在。请恢复经核实的运行记录。',
-    'A runtime record is missing while its backup survives. Restore its verified coordination record.',
-  ],
   ['运行环境已变化，请重新载入诊断。', 'Runtime generation changed; reload diagnostics.'],
   ['记录中的工作台仍在运行，须由它自己确认停止。', 'The recorded Host is still running; it must confirm its own stop.'],
   ['记录中的 Agent 或受管作业仍在运行。', 'A recorded Pi or managed job is still running.'],

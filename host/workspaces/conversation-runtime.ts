@@ -262,13 +262,17 @@ export class ConversationRuntime implements DirectoryRuntime {
   private async settleFailedStart(conversationId: string): Promise<void> {
     const failed = this.failedStarts.get(conversationId);
     if (!failed) return;
-    const { manifest, conversation } = this.options.store.findConversation(conversationId);
-    await this.options.store.updateRuntime(manifest.id, conversationId, {
-      state: 'start-failed',
-      history: conversation.history,
-      modelSpec: conversation.modelSpec,
-      lastStartFailure: failed.failure,
-    });
+    try {
+      const { manifest, conversation } = this.options.store.findConversation(conversationId);
+      await this.options.store.updateRuntime(manifest.id, conversationId, {
+        state: 'start-failed',
+        history: conversation.history,
+        modelSpec: conversation.modelSpec,
+        lastStartFailure: failed.failure,
+      });
+    } catch (error) {
+      logHostError('conversation_state_sync_failed', error, { conversationId });
+    }
     failed.lease.finish();
     this.failedStarts.delete(conversationId);
   }
@@ -330,14 +334,9 @@ export class ConversationRuntime implements DirectoryRuntime {
     if (!instance.started) {
       instance.failure ??= startFailure(conflict('pi_start_failed', 'Pi stopped before activation completed.'));
     }
-    try {
-      await this.sync(session);
-    } catch (error) {
-      // Trying again wouldn't help if the workspace isn't available or the history is lost. The next start reports
-      // either of them.
-      const isHistoryLost = failureCode(error)?.startsWith('history_');
-      if (!isHistoryLost && existsSync(session.cwd)) throw error;
-    }
+    // The agent has ended, whether or not this can be recorded: the workspace may be away or read-only, or restored to a
+    // state without this conversation. The failure is already logged, and the next start reports what is wrong.
+    await this.sync(session).catch(() => {});
     instance.lease.finish();
     this.instances.delete(session.conversationId);
     this.options.forgetSession(session.id);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { logHostError } from '../../node/diagnostic-log.ts';
 import { conflict } from '../../node/failure.ts';
-import { type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import type { WriteLease } from '../../node/json-storage.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { observeProcess } from '../processes/process-inspection.ts';
 import {
@@ -10,7 +10,7 @@ import {
   type RuntimePhase,
   type RuntimeProcess,
   type RuntimeRecord,
-  readRuntime,
+  writeRuntime,
 } from './runtime-record.ts';
 
 /** The whole record is written for each process, and a conversation may stay open for thousands of them. */
@@ -151,13 +151,10 @@ export class WorkspaceRuntimeLease {
     if (!this.active || activeLeases.get(this.directory) !== this) {
       throw conflict('workspace_revision_conflict', 'Runtime generation is no longer active.');
     }
-    if (readRuntime(this.file)?.generation !== this.generation) {
-      throw conflict('workspace_revision_conflict', 'Runtime generation changed.');
-    }
     const record = structuredClone(this.record);
     update(record);
     record.updatedAt = new Date().toISOString();
-    writeJsonAtomic(this.file, record);
+    writeRuntime(this.file, record);
     this.record = record;
   }
 }

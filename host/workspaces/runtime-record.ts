@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, rmSync } from 'node:fs';
 import {
   anyText,
   digest,
@@ -12,7 +12,7 @@ import {
 } from '../../contracts/parser-kit.ts';
 import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
-import { readJsonObject } from '../../node/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { sha256 } from '../../node/sha256.ts';
 import type { ProcessIdentity } from '../processes/process-inspection.ts';
 
@@ -95,6 +95,19 @@ export function readRuntime(file: string): RuntimeRecord | undefined {
     throw conflict('metadata_corrupt', 'Stopped runtime still contains unconfirmed processes.');
   }
   return record;
+}
+
+/**
+ * Only the holder of a directory may call this. If somebody has damaged or replaced the record meanwhile, it is written
+ * anew.
+ */
+export function writeRuntime(file: string, record: RuntimeRecord): void {
+  try {
+    readRuntime(file);
+  } catch {
+    rmSync(file, { force: true });
+  }
+  writeJsonAtomic(file, record);
 }
 
 export function areStopped({ processes }: RuntimeRecord): boolean {

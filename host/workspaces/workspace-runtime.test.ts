@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
@@ -55,8 +55,7 @@ async function crashedHost(folder: string) {
 
 test('after a host was killed, a directory stays closed until everything recorded there is proved to be gone', async () => {
   const { host, generation, agent } = await crashedHost('w/a');
-  for (const folder of ['w', 'w/a/inside'])
-    expect(() => take(folder)).toThrow(refusal('workspace_busy', 'overlapping'));
+  for (const folder of ['w', 'w/a/inside']) expect(() => take(folder)).toThrow(refusal('workspace_busy', at('w/a')));
   expect(() => take('w/a')).toThrow(refusal('workspace_busy', 'Another writer'));
   take('w/ab').finish();
   await expect(gate.recover(at('w/a'), generation, 'stop-owned')).rejects.toEqual(refusal('writer_busy'));
@@ -82,7 +81,8 @@ test('after a host was killed, a directory stays closed until everything recorde
   const lease = take('w/a');
   expect(lease.generation).not.toBe(generation);
   lease.finish();
-  expect(() => gate.takeMaintenance(at('w/a'), `ws_${randomUUID()}`)).toThrow(refusal('workspace_identity_conflict'));
+  // By now, the folder may be another workspace.
+  gate.takeMaintenance(at('w/a'), `ws_${randomUUID()}`).finish();
 });
 
 /** What a host leaves if it dies while `process` is being recorded: only the record, without a lease. */
@@ -164,24 +164,55 @@ test('a directory opens again once the end of its last use can be recorded', asy
   let recorded = {};
   const use = whileHeldForDeletion(gate, { directory: at('w/b'), workspaceId }, async () => {
     recorded = readJsonObject(record);
-    writeFileSync(record, '');
+    rmSync(record);
+    mkdirSync(record);
     return 'done';
   });
   expect(await use).toBe('done');
   expect(() => take('w/b')).toThrow(refusal('workspace_busy'));
+  rmSync(record, { recursive: true });
   writeFileSync(record, JSON.stringify(recorded));
   take('w').finish();
   take('w/b').finish();
 });
 
-test.each<[string, (guards: string, record: string) => void]>([
-  ['a foreign file', (guards) => writeFileSync(join(guards, 'notes.txt'), '')],
+test.each<[string, (guards: string, record: string) => void, isOpen?: boolean]>([
+  ['a file manager’s own file', (guards) => writeFileSync(join(guards, '.DS_Store'), ''), true],
+  ['an empty record', (_, record) => writeFileSync(record, '')],
   ['a backup alone', (_, record) => rmSync(record)],
   ['a record of another directory', (guards, record) => renameSync(record, join(guards, `${'a'.repeat(64)}.json`))],
   ['a record with an unknown member', (_, record) => writeJsonAtomic(record, { ...readJsonObject(record), other: 1 })],
-])('no runtime starts anywhere beside %s', (_, damage) => {
+])('%s closes at most its own directory, until nobody works there', async (_, damage, isOpen = false) => {
   take('w/b').finish();
   damage(join(root, 'guards'), recordOf('w/b'));
-  expect(() => take('w/a')).toThrow(refusal('metadata_corrupt'));
-  expect(readdirSync(join(root, 'guards')).filter((name) => name.endsWith('-lock'))).toEqual([]);
+  take('w').finish();
+  if (!isOpen) {
+    expect(() => take('w/b')).toThrow(refusal('process_stop_unconfirmed'));
+    const worker = spawn('sleep', ['600'], { cwd: at('w/b') });
+    const exited = new Promise((done) => worker.once('exit', done));
+    const recover = () => gate.recover(at('w/b'), gate.diagnostics(at('w/b')).generation ?? '', 'recheck');
+    await expect(recover()).rejects.toEqual(refusal('process_stop_unconfirmed', at('w/b')));
+    worker.kill('SIGKILL');
+    await exited;
+    await recover();
+  }
+  take('w/b').finish();
+});
+
+test('a directory whose record was damaged or taken away during its use can still be closed', () => {
+  const lease = take('w/b');
+  writeFileSync(recordOf('w/b'), '');
+  lease.running();
+  rmSync(recordOf('w/b'));
+  lease.finish();
+  take('w/b').finish();
+});
+
+test('what a killed host did inside a workspace doesn’t close the workspace once it is over', async () => {
+  const { host, agent } = await crashedHost('w/a');
+  await host.kill();
+  expect(() => take('w')).toThrow(refusal('workspace_busy'));
+  process.kill(agent, 'SIGKILL');
+  await expect.poll(() => processExited(agent)).toBe(true);
+  take('w').finish();
 });

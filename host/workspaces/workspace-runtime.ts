@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
 import { conflict, Failure, failureCode, messageOf } from '../../node/failure.ts';
 import { platformDataRoot } from '../../node/host-platform.ts';
-import { acquireWriteLease, type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { acquireWriteLease, type WriteLease } from '../../node/json-storage.ts';
 import { KeyedQueue } from '../../node/keyed-queue.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { processExited } from '../../node/process-existence.ts';
@@ -23,7 +23,7 @@ import {
 import { preparePythonInterpreter, pythonInterpreter } from '../processes/python-interpreter.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { activeLeases, finishOverdueLeases, managedRuntimeProcess, WorkspaceRuntimeLease } from './runtime-lease.ts';
-import { type RuntimeProcess, type RuntimeRecord, readRuntime, runtimeKey } from './runtime-record.ts';
+import { type RuntimeProcess, type RuntimeRecord, readRuntime, runtimeKey, writeRuntime } from './runtime-record.ts';
 
 /**
  * Ensures that there is only one runtime at a time in a directory and all that overlap it, among all hosts of this
@@ -34,6 +34,15 @@ import { type RuntimeProcess, type RuntimeRecord, readRuntime, runtimeKey } from
 /** What users see of a directory's runtime: the record, and what the system reports about every process in it. */
 export type RuntimeDiagnostics =
   | { generation: null; phase: 'available'; directory: string; logDirectory: string; processes: [] }
+  | {
+      generation: typeof LOST_GENERATION;
+      phase: 'stop-unconfirmed';
+      workspaceId: null;
+      conversationId: null;
+      directory: string;
+      logDirectory: string;
+      processes: [];
+    }
   | (Omit<RuntimeRecord, 'processes'> & {
       hostObservation: ProcessObservation;
       processes: (RuntimeProcess & { observation: ProcessObservation })[];
@@ -42,9 +51,8 @@ export type RuntimeDiagnostics =
 /** "recheck" only checks the processes. "stop-owned" also ends recorded ones whose identity is confirmed. */
 export type RuntimeRecovery = 'recheck' | 'stop-owned';
 
-/** What the coordination directory may contain besides the records themselves. */
-const KNOWN_NAMES =
-  /^(?:[0-9a-f]{64}\.json\.bak|(?:[0-9a-f]{64}|coordinator)\.orbanquel-lock|[0-9a-f]{64}\.json(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
+/** Stands for a runtime whose record is damaged, or gone while its backup is still there. */
+const LOST_GENERATION = 'lost';
 const RECORD_NAME = /^[0-9a-f]{64}\.json$/;
 
 export class WorkspaceRuntimeGate {
@@ -148,29 +156,38 @@ export class WorkspaceRuntimeGate {
     }
   }
 
-  /** Throws if the directory is inside another one with a runtime, or around it. */
+  /** Throws if something may still be running in another directory that is inside this one or around it. */
   private assertNoOverlap(directory: string): void {
-    const names = new Set(readdirSync(this.coordinationDirectory));
-    for (const name of names) {
-      if (name.endsWith('.json.bak') && !names.has(name.slice(0, -'.bak'.length))) {
-        throw conflict(
-          'metadata_corrupt',
-          'A runtime record is missing while its backup survives. Restore its verified coordination record.',
-        );
-      }
-      if (!RECORD_NAME.test(name)) {
-        if (KNOWN_NAMES.test(name)) continue;
-        throw conflict('metadata_corrupt', 'Runtime coordination contains unknown metadata.');
-      }
-      const record = readRuntime(workspaceMetadataPath(this.coordinationDirectory, name));
-      if (!record || `${runtimeKey(record.directory)}.json` !== name) {
-        throw conflict('metadata_corrupt', 'Runtime coordination index is corrupt.');
-      }
-      const isOther = record.directory !== directory && record.phase !== 'stopped';
-      if (isOther && (isWithin(directory, record.directory) || isWithin(record.directory, directory))) {
-        throw conflict('workspace_busy', 'An overlapping workspace runtime has not confirmed its stop.');
-      }
+    for (const name of readdirSync(this.coordinationDirectory)) {
+      const record = RECORD_NAME.test(name) ? this.readableRecord(name) : undefined;
+      if (!record || record.directory === directory || record.phase === 'stopped') continue;
+      const isNested = isWithin(directory, record.directory) || isWithin(record.directory, directory);
+      if (!isNested || this.hasEnded(record)) continue;
+      throw conflict(
+        'workspace_busy',
+        `Orbanquel Agent is still at work in ${record.directory}, which overlaps this workspace. End that work first.`,
+      );
     }
+  }
+
+  /** A damaged record only closes its own directory, which it can't even name. */
+  private readableRecord(name: string): RuntimeRecord | undefined {
+    try {
+      const record = readRuntime(workspaceMetadataPath(this.coordinationDirectory, name));
+      return record && `${runtimeKey(record.directory)}.json` === name ? record : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Whether all that a killed host has recorded is certainly gone. Nobody else would ever record that. */
+  private hasEnded({ host, processes }: RuntimeRecord): boolean {
+    if (host.bootId !== currentBootId()) return true;
+    const observations = [
+      inspectRecordedProcess(host, this.pythonCommand),
+      ...processes.map((process) => this.observe(process)),
+    ];
+    return observations.every(({ state }) => state === 'exited' || state === 'replaced');
   }
 
   private lockDirectory(directory: string): WriteLease {
@@ -190,15 +207,12 @@ export class WorkspaceRuntimeGate {
     release: WriteLease,
   ): WorkspaceRuntimeLease {
     const file = this.recordFile(directory);
-    const previous = readRuntime(file);
-    if (previous && (previous.directory !== toPosixPath(directory) || previous.workspaceId !== workspaceId)) {
-      throw conflict('workspace_identity_conflict', 'Runtime workspace identity changed.');
-    }
-    if (previous && previous.phase !== 'stopped') {
+    const previous = this.latestRuntime(directory);
+    if (previous && (previous === LOST_GENERATION || previous.phase !== 'stopped')) {
       throw conflict(
         'process_stop_unconfirmed',
         'Previous Host/Pi/job stop is unconfirmed; open runtime diagnostics.',
-        { generation: previous.generation },
+        { generation: previous === LOST_GENERATION ? previous : previous.generation },
       );
     }
     const now = new Date().toISOString();
@@ -215,23 +229,19 @@ export class WorkspaceRuntimeGate {
       updatedAt: now,
       logDirectory: toPosixPath(this.logDirectory),
     };
-    writeJsonAtomic(file, record);
+    writeRuntime(file, record);
     return new WorkspaceRuntimeLease({ directory, file, record, release, pythonCommand: this.pythonCommand });
   }
 
   diagnostics(requested: string): RuntimeDiagnostics {
     const directory = canonicalDirectory(requested);
-    const record = readRuntime(this.recordFile(directory));
-    if (!record) {
-      return {
-        generation: null,
-        phase: 'available',
-        directory: toPosixPath(directory),
-        logDirectory: toPosixPath(this.logDirectory),
-        processes: [],
-      };
+    const record = this.latestRuntime(directory);
+    const place = { directory: toPosixPath(directory), logDirectory: toPosixPath(this.logDirectory) };
+    if (!record) return { generation: null, phase: 'available', ...place, processes: [] };
+    if (record === LOST_GENERATION) {
+      const unknown = { workspaceId: null, conversationId: null, processes: [] as [] };
+      return { generation: record, phase: 'stop-unconfirmed', ...place, ...unknown };
     }
-    assertSameDirectory(record, directory);
     return {
       ...record,
       hostObservation: inspectRecordedProcess(record.host, this.pythonCommand),
@@ -275,12 +285,11 @@ export class WorkspaceRuntimeGate {
   }
 
   private async confirmStop(directory: string, generation: string, action: RuntimeRecovery): Promise<void> {
-    const file = this.recordFile(directory);
-    const record = readRuntime(file);
-    if (record?.generation !== generation) {
+    const record = this.latestRuntime(directory);
+    if ((record === LOST_GENERATION ? record : record?.generation) !== generation) {
       throw conflict('workspace_revision_conflict', 'Runtime generation changed; reload diagnostics.');
     }
-    assertSameDirectory(record, directory);
+    if (!record || record === LOST_GENERATION) return this.replaceLost(directory);
     if (record.phase === 'stopped') return;
 
     const host = inspectRecordedProcess(record.host, this.pythonCommand);
@@ -293,12 +302,24 @@ export class WorkspaceRuntimeGate {
     for (const process of record.processes) {
       if (process.state !== 'stopped' && !hasRebooted) await this.confirmExit(process, directory, action);
     }
-    writeJsonAtomic(file, {
+    writeRuntime(this.recordFile(directory), {
       ...record,
       phase: 'stopped',
       processes: record.processes.map((process) => ({ ...process, state: 'stopped' })),
       updatedAt: new Date().toISOString(),
     });
+  }
+
+  /** If nobody is working in the directory, it doesn't matter what the record said. */
+  private async replaceLost(directory: string): Promise<void> {
+    if (!(await this.isDeserted(directory))) {
+      throw conflict(
+        'process_stop_unconfirmed',
+        `The record of what was started in ${directory} is damaged, and programs are still running there. Close them, terminals included, and try again.`,
+      );
+    }
+    const file = this.recordName(directory);
+    for (const lost of [file, `${file}.bak`]) rmSync(lost, { force: true, recursive: true });
   }
 
   private async confirmExit(
@@ -328,13 +349,27 @@ export class WorkspaceRuntimeGate {
   }
 
   private async isDeserted(directory: string): Promise<boolean> {
-    if (!existsSync(directory)) return false;
+    if (!existsSync(directory)) return true;
     const { processes } = await workspaceProcessInventory(directory, this.pythonCommand);
     return processes.length === 0;
   }
 
+  private latestRuntime(directory: string): RuntimeRecord | typeof LOST_GENERATION | undefined {
+    try {
+      const record = readRuntime(this.recordFile(directory));
+      if (record?.directory === toPosixPath(directory)) return record;
+      return record || existsSync(`${this.recordName(directory)}.bak`) ? LOST_GENERATION : undefined;
+    } catch {
+      return LOST_GENERATION;
+    }
+  }
+
   private recordFile(directory: string): string {
-    return workspaceMetadataPath(this.coordinationDirectory, `${runtimeKey(toPosixPath(directory))}.json`);
+    return workspaceMetadataPath(this.coordinationDirectory, basename(this.recordName(directory)));
+  }
+
+  private recordName(directory: string): string {
+    return join(this.coordinationDirectory, `${runtimeKey(toPosixPath(directory))}.json`);
   }
 }
 
@@ -367,9 +402,4 @@ function canonicalDirectory(directory: string): string {
   const path = resolve(directory);
   const parent = dirname(path);
   return existsSync(parent) ? join(realpathSync(parent), basename(path)) : path;
-}
-
-function assertSameDirectory(record: RuntimeRecord, directory: string): void {
-  if (record.directory === toPosixPath(directory)) return;
-  throw conflict('workspace_identity_conflict', 'Runtime workspace path changed.');
 }

@@ -1,4 +1,5 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { activeLeases } from '../../host/workspaces/runtime-lease.ts';
 import { eventually } from '../support/host.ts';
@@ -47,10 +48,12 @@ test("a conversation whose end couldn't be written to the disk opens again once 
   const session = await live.runtime.activate(conversation.id);
   const { file = '' } = activeLeases.get(session.cwd) ?? {};
   const recorded = readFileSync(file);
-  writeFileSync(file, '');
+  rmSync(file);
+  mkdirSync(file);
   process.kill(session.pid ?? 0);
   await eventually('the end is noticed', () => session.terminating);
   await expect(live.runtime.activate(conversation.id)).rejects.toMatchObject({ code: 'process_stop_unconfirmed' });
+  rmSync(file, { recursive: true });
   writeFileSync(file, recorded);
   expect((await live.runtime.activate(conversation.id)).id).not.toBe(session.id);
   await live.close();
@@ -59,6 +62,7 @@ test("a conversation whose end couldn't be written to the disk opens again once 
 test.each([
   ['workspace is away', ({ directory }: Created) => directory],
   ['history is lost', ({ file }: Created) => file],
+  ['record is gone', ({ directory }: Created) => join(directory, '.brelk/workspace.json')],
 ])('an agent whose %s can be stopped, and starts again when it is back', async (_, placeOf) => {
   const live = await createSessions({ agentScript: IDLE });
   const created = await live.create();
