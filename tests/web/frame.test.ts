@@ -79,6 +79,38 @@ test('viewing a conversation starts nothing, and no running one is stopped witho
   await eventually('the other one runs instead', async () => (await running()).join() === 'Signals');
 });
 
+test('a program that an agent left running is shown, and ends only after a question that names it', async () => {
+  const talk = await openConversation(host, await createConversation(host, { name: 'Simulation' }));
+  await talk.say('!tool bash {"command": "sleep 600 &"}');
+  await talk.settled();
+  const { revision: expectedRevision, defaultsRevision } = await succeed(
+    host,
+    'GET',
+    `/api/workspaces/${talk.workspaceId}`,
+  );
+  const workspace = { kind: 'existing', workspaceId: talk.workspaceId, expectedRevision, defaultsRevision };
+  await createConversation(host, { name: 'Signals', workspace });
+
+  const page = await openPage();
+  await row(page, 'Simulation').click();
+  await page.getByRole('region', { name: 'Running in the background' }).getByText('sleep 600').waitFor();
+  await row(page, 'Signals').click();
+  await messageField(page).fill('How long is the cycle?');
+  await messageField(page).press('Enter');
+  const question = page.getByRole('dialog').filter({ hasText: 'sleep 600' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('Startup cancelled. Your draft is saved.').waitFor();
+  expect(await messageField(page).inputValue()).toBe('How long is the cycle?');
+  expect(await running()).toEqual(['Simulation']);
+
+  await row(page, 'Simulation').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete this conversation' }).click();
+  await page.getByRole('button', { name: 'Confirm deletion' }).click();
+  await question.getByRole('button', { name: 'Stop and delete' }).click();
+  await row(page, 'Simulation').waitFor({ state: 'detached' });
+  expect(await running()).toEqual([]);
+});
+
 test('a conversation is found by a word in its history, renamed, moved and deleted', async () => {
   const talk = await openConversation(host, await createConversation(host, { name: 'Crossings' }));
   await talk.say('Is there a zebra near the school?');

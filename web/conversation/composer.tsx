@@ -12,6 +12,7 @@ import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
+import { BackgroundPrograms } from './background-programs.tsx';
 import { CitationPicker, useCitationInsert } from './citation-picker.tsx';
 import { ContextUsageRing } from './context-usage-ring.tsx';
 import type { AttachmentRecords } from './message-attachment-cards.tsx';
@@ -123,6 +124,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
 
   return (
     <div className="composer-area">
+      <BackgroundPrograms session={session} />
       <AgentQueue queue={session?.piQueue} />
       <QueuedPrompts sessionId={sessionId} queued={props.queued} attachments={attachments} />
       <UploadedFilesLibrary

@@ -43,7 +43,7 @@ export async function requestJson<Answer>(
   const { sessionId, category } = context;
   if (!response.ok) {
     const { status } = response;
-    const details = ['report', 'itemId', 'conversationId'].flatMap((key) =>
+    const details = ['report', 'itemId', 'conversationId', 'work'].flatMap((key) =>
       answer?.[key] === undefined ? [] : [[key, answer[key]]],
     );
     throw appError({

@@ -1,3 +1,4 @@
+import type { RunningWork } from '../../contracts/running-work.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { useStore } from '../runtime/use-store.ts';
 import { ConfirmationDialog } from './modal-dialog.tsx';
@@ -6,6 +7,8 @@ export interface Question {
   readonly title: string;
   readonly text: string;
   readonly consent: string;
+  /** What would end with the user's consent. The programs in it are listed below the text. */
+  readonly work?: readonly RunningWork[];
 }
 
 interface AskedQuestion extends Question {
@@ -37,6 +40,25 @@ export function QuestionDialog() {
       confirmLabel={question.consent}
       onOpenChange={(isOpen) => !isOpen && answer(false)}
       onConfirm={() => answer(true)}
-    />
+    >
+      <Programs work={question.work ?? []} />
+    </ConfirmationDialog>
+  );
+}
+
+function Programs({ work }: { work: readonly RunningWork[] }) {
+  const programs = work.flatMap(({ conversationName, commands }) =>
+    commands.map((command) => ({ command, conversationName })),
+  );
+  if (programs.length === 0) return null;
+  return (
+    <ul className="running-programs">
+      {programs.map(({ command, conversationName }, index) => (
+        <li key={index}>
+          <code>{command}</code>
+          <small>{conversationName}</small>
+        </li>
+      ))}
+    </ul>
   );
 }

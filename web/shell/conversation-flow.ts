@@ -3,15 +3,15 @@ import { failureCode, failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { readStored, store } from '../i18n/stored-value.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
-import { indexedConversation, mostRecentConversationId } from '../runtime/conversation-view.ts';
+import { indexedConversation, type LiveRuntime, mostRecentConversationId } from '../runtime/conversation-view.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { isAppError } from '../runtime/host-request.ts';
 import { mapContextStore } from '../runtime/message-contexts.ts';
 import { retryDelay } from '../runtime/retry-delay.ts';
-import type { ActivationInput } from '../runtime/session-commands.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
 import { afterLastRun, LastRunRemains } from '../shared/last-run.ts';
 import type { Question } from '../shared/question-dialog.tsx';
+import { endingWork, WorkGoesOn } from '../shared/running-work.ts';
 
 const ACTIVE_KEY = 'brelk-active-conversation-id';
 /**
@@ -149,42 +149,45 @@ export function createConversationFlow(options: ConversationFlowOptions) {
       await options.confirmConfiguration(id, workspace);
       return;
     }
-    const start = (input?: ActivationInput) =>
+    const start = (stopCurrent: boolean) =>
       new Promise<void>((resolve, reject) => {
         // Resolve as soon as the agent takes messages, even before the conversation's current state has loaded.
-        const run = () => commands.session.activate(id, input, resolve);
+        const run = () => commands.session.activate(id, stopCurrent ? { stopCurrent } : undefined, resolve);
         afterLastRun(commands.session, workspace ? [workspace.id] : [], run).catch((cause) => {
           if (stores.session.liveSessionId(id)) notify(failureText(cause, t('app.error.loadSnapshot')));
           reject(cause);
         });
       });
+    const question = {
+      title: sessionTitle(session),
+      text: t('workspaceFlow.stopSwitch'),
+      consent: t('workspaceFlow.stopAndSwitch'),
+    };
+    const askHere = async (asked: Question) => {
+      if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
+      return ask(asked);
+    };
     try {
-      await start();
+      await endingWork(start, question, askHere);
     } catch (cause) {
       if (cause instanceof LastRunRemains && workspace) options.onLastRunRemains?.(workspace);
-      if (failureCode(cause) !== 'workspace_busy') throw cause;
-      if (!isInView(id)) throw new Error(t('conversation.selectionChanged'));
-      const consent = t('workspaceFlow.stopAndSwitch');
-      const question = { title: sessionTitle(session), text: t('workspaceFlow.stopSwitch'), consent };
-      if (!(await ask(question))) {
-        const cancelled = t('conversation.activationCancelled');
-        const running = conversationInTheWay(id);
-        if (running) {
-          void select(running);
-          notify(cancelled);
-        }
-        throw new Error(cancelled);
+      if (!(cause instanceof WorkGoesOn)) throw cause;
+      const cancelled = t('conversation.activationCancelled');
+      const running = conversationInTheWay(id)?.conversationId;
+      // The question promises to return to an agent at work. A program runs on unwatched.
+      if (running && !cause.hasCommands) {
+        void select(running);
+        notify(cancelled);
       }
-      await start({ stopCurrent: true });
+      throw new Error(cancelled);
     }
   }
 
-  /** Returns the conversation that would have to end for this one to start. */
-  function conversationInTheWay(id: string): string | null | undefined {
+  /** Returns the live session that would have to end for this conversation to start. */
+  function conversationInTheWay(id: string): LiveRuntime | undefined {
     const workspace = stores.session.find(id)?.workspaceId;
     const others = Object.values(stores.session.get().runtimes);
-    return others.find(({ workspaceId, conversationId }) => workspaceId === workspace && conversationId !== id)
-      ?.conversationId;
+    return others.find(({ workspaceId, conversationId }) => workspaceId === workspace && conversationId !== id);
   }
 
   /** For showing something only. Never ends another conversation of the workspace, not even an idle one. */
@@ -202,8 +205,10 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     const session = stores.session.find(id);
     if (session?.liveSessionId) return;
     const other = conversationInTheWay(id);
-    // If the other one is working, `activate` asks anyway.
-    if (session && other && !stores.session.isStreaming(other)) {
+    // If the other one is working or has left something running, `activate` asks anyway.
+    const isAsked =
+      other && (stores.session.isStreaming(other.conversationId ?? '') || other.backgroundCommands?.length);
+    if (session && other && !isAsked) {
       const consent = t('conversation.start');
       const question = { title: sessionTitle(session), text: t('conversation.startInstead'), consent };
       if (!(await ask(question))) throw new Error(t('conversation.notStarted'));
@@ -214,20 +219,16 @@ export function createConversationFlow(options: ConversationFlowOptions) {
   async function close(id: string): Promise<void> {
     const session = stores.session.find(id);
     if (!session) return;
-    const isStreaming = stores.session.isStreaming(id);
-    const title = t('sessions.closeNamed', { name: sessionTitle(session) });
-    const consent = t('workspaceFlow.stopRuntime');
-    if (isStreaming && !(await ask({ title, text: t('app.confirm.closeStreaming'), consent }))) return;
+    const question = {
+      title: t('sessions.closeNamed', { name: sessionTitle(session) }),
+      text: t(stores.session.isStreaming(id) ? 'app.confirm.closeStreaming' : 'workspaceFlow.stopClose'),
+      consent: t('workspaceFlow.stopRuntime'),
+    };
     const before = selection;
     try {
-      try {
-        await commands.session.close(id, isStreaming);
-      } catch (cause) {
-        const mayStop = failureCode(cause) === 'workspace_busy';
-        if (!mayStop || !(await ask({ title, text: t('workspaceFlow.stopClose'), consent }))) throw cause;
-        await commands.session.close(id, true);
-      }
+      await endingWork((stopCurrent) => commands.session.close(id, stopCurrent), question, ask);
     } catch (cause) {
+      if (cause instanceof WorkGoesOn) return;
       // If the conversation was deleted elsewhere, only its tab is left to close.
       if (failureCode(cause) !== 'conversation_missing') {
         if (before === selection) notify(failureText(cause, t('app.error.closeSession')));

@@ -8,7 +8,7 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
   const { t } = useTranslation();
   const pending = useStore(deletion.pending);
   if (!pending) return null;
-  const { workspace, record, stopCurrent, isBusy, error } = pending;
+  const { workspace, record, isBusy, error } = pending;
   const texts = textsOf(pending);
   return (
     <ConfirmationDialog
@@ -21,15 +21,6 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
       onConfirm={() => void deletion.confirm()}
     >
       <code>{workspace.path}</code>
-      <label className="check-field">
-        <input
-          type="checkbox"
-          checked={stopCurrent}
-          disabled={isBusy}
-          onChange={({ target }) => deletion.setStopCurrent(target.checked)}
-        />
-        {t('workspaceFlow.stopBeforeDelete')}
-      </label>
       <Alert>{error}</Alert>
     </ConfirmationDialog>
   );

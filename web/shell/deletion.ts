@@ -1,19 +1,20 @@
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
-import { failureCode, failureText } from '../i18n/failure-text.ts';
+import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { randomUuid } from '../runtime/identity.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
 import { afterLastRun } from '../shared/last-run.ts';
+import type { Question } from '../shared/question-dialog.tsx';
+import { endingWork } from '../shared/running-work.ts';
 
 /** What the user wants to delete: a conversation or, without a record, its whole workspace. */
 export interface PendingDeletion {
   readonly workspace: WorkspaceIndexEntry;
   readonly record: ConversationRecord | undefined;
   readonly requestId: string;
-  readonly stopCurrent: boolean;
   readonly isBusy: boolean;
   readonly error: string;
 }
@@ -30,9 +31,9 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
   const count = createStore(0);
   const change = (changed: Partial<PendingDeletion>) => pending.set((former) => former && { ...former, ...changed });
 
-  async function carryOut(wanted: PendingDeletion): Promise<void> {
+  async function carryOut(wanted: PendingDeletion, stopCurrent: boolean): Promise<void> {
     const { workspace, record } = wanted;
-    const input = inputOf(wanted);
+    const input = { ...inputOf(wanted), ...(stopCurrent && { stopCurrent }) };
     if (record) {
       await session.deleteConversation(record.id, input);
       dispatch({ type: 'session/closed', sessionId: record.id });
@@ -58,10 +59,7 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
     pending,
     count,
     request(workspace: WorkspaceIndexEntry, record?: ConversationRecord): void {
-      pending.set({ workspace, record, requestId: randomUuid(), stopCurrent: false, isBusy: false, error: '' });
-    },
-    setStopCurrent(stopCurrent: boolean): void {
-      change({ stopCurrent });
+      pending.set({ workspace, record, requestId: randomUuid(), isBusy: false, error: '' });
     },
     cancel(): void {
       if (!pending.get()?.isBusy) pending.set(null);
@@ -71,12 +69,12 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
       if (!wanted || wanted.isBusy) return;
       change({ isBusy: true, error: '' });
       try {
-        await afterLastRun(session, [wanted.workspace.id], () => carryOut(wanted));
+        const remove = () => endingWork((stopCurrent) => carryOut(wanted, stopCurrent), endingQuestion());
+        await afterLastRun(session, [wanted.workspace.id], remove);
         pending.set(null);
         count.set((former) => former + 1);
       } catch (cause) {
-        const isWorking = failureCode(cause) === 'workspace_busy';
-        change({ error: isWorking ? i18n.t('workspaceFlow.deleteBusy') : failureText(cause) });
+        change({ error: failureText(cause) });
         await readAgain(wanted);
         change({ isBusy: false });
       }
@@ -84,12 +82,20 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
   };
 }
 
-function inputOf({ workspace, record, requestId, stopCurrent }: PendingDeletion): DeletionInput {
+function endingQuestion(): Question {
+  const { t } = i18n;
+  return {
+    title: t('workspaceFlow.confirmDelete'),
+    text: t('workspaceFlow.deleteBusy'),
+    consent: t('workspaceFlow.stopAndDelete'),
+  };
+}
+
+function inputOf({ workspace, record, requestId }: PendingDeletion): DeletionInput {
   const begun = record ? record.deletion : workspace.deletion;
   return {
     requestId: begun?.requestId ?? requestId,
     expectedRevision: workspace.revision ?? workspace.deletion?.manifestRevision ?? 0,
     confirm: true,
-    ...(stopCurrent && { stopCurrent }),
   };
 }

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
-import { failureCode } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -8,7 +7,7 @@ import { Button } from '../shared/button.tsx';
 import { afterLastRun } from '../shared/last-run.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
-import { askUser, type Question } from '../shared/question-dialog.tsx';
+import { endingWork } from '../shared/running-work.ts';
 import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
 
@@ -40,9 +39,15 @@ export function MoveDialog({
       text: t('workspaceFlow.stopMove'),
       consent: t('workspaceFlow.moveConfirm'),
     };
+    const { session } = browserKernel.commands;
     const touched = [workspace.id, ...(target === STANDALONE_KEY ? [] : [target])];
     void carryOut(() =>
-      afterLastRun(browserKernel.commands.session, touched, () => moveConversation(entry.record.id, target, question)),
+      afterLastRun(session, touched, () =>
+        endingWork(
+          (stopCurrent) => session.moveConversation(entry.record.id, { target, ...(stopCurrent && { stopCurrent }) }),
+          question,
+        ),
+      ),
     );
   }
 
@@ -79,15 +84,4 @@ export function MoveDialog({
       <Alert>{index.error}</Alert>
     </ModalDialog>
   );
-}
-
-/** Moves a conversation. Asks the user before it stops running conversations in either workspace. */
-async function moveConversation(id: string, target: string, question: Question): Promise<void> {
-  const { session } = browserKernel.commands;
-  try {
-    await session.moveConversation(id, { target });
-  } catch (cause) {
-    if (failureCode(cause) !== 'workspace_busy' || !(await askUser(question))) throw cause;
-    await session.moveConversation(id, { target, stopCurrent: true });
-  }
 }

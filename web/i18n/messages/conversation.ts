@@ -11,6 +11,7 @@ export const conversationMessages = {
   'conversation.sending': ['正在发送…', 'Sending…'],
   'conversation.failed': ['模型请求失败', 'Model request failed'],
   'conversation.cancelled': ['已取消', 'Cancelled'],
+  'conversation.background': ['后台运行中', 'Running in the background'],
   'conversation.start': ['启动会话', 'Start conversation'],
   'conversation.startInstead': [
     '此操作需要启动会话，而同一工作区的另一个会话正开着。启动此会话会关闭它，其记录会保留。',

@@ -77,9 +77,15 @@ export const workspaceFlowMessages = {
     'This conversation has work or input pending. Stop and close it?',
   ],
   'workspaceFlow.deleteBusy': [
-    '工作区仍有任务。勾选停止后再次确认。',
-    'This workspace still has work pending. Select stop and confirm again.',
+    '此工作区中的会话正在执行或等待交互。停止后删除？',
+    'A conversation of this workspace is running or waiting for input. Stop it and delete?',
   ],
+  'workspaceFlow.stopAndDelete': ['停止并删除', 'Stop and delete'],
+  'workspaceFlow.stopCommands': [
+    '以下由 Agent 启动的程序仍在运行，继续操作会将其结束：',
+    'Programs started by an agent are still running. They end if you continue:',
+  ],
+  'workspaceFlow.workGoesOn': ['未作更改，程序继续运行。', 'Nothing was changed, and everything runs on.'],
   'workspaceFlow.deleteConversationCopy': [
     '删除“{{name}}”的历史和私有状态。共享文件、附件及其他会话会保留。',
     'Delete the history and private state of “{{name}}”. Shared files, attachments and other conversations remain.',
@@ -93,10 +99,6 @@ export const workspaceFlowMessages = {
     'Permanently delete the isolated “{{name}}” directory and its history. Migration will not be attempted again.',
   ],
   'workspaceFlow.confirmDelete': ['确认删除', 'Confirm deletion'],
-  'workspaceFlow.stopBeforeDelete': [
-    '停止此工作区的执行和交互后删除',
-    'Stop execution and pending interactions before deletion',
-  ],
   'workspaceFlow.inventoryInitializing': ['正在盘点存储索引', 'Inventorying storage'],
   'workspaceFlow.inventoryBlocked': ['存储索引需要修复', 'Storage index needs repair'],
   'workspaceFlow.openMigration': ['打开迁移诊断', 'Open migration diagnostics'],
