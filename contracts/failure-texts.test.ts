@@ -18,8 +18,11 @@ test.each([
   expect(translateFailure(expected, language)).toBe(expected);
 });
 
+/** A text that stands in no source file. */
+const FOUND = '\u0000';
+
 test('every failure is worded here as the programs word it', () => {
-  const written = ['host', 'contracts', 'agent-runtime', 'web'].flatMap((folder) =>
+  const written = ['host', 'node', 'contracts', 'agent-runtime', 'web'].flatMap((folder) =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|failure-texts/.test(file))
       .flatMap((file) => literalsIn(readFileSync(join(folder, file), 'utf8'))),
@@ -27,10 +30,10 @@ test('every failure is worded here as the programs word it', () => {
   const unknown = FAILURE_TEXTS.filter((pair) => {
     const translate = textTranslator([
       ['0', '1'],
-      [pair[0], '!', pair[2]],
-      [pair[1], '!'],
+      [pair[0], FOUND, pair[2]],
+      [pair[1], FOUND],
     ]);
-    return !written.some((text) => translate(text, 'en-US') === '!');
+    return !written.some((text) => translate(text, 'en-US') === FOUND);
   });
   expect(unknown).toEqual([]);
 });

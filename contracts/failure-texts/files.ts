@@ -29,7 +29,7 @@ export const FILE_FAILURES = [
     '尚未设置凭据。请在 settings.json 中设置 brelk.user 和 brelk.pass',
     'No credentials configured. Set brelk.user and brelk.pass in settings.json',
   ],
-  ['密码错误次数过多，请稍后再试。', 'Too many wrong passwords'],
+  ['密码错误次数过多，请稍后再试。', 'Too many wrong passwords. Try again in a while'],
   ['在本机以外监听时必须启用登录。', 'Authentication is required for non-loopback listening'],
 
   ['附件上传响应无效', 'The answer to the upload was invalid.'],
