@@ -96,6 +96,7 @@ import { videoResourceRoute } from './video/video-routes.ts';
 import { VideoService } from './video/video-service.ts';
 import { ConversationRuntime } from './workspaces/conversation-runtime.ts';
 import { removeLeftOvers } from './workspaces/left-overs.ts';
+import { hideFromGit } from './workspaces/reserved-directory.ts';
 import { provenTaskDirectory, removeTaskDirectory, taskDirectoryPrefix } from './workspaces/task-directory.ts';
 import { settleCreations } from './workspaces/unfinished-creations.ts';
 import { WorkspaceDeletion } from './workspaces/workspace-deletion.ts';
@@ -214,7 +215,10 @@ const store = new WorkspaceStore(APP_PATHS.userDataDir, SESSIONS_DIR);
 const migration = new WorkspaceMigration(store, {
   agentDir: PI_AGENT_DIR,
   workspaceRoots: taskParents,
-  recoverTransfers: () => transfer.recover(),
+  async recoverTransfers() {
+    await settleCreations(store);
+    await transfer.recover();
+  },
   pendingTransfers: () => transfer.interrupted(),
   async reopen() {
     const endOperation = preparation.beginOperation();
@@ -250,6 +254,11 @@ const creation = new WorkspaceService({
   validateModel,
   assertReady: (workspaceId) => (workspaceId === undefined ? assertSystemReady() : assertWorkspaceReady(workspaceId)),
   assertAllocationAllowed: (directory) => migration.assertAllocationAllowed(directory),
+  async stopIn(directory) {
+    await conversations.withWorkspaceStopped(directory, false, async () => {});
+    const { generation, phase } = gate.diagnostics(directory);
+    if (generation !== null && phase !== 'stopped') await gate.recover(directory, generation, 'recheck');
+  },
 });
 const deletion = new WorkspaceDeletion({
   store,
@@ -476,7 +485,6 @@ const lifecycle = new HostLifecycle({
       modules.enabledModuleIds = readSettings().enabledModuleIds;
       modules.reloadModules();
     }
-    await settleCreations(store);
     await openData();
   },
   refuseData: (reason) => migration.refuse(reason),
@@ -523,10 +531,17 @@ async function openData(): Promise<void> {
 }
 
 async function cleanWorkspaces(): Promise<void> {
-  for (const { state, path } of store.catalog().entries) {
-    if (state !== 'ready') continue;
+  for (const entry of store.catalog().entries) {
+    const { state, path } = entry;
     // If a workspace is on a disk that isn't available, its left-overs stay until a later start.
-    await removeLeftOvers(path).catch((error) => logHostError('left_over_cleanup_failed', error, { path }));
+    if (state !== 'ready' || !store.folders.isThere(entry)) continue;
+    try {
+      // Earlier versions didn't.
+      hideFromGit(path);
+      await removeLeftOvers(path);
+    } catch (error) {
+      logHostError('left_over_cleanup_failed', error, { path });
+    }
   }
 }
 

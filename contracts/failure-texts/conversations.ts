@@ -112,13 +112,19 @@ export const CONVERSATION_FAILURES = [
   ['工作区未登记。', 'Workspace is not registered.'],
   ['工作区目录不存在。', 'Workspace directory is missing.'],
   ['工作区目录不存在：{{path}}', 'Workspace directory is missing: {{path}}'],
-  ['已登记的工作区目录不存在。', 'Registered workspace directory is missing.'],
-  ['已登记的工作区路径不再指向原来的目录。', 'Registered workspace path no longer identifies its canonical directory.'],
   [
-    '工作区的记录缺失：{{file}}',
-    'The workspace’s records are missing: {{file}}',
-    "The workspace's records are missing: {{file}}",
+    '工作区的文件夹已不在 {{path}}。如果它在外接驱动器上，请连接该驱动器；如果它已移动，请新建会话并选择它现在的位置。',
+    'The workspace’s folder isn’t at {{path}} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.',
   ],
+  [
+    '工作区的会话列表缺失。要恢复它，请将 {{backup}} 复制为 {{file}}。',
+    'The workspace’s list of conversations is missing. To restore it, copy {{backup}} to {{file}}.',
+  ],
+  [
+    '只有文件夹已不在原处的工作区才能从列表中移除。此工作区位于 {{path}}。',
+    'Only a workspace whose folder is missing can be taken off the list. This one is in {{path}}.',
+  ],
+  ['已登记的工作区路径不再指向原来的目录。', 'Registered workspace path no longer identifies its canonical directory.'],
   ['工作区尚未就绪，请打开其迁移报告。', 'Workspace is not ready; open its migration report.'],
   ['工作区已变化，请重新载入后重试。', 'Workspace changed; reload before retrying.'],
   ['工作区目录已变化，请重新载入后重试。', 'Workspace catalog changed; reload before retrying.'],
@@ -135,13 +141,30 @@ export const CONVERSATION_FAILURES = [
   ['该创建请求已用于其他内容。', 'Creation request ID was already used for different input.'],
   ['请选择一个已存在的项目文件夹（绝对路径）。', 'Choose an existing absolute project directory.'],
   [
-    '此文件夹与已登记的工作区重叠，请直接选择该工作区。',
-    'This folder overlaps a registered workspace; select that workspace instead.',
+    '此文件夹与 {{path}} 中的工作区重叠。请使用该工作区，或选择它以外的文件夹。',
+    'This folder overlaps the workspace in {{path}}. Use that workspace, or choose a folder outside of it.',
   ],
   [
-    '此文件夹已有 .brelk 元数据，请使用其已登记的工作区或查看迁移报告。',
-    'This folder already has .brelk metadata; use its registered workspace or migration report.',
+    '{{path}} 中的工作区正在删除。请先在其菜单中完成删除。',
+    'The workspace in {{path}} is being deleted. Finish that first, in its menu.',
   ],
+  [
+    '{{path}} 所在的驱动器可能未连接。请连接后重试。如果它已不复存在，请先在该工作区的菜单中将其从列表移除。',
+    'The drive with {{path}} may be away. Connect it and try again. If it is gone for good, take that workspace off the list first, in its menu.',
+  ],
+  [
+    '{{folder}} 与 {{other}} 含有相同的会话，因为其中一个是另一个的副本。请先将副本中的隐藏文件夹 .brelk 改名，选择原文件夹之后再改回。',
+    '{{folder}} and {{other}} have the same conversations, because one is a copy of the other. In the copy, rename the hidden folder .brelk until you have chosen the original.',
+  ],
+  [
+    '{{folder}} 是不在您列表中的工作区，可能有人正在其中工作。{{traces}}请选择其中的一个文件夹；或将其隐藏文件夹 .brelk 改名（可以改回），然后重新选择。',
+    '{{folder}} is a workspace that isn’t in your list, and somebody may be working there. {{traces}} Choose a folder inside it. Or rename its hidden folder .brelk, which can be undone, and choose it again.',
+  ],
+  [
+    '其记录属于 {{owner}}，最后更改于 {{time}}，位置为 {{place}}。',
+    'Its records belong to {{owner}} and were last changed on {{time}}, in {{place}}.',
+  ],
+  ['其记录最后更改于 {{time}}，位置为 {{place}}。', 'Its records were last changed on {{time}}, in {{place}}.'],
   ['上级目录不可用。', 'Parent directory is unavailable.'],
   [
     '新任务会有自己的文件夹，它不能位于其他工作区内。请选择工作区以外的上级文件夹；在终端中使用 --cwd。',
@@ -166,7 +189,7 @@ export const CONVERSATION_FAILURES = [
     'Invalid workspace operation input; use explicit workspace/conversation identities.',
   ],
   ['历史方案不可用。', 'Historical session plan is unavailable.'],
-  ['固定的方案无效，或属于另一个工作区。', 'Frozen plan is invalid or belongs to another workspace.'],
+  ['无法读取 {{directory}} 中此会话的方案。', 'The conversation’s plan can’t be read in {{directory}}.'],
   ['固定的方案与此工作区不符。', 'Frozen plan does not match this workspace.'],
 
   ['目标工作区不可用。', 'Target workspace is unavailable.'],
@@ -199,7 +222,7 @@ export const CONVERSATION_FAILURES = [
     '历史的文件头无效，或属于其他会话或工作区。',
     'Pi history header is invalid or belongs to another conversation/workspace.',
   ],
-  ['历史所属的工作区已不存在。', 'Pi history workspace no longer exists.'],
+  ['此会话位于 {{place}}，请在那里打开它。', 'This conversation is in {{place}}. Open it there.'],
   ['历史属于另一个工作区。', 'Pi history belongs to another workspace.'],
 
   ['删除需要明确确认、请求标识和版本号。', 'Deletion requires explicit confirmation, requestId and revision.'],

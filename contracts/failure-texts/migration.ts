@@ -26,6 +26,11 @@ export const MIGRATION_FAILURES = [
     'Migration inventory is missing but its backup exists. Explicit verified recovery is required.',
   ],
   ['迁移清单属于另一个用户数据目录。', 'Migration inventory belongs to another user-data directory.'],
+  [
+    '这些数据是副本：原数据仍在 {{from}}，两者会更改相同的文件夹。请启动原数据；若要继续使用 {{to}} 中的副本，请先将原数据的文件夹改名。',
+    'This data is a copy: the original is still in {{from}}, and both would change the same folders. Start the original. Or, to go on with the copy in {{to}}, rename the folder of the original first.',
+  ],
+  ['数据已移动，尚未跟进。', 'The data has moved, and nothing has followed it yet.'],
   ['工作区清单尚未提交。', 'Workspace inventory has not been committed.'],
   ['此配置范围尚未盘点。', 'This configured scope has not been inventoried.'],
   [

@@ -42,6 +42,11 @@ export class InventoryFile {
     return this.last.inventory;
   }
 
+  /** Returns what the file says of the data's place, or nothing before the first run. */
+  remembered(): MigrationInventory | undefined {
+    return existsSync(this.stateFile) ? this.stored() : undefined;
+  }
+
   /** Returns the content of the whole file, for its writer. */
   stored(): MigrationInventory {
     return acceptedInventory(readJsonObject(this.stateFile));
@@ -55,6 +60,9 @@ export class InventoryFile {
   }
 
   private scoped(inventory: MigrationInventory): MigrationInventory {
+    if (inventory.scopes.every(({ userData }) => userData !== this.scope.userData)) {
+      throw notReady('The data has moved, and nothing has followed it yet.');
+    }
     if (inventory.report !== toPosixPath(this.reportFile)) {
       throw conflict('metadata_corrupt', 'Migration report path differs from this inventory.');
     }
@@ -89,11 +97,11 @@ export function isScoped({ kind, path, protectedPaths }: MigrationItem, scopes: 
 }
 
 /**
- * Whether nobody else may use the paths that the item protects. A directory to convert always keeps its place; other
- * items do so until they are settled.
+ * Whether nobody else may use the paths that the item protects. A directory keeps its place until it has been
+ * converted, and then the list of workspaces says where it is. Other items do so until they are settled.
  */
 export function protectsPlace(item: MigrationItem): boolean {
-  return item.kind === 'workspace' || !isSettled(item);
+  return item.kind === 'workspace' ? item.stage !== 'published' : !isSettled(item);
 }
 
 /** Summarises the state of all items. */

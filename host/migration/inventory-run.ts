@@ -22,7 +22,7 @@ import { location, locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
-import { beginCatalog, type InventoryOwner, previousInventory } from './inventory-start.ts';
+import { beginCatalog, type InventoryOwner, isCreatedHistory, previousInventory } from './inventory-start.ts';
 
 /**
  * One search for everything that earlier layouts left behind and that nobody may touch until it is converted or
@@ -30,8 +30,8 @@ import { beginCatalog, type InventoryOwner, previousInventory } from './inventor
  * records ends the run. Nothing on the disk is ever deleted, and an item keeps its identity and the user's decisions
  * from run to run. However much there is to read, the host keeps answering requests.
  *
- * Registered workspaces aren't sources. A run may record that one can't be read, so that nobody takes its place. But a
- * workspace stays closed only if reading it fails at that moment, or if there is still an unresolved source.
+ * Workspaces of the present format aren't sources, wherever people put them. One stays closed only if reading it fails
+ * at that moment, or if an unresolved source is in its folder.
  */
 
 export class InventoryRun {
@@ -41,8 +41,6 @@ export class InventoryRun {
   /** The keys are paths. */
   private registered = new Map<string, WorkspaceEntry>();
   private readonly registeredHistories = new Set<string>();
-  /** Registered workspaces whose metadata is damaged or can't be reached at the moment. */
-  private readonly unreadable = new Set<string>();
   /** The directories of the workspaces that could be read, and the files of the histories that they name. */
   private readonly readDirectories = new Set<string>();
   private readonly namedHistories = new Set<string>();
@@ -113,7 +111,7 @@ export class InventoryRun {
   }
 
   private async registerWorkspaces({ entries }: WorkspaceCatalog): Promise<void> {
-    const { store, scope } = this.owner;
+    const { store } = this.owner;
     this.registered = new Map(entries.map((entry) => [entry.path, entry]));
     const conversationOwners = new Map<string, string>();
     const historyOwners = new Map<string, string>();
@@ -146,13 +144,8 @@ export class InventoryRun {
       let conversations: { id: string; history: { key: string } }[];
       try {
         conversations = store.readWorkspace(workspaceId, live).manifest.conversations;
-      } catch (error) {
-        this.unreadable.add(workspaceId);
-        // An item outside the workspace roots would appear in no inventory, and each run would exclude it again.
-        if (isInWorkspaceRoots(path, this.scopes)) {
-          const item = this.items.candidate('path', path, scope.sessionsDirectory);
-          raiseIssue(item, 'workspace_metadata_unavailable', error, [path]);
-        }
+      } catch {
+        // Opening it, or choosing its folder, says what is wrong.
         continue;
       }
       this.readDirectories.add(path);
@@ -233,19 +226,11 @@ export class InventoryRun {
       this.raiseInvalidHistory(sessionsDirectory, path, 'Invalid history key.', [header.cwd]);
       return;
     }
+    // After a folder was restored or has begun anew, its records don't name all histories. Those stay as they are.
+    if (isCreatedHistory(key)) return;
     if (entry) {
-      // Only the manifest could say whether the history belongs to the workspace. The workspace already has an item
-      // that says what is wrong.
-      if (this.unreadable.has(entry.workspaceId)) return;
       const converting = this.convertingItem(entry, sessionsDirectory);
-      if (!converting) {
-        const message =
-          'This history is not referenced by the registered workspace. Review it without importing a second legacy workspace.';
-        raiseIssue(this.items.candidate('history', path, sessionsDirectory), 'unregistered_history', message, [
-          header.cwd,
-        ]);
-        return;
-      }
+      if (!converting) return;
       if (converting.stage !== 'inventory') {
         const message = 'A new history appeared after preparation; preserve the prepared target for source review.';
         raiseIssue(converting, 'migration_source_changed', message);
@@ -288,12 +273,9 @@ export class InventoryRun {
     if (this.registered.has(directory)) return;
     // A folder without any trace of the application is the user's own, and they can still open it as a workspace.
     if (!existsSync(join(directory, '.brelk'))) return;
-    const item = this.items.candidate('workspace', directory, sessionsDirectory);
-    if (existsSync(join(directory, WORKSPACE_MANIFEST))) {
-      const message =
-        'An unindexed new-format Manifest exists. Recover the catalog explicitly; do not reimport it as legacy.';
-      raiseIssue(item, 'workspace_identity_conflict', message);
-    }
+    // Choosing a workspace that the list doesn't know says whose it is.
+    if (existsSync(join(directory, WORKSPACE_MANIFEST))) return;
+    this.items.candidate('workspace', directory, sessionsDirectory);
   }
 
   /** Whether an item that this run didn't find no longer matters. */
@@ -316,7 +298,11 @@ export class InventoryRun {
 
   /** Every workspace that still has to be converted must exist, and no other may overlap it. */
   private async checkPlaces(): Promise<void> {
-    const protecting = this.items.all.filter((item) => protectsPlace(item) && item.state !== 'isolated');
+    const isConvertedHere = ({ stage, path, workspaceId }: MigrationItem) =>
+      stage === 'published' && this.registered.get(path)?.workspaceId === workspaceId;
+    const protecting = this.items.all.filter(
+      (item) => (protectsPlace(item) || isConvertedHere(item)) && item.state !== 'isolated',
+    );
     const places = new Map(protecting.map((item) => [item, item.protectedPaths.map(comparablePath)] as const));
     for (const item of this.items.all) {
       await nextTurn();

@@ -4,12 +4,11 @@ import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
-import { toPosixPath } from '../../node/path.ts';
-import { historyHeader, historySources } from '../util/history-files.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
-import { childrenOf, type InventoryFile, isInWorkspaceRoots, isScoped } from './inventory-file.ts';
+import { type InventoryFile, isScoped } from './inventory-file.ts';
 import type { InventoryWriter } from './inventory-writer.ts';
+import { dataMove, followedInventory } from './moved-data.ts';
 
 /** What a run starts from: the records of earlier runs, or proof that there were none. */
 
@@ -33,19 +32,36 @@ export function previousInventory({ scope, inventoryFile }: InventoryOwner): Mig
       'Migration inventory is missing but its backup exists. Explicit verified recovery is required.',
     );
   }
-  const stored = inventoryFile.stored();
-  if (stored.scopes.some(({ userData }) => userData !== scope.userData)) {
-    throw conflict('metadata_corrupt', 'Migration inventory belongs to another user-data directory.');
-  }
+  const remembered = inventoryFile.stored();
+  const move = dataMove(remembered, scope.userData);
+  const stored = move ? followedInventory(remembered, move) : remembered;
   const scopes = [...stored.scopes, scope];
   const excluded = stored.items.filter((item) => !isScoped(item, scopes));
   if (excluded.length > 0) auditExcluded(inventoryFile.directory, excluded);
-  return { ...stored, items: stored.items.filter((item) => !excluded.includes(item)).map(healed) };
+  const items = stored.items.filter((item) => !excluded.includes(item) && !isObsolete(item));
+  return { ...stored, items: items.map(healed) };
+}
+
+/**
+ * Earlier versions closed folders and histories that the list of workspaces didn't know, or knew at another place. They
+ * aren't sources: choosing such a folder says what it is.
+ */
+function isObsolete({ kind, path, stage, histories, error }: MigrationItem): boolean {
+  if (kind !== 'workspace') {
+    return error?.code === 'unregistered_history' || error?.code === 'workspace_metadata_unavailable';
+  }
+  const isNewFormat = existsSync(join(path, WORKSPACE_MANIFEST)) || histories.some(({ key }) => isCreatedHistory(key));
+  return stage === 'inventory' && isNewFormat;
 }
 
 /** Earlier versions isolated workspaces that had long been converted, and nothing could open those again. */
 function healed(item: MigrationItem): MigrationItem {
   return item.stage === 'published' ? { ...item, state: 'ready', error: null } : item;
+}
+
+/** Whether the history belongs to a conversation that was created in the present format. */
+export function isCreatedHistory(key: string): boolean {
+  return /^orbanquel\/conv_[0-9a-f-]{36}\.jsonl$/.test(key);
 }
 
 function auditExcluded(directory: string, excluded: readonly MigrationItem[]): void {
@@ -63,40 +79,12 @@ function auditExcluded(directory: string, excluded: readonly MigrationItem[]): v
  * Creates the empty catalog of a first start. A lost catalog can't simply be created again, because it also recorded
  * what was deleted.
  */
-export async function beginCatalog(
-  { store, scope, inventoryFile }: InventoryOwner,
-  hasInventory: boolean,
-): Promise<void> {
+export async function beginCatalog({ store, inventoryFile }: InventoryOwner, hasInventory: boolean): Promise<void> {
   if (hasInventory || existsSync(inventoryFile.reportFile) || existsSync(`${store.catalogFile}.bak`)) {
     throw conflict(
       'metadata_corrupt',
       'Workspace catalog is missing after prior migration. Inventory cannot recreate deletion tombstones.',
     );
   }
-  const paths = [...new Set(candidateDirectories(scope))].filter((path) => existsSync(join(path, WORKSPACE_MANIFEST)));
-  if (paths.length > 0) {
-    throw conflict(
-      'metadata_corrupt',
-      'New-format workspace markers exist without a catalog. Recover the catalog explicitly; first-install import cannot prove deletion tombstones.',
-      { paths },
-    );
-  }
   await store.initializeCatalog({ schemaVersion: 1, revision: 0, entries: [] });
-}
-
-function candidateDirectories(scope: MigrationScope): string[] {
-  const children = scope.workspaceRoots.flatMap((root) =>
-    childrenOf(root)
-      .filter((child) => child.isDirectory())
-      .map(({ name }) => toPosixPath(join(root, name))),
-  );
-  const directories = historySources(scope.sessionsDirectory, () => {}).flatMap(({ key }) => {
-    try {
-      return historyHeader(scope.sessionsDirectory, key).cwd;
-    } catch {
-      // The search that follows will report this. Here, only readable headers can name a directory.
-      return [];
-    }
-  });
-  return [...children, ...directories.filter((directory) => isInWorkspaceRoots(directory, [scope]))];
 }

@@ -58,8 +58,9 @@ export function loadReport(userData: string, item: MigrationItem): PreparedRepor
     report?.schemaVersion === 1 &&
     report.itemId === item.id &&
     report.workspaceId === item.workspaceId &&
-    report.directory === item.path &&
-    report.sessionsDirectory === item.sessionsDirectory &&
+    // The workspace may have moved after its conversion.
+    (item.stage === 'published' ||
+      (report.directory === item.path && report.sessionsDirectory === item.sessionsDirectory)) &&
     report.sourceDigest === item.sourceDigest &&
     Number.isFinite(Date.parse(String(report.preparedAt))) &&
     [report.sources, report.writes, report.issues].every(Array.isArray) &&

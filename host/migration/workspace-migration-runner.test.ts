@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -293,15 +294,14 @@ test('if a history is repaired after its folder was converted, it can be isolate
 });
 
 test('the user may retry something that has been settled meanwhile', async () => {
-  const { workspaceId, directory } = await data.addWorkspace('tasks/Roads');
-  renameSync(directory, place('away'));
-  const { id } = await inventoried(directory);
-  renameSync(place('away'), directory);
+  mkdirSync(place(), { recursive: true });
+  symlinkSync(data.root, place('link'));
+  const { id } = await inventoried(place('link'));
+  rmSync(place('link'));
   const { item, reportDigest } = await runner.report(id);
   const retry = { requestId: 'r', expectedRevision: item.revision, reportDigest, action: 'retry' };
   expect(await runner.resolveSource(id, retry)).toMatchObject({ id, error: null });
   expect(current(id)).toBeUndefined();
-  migration.assertWorkspaceReady(workspaceId);
 });
 
 test('only a folder that the application created and nobody else needs is deleted, with its histories', async () => {

@@ -74,7 +74,6 @@ test('every source of an earlier layout is found once, and users can still open 
     ['history', 'data/sessions/bad/name.jsonl', 'history_header_invalid'],
     ['history', 'data/sessions/damaged.jsonl', 'history_header_invalid'],
     ['path', 'tasks/link', 'workspace_symlink'],
-    ['workspace', 'tasks/claimed', 'workspace_identity_conflict'],
     ['workspace', 'tasks/marked', 'pending'],
     ['workspace', 'tasks/moved', 'workspace_missing'],
     ['workspace', 'tasks/talked', 'workspace_path_conflict'],
@@ -93,8 +92,7 @@ test("a workspace that couldn't be reached at a start is available again when it
   const { workspaceId, directory, manifest } = await data.addWorkspace('tasks/w');
   for (const conversation of manifest.conversations) data.writeHistory(conversation, directory);
   renameSync(directory, join(data.root, 'away'));
-  const { items } = await migration.initialize();
-  expect(items).toEqual([expect.objectContaining({ kind: 'path', path: directory, state: 'needs-review' })]);
+  expect((await migration.initialize()).items).toEqual([]);
   expect(() => migration.assertWorkspaceReady(workspaceId)).toThrow(refusal('workspace_missing'));
   renameSync(join(data.root, 'away'), directory);
   migration.assertWorkspaceReady(workspaceId);
@@ -107,15 +105,6 @@ test.each<[string, (directory: string) => () => void]>([
       const current = readJsonObject(data.store.catalogFile);
       writeJsonAtomic(data.store.catalogFile, { ...current, entries: [] });
       return () => writeJsonAtomic(data.store.catalogFile, current);
-    },
-  ],
-  [
-    'records from before its last conversation',
-    (directory) => {
-      const file = join(directory, '.brelk/workspace.json');
-      const current = readJsonObject(file);
-      writeJsonAtomic(file, { ...current, conversations: [] });
-      return () => writeJsonAtomic(file, current);
     },
   ],
   [

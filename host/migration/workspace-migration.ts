@@ -14,10 +14,12 @@ import { historyHeader } from '../util/history-files.ts';
 import { location, locationOrPath } from '../util/location.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
+import { followRenamedWorkspaces } from '../workspaces/renamed-workspaces.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { InventoryFile, isInWorkspaceRoots, protectsPlace } from './inventory-file.ts';
 import { InventoryRun } from './inventory-run.ts';
 import { InventoryWriter } from './inventory-writer.ts';
+import { assertNotCopied, dataMove, followData } from './moved-data.ts';
 
 /**
  * Says whether the user's data may be used: all of it, one workspace, or a place for a new workspace. It is "ready"
@@ -28,7 +30,10 @@ export interface WorkspaceMigrationOptions {
   agentDir: string;
   /** The folders in which workspaces of earlier layouts may be. */
   workspaceRoots: string[];
-  /** Completes or undoes every interrupted move of a conversation. */
+  /**
+   * Completes or undoes every interrupted creation of a workspace and every interrupted move of a conversation. It is
+   * only called if the data is in its own place.
+   */
   recoverTransfers: () => Promise<void>;
   /** Returns the recorded moves that haven't been completed. */
   pendingTransfers: () => string[];
@@ -150,15 +155,8 @@ export class WorkspaceMigration {
     if (own && own.state !== 'ready') throw this.migrationRequired('Workspace migration is incomplete.', own);
 
     const workspace = this.store.workspace(workspaceId, live);
-    if (own && own.path !== workspace.directory) {
-      throw conflict('workspace_identity_conflict', 'Workspace path differs from its migration identity.');
-    }
     const protecting = items.find(
-      (item) =>
-        item !== own &&
-        !isSettled(item) &&
-        !isAvailableAgain(item, workspace) &&
-        overlaps(this.recentPlaces(item), workspace.directory),
+      (item) => item !== own && !isSettled(item) && overlaps(this.recentPlaces(item), workspace.directory),
     );
     if (protecting) {
       throw this.migrationRequired('A protected migration source overlaps this workspace.', protecting);
@@ -179,7 +177,7 @@ export class WorkspaceMigration {
   }
 
   /**
-   * If the host once ran with another sessions directory, the beginning of a conversation may be there. Continuing here
+   * If the host once ran with another sessions directory, a conversation's history may be there alone. Continuing here
    * would start it again from nothing.
    */
   private assertHistoriesInPlace({ directory, manifest }: WorkspaceView, scopes: readonly MigrationScope[]): void {
@@ -199,6 +197,7 @@ export class WorkspaceMigration {
         let cwd: string;
         try {
           if (!existsSync(workspaceMetadataPath(sessionsDirectory, history.key))) continue;
+          if (existsSync(workspaceMetadataPath(this.scope.sessionsDirectory, history.key))) continue;
           cwd = historyHeader(sessionsDirectory, history.key).cwd;
         } catch {
           throw refuse('A history under a previous configured scope cannot be verified.');
@@ -244,8 +243,14 @@ export class WorkspaceMigration {
 
   private inventory(): Promise<MigrationInventory> {
     return this.writer.whileHeld(async () => {
+      const move = dataMove(this.inventoryFile.remembered(), this.scope.userData);
+      if (move) {
+        assertNotCopied(move);
+        if (existsSync(this.store.catalogFile)) await followData(this.store, move);
+      }
       // An interrupted move may have left a conversation in two workspaces, which would look like a damaged catalog.
       await this.options.recoverTransfers();
+      if (existsSync(this.store.catalogFile)) await followRenamedWorkspaces(this.store);
       return new InventoryRun(this).run();
     });
   }
@@ -298,12 +303,4 @@ function protectedPlaces({ protectedPaths }: MigrationItem): string[] {
 function overlaps(places: readonly string[], directory: string): boolean {
   const own = comparablePath(directory);
   return places.some((place) => areNested(place, own));
-}
-
-/**
- * Whether the item only says that this workspace couldn't be read. It has just been read, so there is nothing left to
- * protect.
- */
-function isAvailableAgain({ kind, path, error }: MigrationItem, { directory }: WorkspaceView): boolean {
-  return kind === 'path' && path === directory && error?.code === 'workspace_metadata_unavailable';
 }

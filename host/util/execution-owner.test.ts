@@ -27,6 +27,8 @@ test('the owner follows from the history, and its ledgers are removed with it', 
   const context = contextOf({ type: 'session', id: ' a ', cwd: join(folder, 'linked') });
   const owner = executionOwner(context, sessions);
   expect(owner).toEqual({ historyKey: 'orbanquel/c.jsonl', piSessionId: ' a ' });
+  const elsewhere = { ...context, resolvedSessionPlan: { workspace: sessions } };
+  expect(() => executionOwner(elsewhere, sessions)).toThrow('Pi session owner workspace mismatch');
   const key = executionOwnerKey(owner);
   const text = '{"historyKey":"orbanquel/c.jsonl","piSessionId":" a "}';
   expect(key).toBe(createHash('sha256').update(text).digest('hex'));
@@ -46,7 +48,6 @@ test('the owner follows from the history, and its ledgers are removed with it', 
 });
 
 test.each([
-  ['Pi session owner workspace mismatch', { type: 'session', id: 'a', cwd: tmpdir() }],
   ['Invalid Pi session owner header', { type: 'session', id: ' ', cwd: tmpdir() }],
   ['Invalid Pi session owner header', { type: 'message', id: 'a', cwd: tmpdir() }],
   ['Pi session header is not persisted or is too large', '{"type":"session"}'],

@@ -35,15 +35,11 @@ export function executionOwner(context: ExecutionContext, sessionsDirectory: str
   if (!line) throw new Failure('Pi session header is not persisted or is too large');
   const header = asRecord(JSON.parse(line.toString('utf8')));
   const id = header?.id;
-  if (header?.type !== 'session' || typeof id !== 'string' || !id.trim() || typeof header.cwd !== 'string') {
+  if (header?.type !== 'session' || typeof id !== 'string' || !id.trim()) {
     throw new Failure('Invalid Pi session owner header');
   }
-  const workspace = realpathSync(cwd);
-  if (
-    !resolvedSessionPlan ||
-    realpathSync(header.cwd) !== workspace ||
-    realpathSync(resolvedSessionPlan.workspace) !== workspace
-  ) {
+  // The header may still name a folder that people have renamed since.
+  if (!resolvedSessionPlan || realpathSync(resolvedSessionPlan.workspace) !== realpathSync(cwd)) {
     throw new Failure('Pi session owner workspace mismatch');
   }
   return { historyKey: relativePosixPath(realpathSync(sessionsDirectory), history), piSessionId: id };

@@ -125,6 +125,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     const lease = gate.take(directory, manifest.id, conversationId);
     let session: PiRpcSession | undefined;
     try {
+      await store.followHistory(directory, conversation);
       session = await this.createSession(target, plan, history, lease);
       signal.throwIfAborted();
       await this.establish(session, signal);

@@ -9,8 +9,8 @@ import { workspaceCreationDigest, workspaceDiskPlan, workspaceMetadataPath } fro
 
 /**
  * The stored plan with which a conversation runs. It is created with the conversation and written only once: saving the
- * same plan again changes nothing, and a different plan is refused. Only a move writes a copy that names the new
- * workspace.
+ * same plan again changes nothing, and a different plan is refused. The directory in a stored plan only says where the
+ * conversation began. The plan belongs to the folder in which it lies, wherever people put that.
  */
 
 type PlannedConversation = Pick<ConversationRecord, 'id' | 'plan'>;
@@ -18,14 +18,14 @@ type PlannedConversation = Pick<ConversationRecord, 'id' | 'plan'>;
 export async function savePlan(directory: string, conversationId: string, plan: ResolvedSessionPlan): Promise<void> {
   if (!CONVERSATION_ID.test(conversationId)) throw conflict('workspace_identity_conflict', 'Invalid conversation ID.');
   const { value } = parseResolvedSessionPlanStructured(plan);
-  if (!value || !namesDirectory(value, directory)) {
+  if (!value || !isSamePath(realpathSync(value.workspace), realpathSync(directory))) {
     throw conflict('history_identity_mismatch', 'Frozen plan does not match this workspace.');
   }
   const stored = workspaceDiskPlan(value);
   const file = planFile(directory, conversationId);
   await mutateJson(file, () => {
     if (!existsSync(file)) return writeJsonAtomic(file, stored);
-    if (workspaceCreationDigest(readJsonObject(file)) !== workspaceCreationDigest(stored)) {
+    if (digestWithoutWorkspace(readJsonObject(file)) !== digestWithoutWorkspace(stored)) {
       throw conflict('workspace_revision_conflict', 'A different frozen plan already exists.');
     }
   });
@@ -37,10 +37,8 @@ export function readPlan(directory: string, { id, plan }: PlannedConversation): 
     throw conflict('workspace_identity_conflict', 'Frozen plan path does not belong to this conversation.');
   }
   const { value } = parseResolvedSessionPlanStructured(readJsonObject(planFile(directory, id)));
-  if (!value || !namesDirectory(value, directory)) {
-    throw conflict('history_identity_mismatch', 'Frozen plan is invalid or belongs to another workspace.');
-  }
-  return value;
+  if (!value) throw conflict('history_identity_mismatch', `The conversation’s plan can’t be read in ${directory}.`);
+  return { ...value, workspace: toPosixPath(realpathSync(directory)) };
 }
 
 /**
@@ -64,10 +62,9 @@ export async function relocatePlan(
     if (existsSync(file)) {
       const { value: existing } = parseResolvedSessionPlanStructured(readJsonObject(file));
       if (!existing) throw conflict('metadata_corrupt', 'Relocated session plan is invalid.');
-      if (!namesDirectory(existing, targetDirectory) && !namesDirectory(existing, sourceDirectory)) {
-        throw conflict('workspace_identity_conflict', 'Existing plan belongs to an unrelated workspace.');
-      }
-      if (digestWithoutWorkspace(existing) !== digestWithoutWorkspace(relocated)) {
+      if (
+        digestWithoutWorkspace(workspaceDiskPlan(existing)) !== digestWithoutWorkspace(workspaceDiskPlan(relocated))
+      ) {
         throw conflict(
           'workspace_revision_conflict',
           'A different frozen plan already exists in the target conversation.',
@@ -80,17 +77,13 @@ export async function relocatePlan(
 }
 
 /**
- * Both plans are compared in their stored form, because a plan that was read back has forward slashes, and a new one
- * those of the system.
+ * Plans must be compared in their stored form, because one that was read back has forward slashes, and a new one those
+ * of the system.
  */
-function digestWithoutWorkspace(plan: ResolvedSessionPlan): string {
-  return workspaceCreationDigest({ ...workspaceDiskPlan(plan), workspace: '' });
+function digestWithoutWorkspace(stored: object): string {
+  return workspaceCreationDigest({ ...stored, workspace: '' });
 }
 
 function planFile(directory: string, conversationId: string): string {
   return workspaceMetadataPath(directory, join('.brelk', conversationPlanPath(conversationId)));
-}
-
-function namesDirectory(plan: ResolvedSessionPlan, directory: string): boolean {
-  return isSamePath(realpathSync(plan.workspace), realpathSync(directory));
 }

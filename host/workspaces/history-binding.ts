@@ -8,6 +8,7 @@ import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { realPath } from '../util/location.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**
@@ -22,6 +23,8 @@ export interface HistoryInspection {
   /** The same path, but only if the file exists and belongs to the conversation. */
   sessionFile: string | null;
   headerId: string | null;
+  /** The directory in the file's first line. It may be one in which the conversation once was. */
+  namedDirectory: string | null;
 }
 
 type BoundConversation = Pick<ConversationRecord, 'history'>;
@@ -34,32 +37,41 @@ export function historyFile(sessionsDirectory: string, key: string): string {
   return workspaceMetadataPath(root, key);
 }
 
+/** `isHeldBy` says whether another folder, which the history names, has the conversation. */
 export function inspectHistory(
   sessionsDirectory: string,
   directory: string,
   { history }: BoundConversation,
+  isHeldBy: (place: string) => boolean,
 ): HistoryInspection {
   if (!isWorkspaceHistoryKey(history.key)) throw mismatch('Invalid history key.');
   const file = historyFile(sessionsDirectory, history.key);
   const info = lstatSync(file, { throwIfNoEntry: false });
   if (!info) {
-    if (history.headerId === null) return { file, sessionFile: null, headerId: null };
+    if (history.headerId === null) return { file, sessionFile: null, headerId: null, namedDirectory: null };
     throw conflict('history_missing', 'Previously bound Pi history is missing; automatic recreation is blocked.');
   }
   if (!info.isFile()) throw mismatch('Pi history is not a regular file.');
-  const headerId = verifiedHeaderId(file, directory);
-  if (headerId === undefined || (history.headerId !== null && history.headerId !== headerId)) {
+  const { type, id, cwd } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
+  const isOwn = type === 'session' && typeof id === 'string' && id.trim() !== '' && (history.headerId ?? id) === id;
+  if (!isOwn || typeof cwd !== 'string') {
     throw mismatch('Pi history header is invalid or belongs to another conversation/workspace.');
   }
-  return { file, sessionFile: file, headerId };
+  const named = realPath(cwd);
+  const isHere = named !== undefined && isSamePath(named, realpathSync(directory));
+  // The folder may have been renamed, or either side restored, since the history was written. If no other folder has
+  // the conversation, nobody loses it when it stays here.
+  if (!isHere && isHeldBy(cwd)) throw mismatch(`This conversation is in ${cwd}. Open it there.`);
+  return { file, sessionFile: file, headerId: id, namedDirectory: cwd };
 }
 
-/** Returns the id in the file's header if that names the directory, and nothing otherwise. */
-function verifiedHeaderId(file: string, directory: string): string | undefined {
-  const header = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8'));
-  if (header?.type !== 'session' || typeof header.id !== 'string' || !header.id.trim()) return undefined;
-  if (typeof header.cwd !== 'string' || !existsSync(header.cwd)) return undefined;
-  return isSamePath(realpathSync(header.cwd), realpathSync(directory)) ? header.id : undefined;
+/** Makes a history name the directory. */
+export async function renameDirectory(file: string, directory: string): Promise<void> {
+  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
+  const header = parseJsonRecord(line?.toString('utf8'));
+  if (!line || !header) throw mismatch('Pi history has no complete header.');
+  const cwd = toPosixPath(realpathSync(directory));
+  await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd })}\n`);
 }
 
 /**
@@ -69,8 +81,8 @@ function verifiedHeaderId(file: string, directory: string): string | undefined {
 export async function relocateHistory(
   sessionsDirectory: string,
   { history }: BoundConversation,
-  sourceDirectory: string,
-  targetDirectory: string,
+  directories: { source: string; target: string },
+  isHeldBy: (place: string) => boolean,
 ): Promise<string | null> {
   const file = historyFile(sessionsDirectory, history.key);
   const info = lstatSync(file, { throwIfNoEntry: false });
@@ -82,7 +94,7 @@ export async function relocateHistory(
     );
   }
   if (!info.isFile()) throw mismatch('Pi history is not a regular file.');
-  const target = realpathSync(targetDirectory);
+  const target = realpathSync(directories.target);
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
   if (!line) throw mismatch('Pi history has no complete header.');
   const header = parseJsonRecord(line.toString('utf8'));
@@ -92,10 +104,11 @@ export async function relocateHistory(
     throw mismatch('Pi history header does not match this conversation.');
   }
   if (typeof cwd !== 'string' || !isAbsolute(cwd)) throw mismatch('Pi history header workspace is invalid.');
-  if (!existsSync(cwd)) throw mismatch('Pi history workspace no longer exists.');
-  const current = realpathSync(cwd);
+  const current = realPath(cwd) ?? cwd;
   if (isSamePath(current, target)) return id;
-  if (!isSamePath(current, realpathSync(sourceDirectory))) throw mismatch('Pi history belongs to another workspace.');
+  if (!isSamePath(current, realpathSync(directories.source)) && isHeldBy(cwd)) {
+    throw mismatch('Pi history belongs to another workspace.');
+  }
   await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd: toPosixPath(target) })}\n`);
   return id;
 }

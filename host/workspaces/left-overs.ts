@@ -8,7 +8,7 @@ import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
  * The folders of a workspace that contain unfinished work, with its names. Work that ends regularly removes its files.
  */
 const STAGING: readonly [folder: string, names: RegExp][] = [
-  ['.brelk', /^moving-/],
+  ['.brelk', /^(?:moving|same-folder)-/],
   ['.brelk/attachment-tmp', /^/],
   ['.brelk/geo-resources', /^\.publishing-/],
   ['.brelk/video-output', /^/],

@@ -7,6 +7,7 @@ import type { HistorySummary } from '../sessions/history-summaries.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { realPath } from '../util/location.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 
 export interface ListedHistory {
   file: string;
@@ -19,14 +20,19 @@ export interface ListedHistory {
  * history is checked more thoroughly.
  */
 export class ListedHistories {
+  private readonly store: Pick<WorkspaceStore, 'sessionsDirectory' | 'holdsHistory'>;
   private readonly sessionsDirectory: string;
   private readonly histories: Pick<SessionHistories, 'summary'>;
   /** Real paths of the few folders that all of them share, each resolved only once. */
   private readonly folders = new Map<string, string>();
   private readonly directories = new Map<string, string | undefined>();
 
-  constructor(sessionsDirectory: string, histories: Pick<SessionHistories, 'summary'>) {
-    this.sessionsDirectory = realPath(sessionsDirectory) ?? sessionsDirectory;
+  constructor(
+    store: Pick<WorkspaceStore, 'sessionsDirectory' | 'holdsHistory'>,
+    histories: Pick<SessionHistories, 'summary'>,
+  ) {
+    this.store = store;
+    this.sessionsDirectory = realPath(store.sessionsDirectory) ?? store.sessionsDirectory;
     this.histories = histories;
   }
 
@@ -40,9 +46,9 @@ export class ListedHistories {
     const file = join(this.folder(dirname(key)), basename(key));
     const summary = await this.histories.summary(file);
     if (!summary && headerId === null && !existsSync(file)) return null;
-    if (!summary || (headerId ?? summary.id) !== summary.id || !this.isSameDirectory(summary.cwd, directory)) {
-      throw unusable();
-    }
+    if (!summary || (headerId ?? summary.id) !== summary.id) throw unusable();
+    const isHere = this.isSameDirectory(summary.cwd, directory);
+    if (!isHere && this.store.holdsHistory(summary.cwd, { history })) throw unusable();
     return { file, summary };
   }
 

@@ -6,10 +6,11 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { readJsonObject, replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { EARLIER_PLANS } from './task-directory.ts';
 
 /** The directory of a workspace that is being created: it is created and marked, or removed again. */
 
@@ -17,11 +18,13 @@ const MARKER = '.brelk/workspace-owner.json';
 /** The file that is left if the mark couldn't be written completely. */
 const MARKER_LEFT_OVER = /^workspace-owner\.json\.[0-9a-f-]{36}\.tmp$/;
 /** Other files that the metadata folder may contain before a workspace is open. */
-const FIRST_RECORDS = /^(?:conversations|workspace\.json\.(?:orbanquel-lock|[0-9a-f-]{36}\.tmp))$/;
+const FIRST_RECORDS =
+  /^(?:conversations|\.gitignore(?:\.[0-9a-f-]{36}\.tmp)?|workspace\.json\.(?:orbanquel-lock|[0-9a-f-]{36}\.tmp))$/;
 
 /**
- * Creates the reserved directory and marks it. If the directory already exists, it must have the mark of this very
- * request or be completely empty. In that case the host ended, or the disk was full, before the mark was written.
+ * Creates the reserved directory and marks it. If the application's own directory already exists, it must have the mark
+ * of this very request or be completely empty. In that case the host ended, or the disk was full, before the mark was
+ * written. People's own folders may have the records of a former workspace, which stay.
  */
 export function openDirectory(entry: WorkspaceEntry): string {
   const { path, directoryOwnership } = entry;
@@ -38,13 +41,58 @@ export function openDirectory(entry: WorkspaceEntry): string {
   const owner = ownerOf(entry);
   const isUnused = isUnmarked(metadata) && (isExternal || readdirSync(path).every((name) => name === '.brelk'));
   if (isUnused) writeJsonAtomic(marker, owner);
-  else if (!isOwner(readJsonObject(marker), owner)) {
-    throw conflict(
-      'workspace_creation_incomplete',
-      'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',
-    );
+  else if (!isOwner(markIn(path), owner)) {
+    if (!isExternal) {
+      throw conflict(
+        'workspace_creation_incomplete',
+        'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',
+      );
+    }
+    replaceMark(marker, { ...owner, hadRecords: true });
   }
+  hideFromGit(path);
   return toPosixPath(realpathSync(path));
+}
+
+/** Marks the directory of a workspace that the list has followed to a new place. */
+export function markDirectory(entry: WorkspaceEntry): void {
+  const owner = ownerOf(entry);
+  const found = markIn(entry.path);
+  if (isOwner(found, owner) && found.parent === owner.parent) return;
+  replaceMark(workspaceMetadataPath(entry.path, MARKER), { ...found, ...owner });
+}
+
+/** Renews the mark of a directory that has moved together with all data. Its mark still names the former path. */
+export function followMark(entry: WorkspaceEntry, formerPath: string): void {
+  const marks = [MARKER, ...EARLIER_PLANS.map((name) => `.brelk/${name}`)];
+  const mark = marks.map((name) => recordIn(entry.path, name)).find(({ workspace }) => workspace !== undefined);
+  if (mark?.workspace === formerPath && formerPath !== entry.path) markDirectory(entry);
+}
+
+/** Unlike other records, a mark that can't be read is replaced, because the list says the same. */
+function replaceMark(marker: string, owner: object): void {
+  replaceFileAtomic(marker, `${JSON.stringify(owner, null, 2)}\n`);
+}
+
+function markIn(directory: string): Record<string, unknown> {
+  return recordIn(directory, MARKER);
+}
+
+function recordIn(directory: string, name: string): Record<string, unknown> {
+  try {
+    return readJsonObject(workspaceMetadataPath(directory, name));
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * Keeps a workspace's records out of Git. Otherwise `git add -A` would publish the names and instructions of
+ * conversations, and an older commit would bring back old records.
+ */
+export function hideFromGit(directory: string): void {
+  const file = workspaceMetadataPath(directory, '.brelk/.gitignore');
+  if (!existsSync(file)) replaceFileAtomic(file, '*\n');
 }
 
 /**
@@ -61,7 +109,8 @@ export async function takeBackDirectory(entry: WorkspaceEntry): Promise<void> {
 async function removeFirstRecords(metadata: string, entry: WorkspaceEntry): Promise<void> {
   if (!isUnmarked(metadata)) {
     const records = readdirSync(metadata).filter((name) => name !== basename(MARKER) && !MARKER_LEFT_OVER.test(name));
-    const isOwn = isOwner(readJsonObject(workspaceMetadataPath(entry.path, MARKER)), ownerOf(entry));
+    const mark = markIn(entry.path);
+    const isOwn = isOwner(mark, ownerOf(entry)) && mark.hadRecords !== true;
     if (!isOwn || !records.every((name) => FIRST_RECORDS.test(name))) return;
     // The mark is removed last. Without it, nobody would know to whom the rest belongs.
     for (const name of records) await removeWhenFree(join(metadata, name));
@@ -113,10 +162,15 @@ function isOwner(
 }
 
 /** Returns the manifest if the creation stopped between its last two steps. */
-export function reservedManifest(directory: string, { workspaceId }: WorkspaceEntry): WorkspaceManifest | undefined {
+export function reservedManifest(
+  directory: string,
+  { workspaceId, directoryOwnership }: WorkspaceEntry,
+): WorkspaceManifest | undefined {
   const file = workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
   if (!existsSync(file)) return undefined;
   const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
   if (manifest?.id === workspaceId) return manifest;
+  // These are the records of the workspace of which this folder is a copy.
+  if (manifest && directoryOwnership === 'external') return undefined;
   throw conflict('metadata_corrupt', 'Incomplete workspace manifest is invalid.');
 }

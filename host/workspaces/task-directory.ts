@@ -16,7 +16,7 @@ import { containedFile } from '../util/resource-path.ts';
 const METADATA = '.brelk';
 const OWNER_MARKER = 'workspace-owner.json';
 /** Earlier versions had no owner marker. A conversation's plan serves as one. */
-const EARLIER_PLANS = ['resolved-session-plan.v3.json', 'resolved-session-plan.json'];
+export const EARLIER_PLANS = ['resolved-session-plan.v3.json', 'resolved-session-plan.json'];
 const TASK_DIRECTORY_NAME = /^\d{8}-\d{6}(?:-.+)?$/;
 const MAXIMUM_NAME = 80;
 const FILES_AT_ONCE = 50;

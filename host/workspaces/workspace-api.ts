@@ -75,6 +75,10 @@ export function registerWorkspaceApi(router: ServerRouter<WorkspaceRouteServices
       endpoint(async (call) => deletionOf(call).conversation(call.id, await readInput(call))),
     )
     .post(
+      workspace('/unlist'),
+      endpoint(({ host, id }) => host.unlist(id)),
+    )
+    .post(
       workspace('/delete'),
       endpoint(async (call) => deletionOf(call).workspace(call.id, await readInput(call))),
     );

@@ -230,6 +230,14 @@ export class WorkspaceHost {
     });
   }
 
+  /** Takes a workspace off the list whose folder isn't where it was. */
+  async unlist(workspaceId: string): Promise<{ unlisted: true }> {
+    const { store, migration } = this.collaborators;
+    migration.assertSystemReady();
+    await store.unlist(workspaceId);
+    return { unlisted: true };
+  }
+
   private async editDefaults(workspaceId: string, directory: string, input: JsonRecord): Promise<WorkspaceManifest> {
     const { store, assemble, validateModel } = this.collaborators;
     const defaults = asRecord(input.defaults);

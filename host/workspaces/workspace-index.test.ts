@@ -1,4 +1,4 @@
-import { statSync, utimesSync } from 'node:fs';
+import { cpSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { acquireWriteLease, type WriteLease } from '../../node/json-storage.ts';
@@ -60,10 +60,12 @@ test('a search returns the conversations in their order, and leaves out only the
   ] as const) {
     const changes = [0, 1, 2].map((index) => ({ name: `${name}${index}` }));
     const { directory, manifest } = await data.addWorkspace(name, changes);
+    const copy = join(data.root, `${name}-copy`);
+    cpSync(directory, copy, { recursive: true });
     manifest.conversations.forEach((record, index) => {
       // The first one takes longest to read.
       const rows = said('x').repeat(index === 0 ? 20_000 : 1) + said('Ring road');
-      data.writeHistory(record, index === foreign ? data.root : directory, { rows });
+      data.writeHistory(record, index === foreign ? copy : directory, { rows });
     });
   }
   const search = async (query: string) => {

@@ -162,7 +162,7 @@ export class WorkspaceIndexReader {
   }
 
   private listedHistories(): ListedHistories {
-    return new ListedHistories(this.options.store.sessionsDirectory, this.options.histories);
+    return new ListedHistories(this.options.store, this.options.histories);
   }
 
   /**

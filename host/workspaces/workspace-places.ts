@@ -4,9 +4,9 @@ import type { WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace
 import { conflict } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
-import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 
-/** The places for new workspaces: never in private data, and never inside or around another workspace. */
+/** The places for new workspaces. They are never in private data. */
 
 export interface WorkspacePlace {
   /** An existing directory with which the conversation's plan is tested. */
@@ -17,7 +17,7 @@ export interface WorkspacePlace {
 }
 
 export interface PlaceOptions {
-  store: { readonly userDataDirectory: string; readonly sessionsDirectory: string };
+  store: Pick<WorkspaceStore, 'userDataDirectory' | 'sessionsDirectory' | 'folders'>;
   defaultParentDirectory: string;
   expandHome(path: string): string;
   directoryPrefix(name: string): string;
@@ -40,17 +40,9 @@ export function projectFolder(requested: string, options: PlaceOptions): Workspa
     base: folder,
     ownership: 'external',
     allocate({ entries }) {
-      if (entries.some((entry) => overlaps(entry, folder))) {
-        throw conflict(
-          'workspace_identity_conflict',
-          'This folder overlaps a registered workspace; select that workspace instead.',
-        );
-      }
-      if (existsSync(workspaceMetadataPath(folder, '.brelk'))) {
-        throw conflict(
-          'workspace_migration_required',
-          'This folder already has .brelk metadata; use its registered workspace or migration report.',
-        );
+      const { kind } = options.store.folders.identify(folder, entries);
+      if (kind === 'workspace') {
+        throw conflict('workspace_revision_conflict', 'Workspace catalog changed; reload before retrying.');
       }
       return folder;
     },
@@ -72,7 +64,7 @@ export function taskDirectory(
   return {
     base: parent,
     allocate({ entries }) {
-      if (entries.some(({ path: workspace }) => isWithin(workspace, parent))) {
+      if (entries.some((entry) => isWithin(entry.path, parent) && options.store.folders.isThere(entry))) {
         throw conflict(
           'workspace_identity_conflict',
           'New tasks get a folder of their own, which cannot lie inside a workspace. Choose a parent folder outside of it; in a terminal, with --cwd.',
@@ -82,7 +74,7 @@ export function taskDirectory(
         const directory = join(parent, number === 1 ? prefix : `${prefix}-${number}`);
         const isTaken =
           lstatSync(directory, { throwIfNoEntry: false }) !== undefined ||
-          entries.some((entry) => overlaps(entry, directory));
+          entries.some((entry) => isWithin(directory, entry.path));
         if (isTaken) continue;
         options.assertAllocationAllowed(directory);
         return directory;

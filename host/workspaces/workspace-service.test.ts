@@ -32,6 +32,7 @@ async function createService(assemble: AssemblePlan = (_, directory) => frozenPl
     async validateModel() {},
     assertReady() {},
     assertAllocationAllowed() {},
+    async stopIn() {},
   });
   return { service, parent };
 }
@@ -102,9 +103,8 @@ test.each(STOPS)("a creation that stopped before %s doesn't block its folder", a
   Object.assign(data.store, { reserveWorkspace, savePlan, publishWorkspace });
 
   const isWritten = stopped === 'the workspace was opened';
-  const anew = service.create({ ...inFolder, requestId: 'r3' });
-  if (isWritten) await expect(anew).rejects.toMatchObject({ code: 'workspace_identity_conflict' });
-  else await anew;
+  const anew = await service.create({ ...inFolder, requestId: 'r3' });
+  expect(anew.manifest.conversations).toHaveLength(isWritten ? 2 : 1);
   await settleCreations(data.store);
   const { entries } = data.store.catalog();
   expect(entries.map(({ path, state, creationRequestId }) => [path, state, creationRequestId])).toEqual([

@@ -16,8 +16,11 @@ import {
 } from '../../contracts/workspace.ts';
 import { conflict, Failure } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
+import { toPosixPath } from '../../node/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { editCurrent } from './current-edits.ts';
 import { openDirectory, reservedManifest } from './reserved-directory.ts';
+import { citationRegistryIn, settleInFolder } from './taken-in-folder.ts';
 import { settleCreationsAround } from './unfinished-creations.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
 import { assertSameInput, type WorkspaceStore } from './workspace-store.ts';
@@ -35,6 +38,8 @@ export interface WorkspaceServiceOptions extends PlaceOptions {
   validateModel(modelSpec: string): Promise<void>;
   /** Throws unless the workspace may be used now, or the whole system if no workspace is given. */
   assertReady(workspaceId?: string): void;
+  /** Ends the conversation that is open in a directory, even if that is no longer there. Throws if it is working. */
+  stopIn(directory: string): Promise<void>;
 }
 
 /** Everything needed to create a conversation. */
@@ -75,7 +80,18 @@ export class WorkspaceService {
       : this.createWorkspace(request, input.workspace);
   }
 
-  private async addConversation(request: CreationRequest, target: ExistingWorkspace): Promise<ConversationTarget> {
+  /** Adds the conversation to a workspace whose folder was chosen. Nobody has seen its revisions. */
+  private addToFolder(request: CreationRequest, { workspaceId }: WorkspaceEntry): Promise<ConversationTarget> {
+    return editCurrent(() => {
+      const { revision, defaultsRevision } = this.options.store.readWorkspace(workspaceId).manifest;
+      return this.addConversation(request, { workspaceId, expectedRevision: revision, defaultsRevision });
+    });
+  }
+
+  private async addConversation(
+    request: CreationRequest,
+    target: Omit<ExistingWorkspace, 'kind'>,
+  ): Promise<ConversationTarget> {
     const { store, assemble, validateModel, assertReady } = this.options;
     const { input, inputSha256 } = request;
     const { workspaceId, expectedRevision, defaultsRevision } = target;
@@ -123,12 +139,28 @@ export class WorkspaceService {
       target.kind === 'folder'
         ? projectFolder(target.directory, this.options)
         : taskDirectory(target.name, target.parentDirectory, this.options);
-    if (place.ownership === 'external') await settleCreationsAround(store, place.base);
+    if (place.ownership === 'external') {
+      await settleCreationsAround(store, place.base);
+      const workspace = await this.recognise(place.base);
+      if (workspace) return this.addToFolder(request, workspace);
+    }
     // This comes before anything is reserved, so that modules that can't run together leave neither an entry nor a
     // directory behind.
     const plan = await assemble(configuration, place.base);
     const entry = await store.reserveWorkspace(input.requestId, inputSha256, place.allocate, place.ownership);
     return this.completeNew(entry, request, plan);
+  }
+
+  /** Returns the workspace that the folder already is, with everything that belongs to it. */
+  private async recognise(folder: string): Promise<WorkspaceEntry | undefined> {
+    const { store, stopIn } = this.options;
+    const identity = store.folders.identify(folder, store.catalog().entries);
+    if (identity.kind !== 'workspace') return undefined;
+    // An agent may still be working in a folder that was renamed meanwhile.
+    if (identity.entry && identity.entry.path !== toPosixPath(folder)) await stopIn(identity.entry.path);
+    const entry = await store.takeIn(folder);
+    if (entry) await settleInFolder(store, entry);
+    return entry;
   }
 
   /** Returns the values in the request, completed by the workspace's defaults. */
@@ -200,6 +232,7 @@ export class WorkspaceService {
       if (!store.catalog().entries.some(({ workspaceId }) => workspaceId === entry.workspaceId)) return undefined;
       this.options.assertReady();
       this.options.assertAllocationAllowed(entry.path);
+      if (entry.directoryOwnership === 'external') this.assertStillFree(entry);
       const directory = openDirectory(entry);
       const manifest =
         reservedManifest(directory, entry) ?? (await this.firstManifest(entry, directory, request, draft));
@@ -212,6 +245,14 @@ export class WorkspaceService {
     });
     // Somebody took the reservation for abandoned before this request returned to it.
     return created ?? this.create(request.input);
+  }
+
+  /** Throws if somebody else has opened the folder with data of their own since it was reserved. */
+  private assertStillFree(entry: WorkspaceEntry): void {
+    if (reservedManifest(entry.path, entry)) return;
+    const { store } = this.options;
+    const others = store.catalog().entries.filter(({ workspaceId }) => workspaceId !== entry.workspaceId);
+    store.folders.identify(entry.path, others);
   }
 
   private async firstManifest(
@@ -234,7 +275,8 @@ export class WorkspaceService {
       updatedAt: now,
       defaultsRevision: 0,
       defaults: configuration,
-      citationRegistryId: workspaceId,
+      // What a folder's former records cite can still be found.
+      citationRegistryId: citationRegistryIn(directory) ?? workspaceId,
       conversations: [conversation],
     };
   }

@@ -207,7 +207,7 @@ describe('a conversation', () => {
 
   test('moves by one line of its history and a plan for its new place', async () => {
     const { directory, conversation } = target;
-    const { directory: other } = await data.addWorkspace('x');
+    const { directory: other } = await data.addWorkspace('x', [{ id: conversation.id }]);
     const rows = `${'{"text":"é"}\n'.repeat(200_000)}half a line`;
     const file = data.writeHistory(conversation, directory, { rows });
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { accepted, type ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
@@ -20,12 +20,15 @@ import {
 } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
 import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
-import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
+import { realPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { FormerWorkspaces } from './former-workspaces.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';
 import { LiveDirectories } from './live-directories.ts';
+import { keepCopied, lostRecords, WorkspaceFolders } from './workspace-folders.ts';
 
 /**
  * The only writer of the workspace catalog and of the manifests. Every change is based on what the disk contains while
@@ -43,6 +46,8 @@ export class WorkspaceStore {
   /** The keys of histories are relative to this folder. */
   readonly sessionsDirectory: string;
   readonly catalogFile: string;
+  readonly folders: WorkspaceFolders;
+  private readonly former: FormerWorkspaces;
   private lastCatalog: { version: string; catalog: WorkspaceCatalog } | undefined;
   private readonly lastWorkspaces = new Map<string, { version: string; workspace: WorkspaceView }>();
   private readonly lastNamed = new Map<string, { version: string; ids: ReadonlySet<string> }>();
@@ -51,6 +56,8 @@ export class WorkspaceStore {
     this.userDataDirectory = userDataDirectory;
     this.sessionsDirectory = sessionsDirectory;
     this.catalogFile = join(userDataDirectory, 'workspaces.json');
+    this.former = new FormerWorkspaces(userDataDirectory);
+    this.folders = new WorkspaceFolders(sessionsDirectory, this.former);
   }
 
   /** Returns a separate copy of the catalog. */
@@ -93,9 +100,7 @@ export class WorkspaceStore {
     if (entry.state !== 'ready' && !(allowCreating && entry.state === 'creating')) {
       throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
     }
-    if (!existsSync(entry.path)) {
-      throw conflict('workspace_missing', 'Registered workspace directory is missing.', { status: 404 });
-    }
+    if (!existsSync(entry.path)) throw missingFolder(entry.path);
     const directory = realpathSync(entry.path);
     if (!isSamePath(directory, entry.path) || !statSync(directory).isDirectory()) {
       throw conflict(
@@ -114,11 +119,9 @@ export class WorkspaceStore {
     const file = manifestFile(directory);
     const written = readJsonObject(file, null);
     // The drive may not be mounted, or the folder was copied without its hidden files.
-    if (!written) throw conflict('metadata_corrupt', `The workspace's records are missing: ${file}`);
+    if (!written) throw existsSync(`${file}.bak`) ? lostRecords(file) : missingFolder(directory);
     const manifest = accepted(parseWorkspaceManifestStructured(written), corruptMetadata);
-    if (manifest.id !== workspaceId) {
-      throw conflict('workspace_identity_conflict', 'Workspace manifest ID differs from its catalog entry.');
-    }
+    if (manifest.id !== workspaceId) throw missingFolder(directory);
     return { directory, manifest };
   }
 
@@ -267,13 +270,71 @@ export class WorkspaceStore {
     });
   }
 
+  /**
+   * Returns the workspace that the folder is, after the list has followed it there. Returns nothing if the folder must
+   * begin anew.
+   */
+  async takeIn(folder: string): Promise<WorkspaceEntry | undefined> {
+    return mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      const identity = this.folders.identify(folder, catalog.entries);
+      if (identity.kind !== 'workspace') return undefined;
+      const { records, entry } = identity;
+      if (entry && realPath(entry.path) === resolve(entry.path)) return entry;
+      return this.addEntry(catalog, entryOfPeople(records.id, toPosixPath(folder), entry));
+    });
+  }
+
+  /**
+   * Lets the list follow workspaces that are somewhere else now, all at once. `follow` returns the entry with its new
+   * place, or the same one.
+   */
+  async followWorkspaces(follow: (entry: WorkspaceEntry) => WorkspaceEntry): Promise<void> {
+    await mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      let { entries } = catalog;
+      for (const entry of catalog.entries) {
+        const moved = follow(entry);
+        if (moved.path === entry.path) continue;
+        try {
+          const others = this.folders.withRoomFor(moved.path, entries, entry.workspaceId);
+          entries = others.map((other) => (other.workspaceId === entry.workspaceId ? moved : other));
+        } catch {
+          // Another workspace needs that place. Choosing the folder says so.
+        }
+      }
+      if (entries !== catalog.entries) this.replaceEntries(catalog, entries);
+    });
+  }
+
+  /**
+   * Takes a workspace off the list whose folder isn't where it was. Nothing else changes, and choosing the folder, or a
+   * copy, brings the conversations back.
+   */
+  async unlist(workspaceId: string): Promise<void> {
+    await mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
+      if (!entry || entry.state === 'deleted') return;
+      if (entry.state !== 'ready' || this.folders.isThere(entry)) {
+        throw conflict(
+          'workspace_revision_conflict',
+          `Only a workspace whose folder is missing can be taken off the list. This one is in ${entry.path}.`,
+        );
+      }
+      this.replaceEntries(
+        catalog,
+        catalog.entries.filter((candidate) => candidate !== entry),
+      );
+    });
+  }
+
   /** Reserves the system's own storage for one conversation. `directory` must be a real path. */
   async reserveStandaloneWorkspace(workspaceId: string, directory: string): Promise<WorkspaceEntry> {
     return this.reserveIdentity(workspaceId, toPosixPath(directory), {
       kind: 'standalone',
       isSame: ({ kind }) => kind === 'standalone',
       differs: 'Standalone reservation differs from its identity.',
-      overlaps: 'Standalone workspace overlaps an existing workspace or deletion tombstone.',
     });
   }
 
@@ -283,7 +344,6 @@ export class WorkspaceStore {
       isSame: ({ creationRequestId, state }) =>
         creationRequestId === null && (state === 'creating' || state === 'ready'),
       differs: 'Migration reservation differs from its inventory identity.',
-      overlaps: 'Migration overlaps an existing workspace or deletion tombstone.',
     });
   }
 
@@ -291,12 +351,7 @@ export class WorkspaceStore {
   private reserveIdentity(
     workspaceId: string,
     path: string,
-    {
-      kind,
-      isSame,
-      differs,
-      overlaps,
-    }: { kind?: 'standalone'; isSame(entry: WorkspaceEntry): boolean; differs: string; overlaps: string },
+    { kind, isSame, differs }: { kind?: 'standalone'; isSame(entry: WorkspaceEntry): boolean; differs: string },
   ): Promise<WorkspaceEntry> {
     return mutateJson(this.catalogFile, () => {
       const catalog = this.readCatalog();
@@ -304,9 +359,6 @@ export class WorkspaceStore {
       if (existing) {
         if (existing.path === path && isSame(existing)) return existing;
         throw conflict('workspace_identity_conflict', differs);
-      }
-      if (catalog.entries.some((entry) => isWithin(entry.path, path) || isWithin(path, entry.path))) {
-        throw conflict('workspace_identity_conflict', overlaps);
       }
       return this.addEntry(catalog, {
         workspaceId,
@@ -327,19 +379,20 @@ export class WorkspaceStore {
   async publishWorkspace(workspaceId: string, manifest: WorkspaceManifest): Promise<WorkspaceManifest> {
     const file = manifestFile(this.entry(workspaceId, true).path);
     return mutateJson(file, async () => {
-      const { path } = this.entry(workspaceId, true);
+      const { path, directoryOwnership } = this.entry(workspaceId, true);
       if (manifest.id !== workspaceId) {
         throw conflict('workspace_identity_conflict', 'Workspace ID differs from its reservation.');
       }
       const published = accepted(parseWorkspaceManifestStructured(manifest), corruptMetadata);
       for (const conversation of published.conversations) if (conversation.plan) this.readPlan(path, conversation);
-      if (!existsSync(file)) writeJsonAtomic(file, published);
-      else {
-        const existing = accepted(parseWorkspaceManifestStructured(readJsonObject(file)), corruptMetadata);
-        if (workspaceCreationDigest(existing) !== workspaceCreationDigest(published)) {
-          throw conflict('workspace_revision_conflict', 'A different workspace manifest is already committed.');
-        }
+      const existing = existsSync(file)
+        ? accepted(parseWorkspaceManifestStructured(readJsonObject(file)), corruptMetadata)
+        : undefined;
+      if (existing && existing.id !== workspaceId && directoryOwnership === 'external') keepCopied(path, existing);
+      else if (existing && workspaceCreationDigest(existing) !== workspaceCreationDigest(published)) {
+        throw conflict('workspace_revision_conflict', 'A different workspace manifest is already committed.');
       }
+      if (existing?.id !== workspaceId) writeJsonAtomic(file, published);
       await this.openWorkspace(workspaceId, path);
       return published;
     });
@@ -515,7 +568,21 @@ export class WorkspaceStore {
   }
 
   inspectHistory(directory: string, conversation: Pick<ConversationRecord, 'history'>): histories.HistoryInspection {
-    return histories.inspectHistory(this.sessionsDirectory, directory, conversation);
+    return histories.inspectHistory(this.sessionsDirectory, directory, conversation, (place) =>
+      this.holdsHistory(place, conversation),
+    );
+  }
+
+  /** Whether another folder, which the history names, has the conversation. */
+  holdsHistory(place: string, { history }: Pick<ConversationRecord, 'history'>): boolean {
+    return this.folders.holdsHistory(place, history.key, this.catalog().entries);
+  }
+
+  /** Makes the history name the folder in which its conversation is now, for example after people have renamed it. */
+  async followHistory(directory: string, conversation: Pick<ConversationRecord, 'history'>): Promise<void> {
+    const { sessionFile, namedDirectory } = this.inspectHistory(directory, conversation);
+    if (!sessionFile || namedDirectory === null || realPath(namedDirectory) === realPath(directory)) return;
+    await histories.renameDirectory(sessionFile, directory);
   }
 
   relocateHistory(
@@ -523,7 +590,10 @@ export class WorkspaceStore {
     sourceDirectory: string,
     targetDirectory: string,
   ): Promise<string | null> {
-    return histories.relocateHistory(this.sessionsDirectory, conversation, sourceDirectory, targetDirectory);
+    const directories = { source: sourceDirectory, target: targetDirectory };
+    return histories.relocateHistory(this.sessionsDirectory, conversation, directories, (place) =>
+      this.holdsHistory(place, conversation),
+    );
   }
 
   private writeCatalog(catalog: WorkspaceCatalog): WorkspaceCatalog {
@@ -532,9 +602,19 @@ export class WorkspaceStore {
     return value;
   }
 
+  /** Adds an entry, or replaces the one with the same id. Entries that the new place has made pointless leave the list. */
   private addEntry(catalog: WorkspaceCatalog, entry: WorkspaceEntry): WorkspaceEntry {
-    this.writeCatalog({ ...catalog, revision: catalog.revision + 1, entries: [...catalog.entries, entry] });
+    const others = this.folders.withRoomFor(entry.path, catalog.entries, entry.workspaceId);
+    const isNew = others.every(({ workspaceId }) => workspaceId !== entry.workspaceId);
+    const entries = others.map((other) => (other.workspaceId === entry.workspaceId ? entry : other));
+    this.replaceEntries(catalog, isNew ? [...entries, entry] : entries);
     return entry;
+  }
+
+  private replaceEntries(catalog: WorkspaceCatalog, entries: WorkspaceEntry[]): void {
+    const remaining = new Set(entries.map(({ workspaceId }) => workspaceId));
+    this.former.remember(catalog.entries.filter(({ workspaceId }) => !remaining.has(workspaceId)));
+    this.writeCatalog({ ...catalog, revision: catalog.revision + 1, entries });
   }
 
   /** Locks the workspace and passes its present state to `change`, together with a function that writes it. */
@@ -558,6 +638,30 @@ export class WorkspaceStore {
 
 function manifestFile(directory: string): string {
   return workspaceMetadataPath(directory, WORKSPACE_MANIFEST);
+}
+
+/**
+ * Returns the entry for a folder that people have put where it is. They may have put more into it, so no deletion may
+ * remove it. Without a request, it would count as a folder from an earlier version.
+ */
+export function entryOfPeople(workspaceId: string, path: string, former?: WorkspaceEntry): WorkspaceEntry {
+  return {
+    workspaceId,
+    path,
+    creationRequestId: former?.creationRequestId ?? randomUUID(),
+    creationInputSha256: former?.creationInputSha256 ?? workspaceCreationDigest(workspaceId),
+    state: 'ready',
+    deletion: null,
+    directoryOwnership: 'external',
+  };
+}
+
+function missingFolder(path: string): Failure {
+  return conflict(
+    'workspace_missing',
+    `The workspace’s folder isn’t at ${path} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.`,
+    { status: 404 },
+  );
 }
 
 function corruptMetadata(diagnostics: readonly ContractDiagnostic[]): Failure {

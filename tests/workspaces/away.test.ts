@@ -74,7 +74,7 @@ test('whatever is missing or in the way at a start, everything opens again once 
     [
       'a strange history',
       added('drive/sessions/stray.jsonl', (file) => writeFile(file, `${JSON.stringify(header)}\n`)),
-      ['Roads', 'South'],
+      ['North', 'Roads', 'South'],
     ],
     [
       'an inventory of a version that closed what it had converted',
@@ -83,6 +83,7 @@ test('whatever is missing or in the way at a start, everything opens again once 
         const error = { code: 'workspace_missing', message: 'Inventory workspace is no longer available.' };
         writeJsonAtomic(inventory, {
           ...others,
+          phase: 'needs-attention',
           items: items.map((item) => ({ ...item, state: 'needs-review', error })),
         });
         return () => {};

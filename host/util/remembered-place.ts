@@ -1,0 +1,63 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { failureCode } from '../../node/failure.ts';
+import { isSamePath } from '../../node/path.ts';
+import { realPath } from './location.ts';
+
+/** What the disk says about a path that was stored some time ago. */
+
+/** The folders in which systems show the drives that people connect. */
+const DRIVES = /^\/(?:Volumes|mnt|media|run\/media)$/;
+/** Systems with several accounts give each a folder for its drives. Others show the drive itself in this place. */
+const DRIVES_OF_ACCOUNT = /^\/(?:run\/)?media\/[^/]+$/;
+
+/**
+ * Whether something that isn't at this path may be on a drive that is away. It is certainly gone only if the folder in
+ * which it would be can be seen. An empty folder may be the place where a drive appears.
+ */
+export function mayBeAway(path: string): boolean {
+  for (let folder = resolve(path); ; folder = dirname(folder)) {
+    try {
+      return readdirSync(folder).length === 0 || DRIVES.test(folder) || isForDrives(folder);
+    } catch (error) {
+      // A lost connection or a missing permission hides what is there.
+      if (!['ENOENT', 'ENOTDIR'].includes(failureCode(error) ?? '')) return true;
+    }
+    if (folder === dirname(folder)) return true;
+  }
+}
+
+function isForDrives(folder: string): boolean {
+  return DRIVES_OF_ACCOUNT.test(folder) && statSync(folder).dev === statSync(dirname(folder)).dev;
+}
+
+/**
+ * Whether both paths lead to one folder. Links aren't the only way to that: a drive may be connected twice, and some
+ * number their files anew each time. So a file is written through one path and looked for through the other.
+ */
+export function isSameFolder(first: string, second: string): boolean {
+  const [one, other] = [realPath(first), realPath(second)];
+  if (one === undefined || other === undefined) return false;
+  if (isSamePath(one, other)) return true;
+  const name = `same-folder-${randomUUID()}.tmp`;
+  for (const [written, seen] of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    const marker = join(written, name);
+    try {
+      writeFileSync(marker, '', { flag: 'wx', mode: 0o600 });
+    } catch {
+      // This path may lead there for reading only.
+      continue;
+    }
+    try {
+      return existsSync(join(seen, name));
+    } finally {
+      rmSync(marker, { force: true });
+    }
+  }
+  const [{ dev, ino }, found] = [statSync(one, { bigint: true }), statSync(other, { bigint: true })];
+  return dev === found.dev && ino === found.ino;
+}

@@ -1,0 +1,37 @@
+import { join } from 'node:path';
+import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import type { WorkspaceEntry } from '../../contracts/workspace.ts';
+import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
+
+/**
+ * Workspaces that have left the list, so that their folders, and copies of them, are still recognised: a deleted
+ * workspace never comes back, and any other isn't taken for somebody else's. This is only a help. If it is lost,
+ * nothing else is.
+ */
+export class FormerWorkspaces {
+  private readonly file: string;
+
+  constructor(userDataDirectory: string) {
+    this.file = join(userDataDirectory, 'former-workspaces.json');
+  }
+
+  stateOf(workspaceId: string): 'deleted' | 'unlisted' | undefined {
+    const state = this.read()[workspaceId];
+    return state === 'deleted' || state === 'unlisted' ? state : undefined;
+  }
+
+  remember(entries: readonly WorkspaceEntry[]): void {
+    if (entries.length === 0) return;
+    const left = entries.map(({ workspaceId, state }) => [workspaceId, state === 'deleted' ? 'deleted' : 'unlisted']);
+    const workspaces = { ...this.read(), ...Object.fromEntries(left) };
+    replaceFileAtomic(this.file, `${JSON.stringify({ schemaVersion: 1, workspaces }, null, 2)}\n`);
+  }
+
+  private read(): JsonRecord {
+    try {
+      return asRecord(readJsonObject(this.file).workspaces) ?? {};
+    } catch {
+      return {};
+    }
+  }
+}

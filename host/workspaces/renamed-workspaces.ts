@@ -1,0 +1,36 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { WorkspaceEntry } from '../../contracts/workspace.ts';
+import { toPosixPath } from '../../node/path.ts';
+import { realPath } from '../util/location.ts';
+import { mayBeAway } from '../util/remembered-place.ts';
+import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
+import { followMark } from './reserved-directory.ts';
+import { entryOfPeople, type WorkspaceStore } from './workspace-store.ts';
+
+/**
+ * Called at the start of a host. The list follows tasks that people have renamed, and folders that are now reached
+ * through a link. Everything else waits until somebody chooses its folder: what looks like the workspace may be a
+ * backup, with the original on a drive that is away.
+ */
+export function followRenamedWorkspaces(store: WorkspaceStore): Promise<void> {
+  return store.followWorkspaces((entry) => {
+    const { path, state, kind, directoryOwnership } = entry;
+    if (state !== 'ready') return entry;
+    const real = realPath(path);
+    if (real !== undefined && real !== resolve(path)) return throughLink(store, entry, toPosixPath(real));
+    const isTask = kind === undefined && directoryOwnership === undefined;
+    if (!isTask || existsSync(join(path, WORKSPACE_MANIFEST)) || mayBeAway(path)) return entry;
+    const renamed = store.folders.renamedFrom(entry);
+    return renamed === undefined ? entry : entryOfPeople(entry.workspaceId, renamed, entry);
+  });
+}
+
+function throughLink(store: WorkspaceStore, entry: WorkspaceEntry, real: string): WorkspaceEntry {
+  const moved = { ...entry, path: real };
+  if (!store.folders.isThere(moved)) return entry;
+  // Whoever has left a link in the folder's place has moved the folder itself, and not one around it.
+  if (lstatSync(entry.path).isSymbolicLink()) return entryOfPeople(entry.workspaceId, real, entry);
+  followMark(moved, entry.path);
+  return moved;
+}

@@ -1,0 +1,291 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
+import {
+  type ConversationRecord,
+  parseWorkspaceManifestStructured,
+  type WorkspaceEntry,
+  type WorkspaceManifest,
+} from '../../contracts/workspace.ts';
+import { conflict, type Failure } from '../../node/failure.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
+import { readFirstLine } from '../util/first-line.ts';
+import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { isSameFolder, mayBeAway } from '../util/remembered-place.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import type { FormerWorkspaces } from './former-workspaces.ts';
+import { historyFile } from './history-binding.ts';
+
+/**
+ * Says which workspace a folder is. People rename, copy, clean and restore their folders, so the folder's own records
+ * decide. The first line of each history says where its conversation is, and the list only remembers where a workspace
+ * was last. Whoever needs to know about a folder asks here: its choice, the start of the host, the opening of a
+ * conversation, and taking a workspace off the list.
+ */
+export type FolderIdentity =
+  /** Without records there is nothing to lose. If the list still names the folder, those histories stay as they are. */
+  | { kind: 'unmarked' }
+  /** The conversations stay with the original, and the copied list of them is kept beside the new one. */
+  | { kind: 'copy'; records: WorkspaceManifest }
+  /**
+   * It is this workspace, wherever it was before. Nobody else loses it, because its former place can be seen and it
+   * isn't there. Without an entry, the list doesn't know the workspace, but the histories of its conversations are here.
+   */
+  | { kind: 'workspace'; records: WorkspaceManifest; entry: WorkspaceEntry | undefined };
+
+type Entries = readonly WorkspaceEntry[];
+
+const COPIED_RECORDS = '.brelk/copied-workspaces';
+
+export class WorkspaceFolders {
+  private readonly sessionsDirectory: string;
+  private readonly former: FormerWorkspaces;
+
+  constructor(sessionsDirectory: string, former: FormerWorkspaces) {
+    this.sessionsDirectory = sessionsDirectory;
+    this.former = former;
+  }
+
+  /** Throws, and says what can be done, if somebody could lose something by using the folder. */
+  identify(folder: string, entries: Entries): FolderIdentity {
+    const records = recordsIn(folder);
+    return records ? this.identifyRecords(folder, records, entries) : { kind: 'unmarked' };
+  }
+
+  /** Says whose records these are. They are in the folder, or were when it was copied. */
+  identifyRecords(folder: string, records: WorkspaceManifest, entries: Entries): FolderIdentity {
+    const { id } = records;
+    const entry = entries.find(({ workspaceId }) => workspaceId === id);
+    if (entry?.state === 'creating') {
+      throw conflict('workspace_migration_required', 'Workspace is not ready; open its migration report.');
+    }
+    if (entry ? entry.state !== 'ready' : this.former.stateOf(id) === 'deleted') return { kind: 'copy', records };
+    if (entry && leadsTo(entry.path, id, folder)) return { kind: 'workspace', records, entry };
+
+    const named = this.namedFolders(records.conversations);
+    const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);
+    if (places.some((place) => hasRecords(place, id) && !leadsTo(place, id, folder))) return { kind: 'copy', records };
+    if (entry) {
+      const away = places.find(mayBeAway);
+      if (away) throw onAbsentDrive(away);
+    } else if (named.length === 0 && this.former.stateOf(id) === undefined) {
+      throw somebodyElses(folder);
+    }
+    const other = copyBeside([folder, ...places], id, folder);
+    if (other) throw ambiguous(folder, other);
+    return { kind: 'workspace', records, entry };
+  }
+
+  /** Returns the folders that the histories of the conversations name. */
+  private namedFolders(conversations: readonly ConversationRecord[]): string[] {
+    return conversations.flatMap(({ state, history: { key, headerId } }) => {
+      if (state === 'deleted') return [];
+      try {
+        const line = readFirstLine(historyFile(this.sessionsDirectory, key), HISTORY_HEADER_LIMIT);
+        const { id, cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
+        return typeof cwd === 'string' && (headerId ?? id) === id ? [cwd] : [];
+      } catch {
+        // Opening the conversation shows what is wrong with its history.
+        return [];
+      }
+    });
+  }
+
+  /**
+   * Returns the list without those workspaces that the folder replaces: they were in it, inside it or around it, and
+   * are gone. If one is there, may come back or is being deleted, it needs its place, so this throws.
+   */
+  withRoomFor(folder: string, entries: Entries, ownId?: string): WorkspaceEntry[] {
+    return entries.filter((entry) => {
+      const { workspaceId, path, state } = entry;
+      if (workspaceId === ownId || !(isWithin(path, folder) || isWithin(folder, path))) return true;
+      if (state === 'deleted') return false;
+      if (state === 'deleting') {
+        throw conflict(
+          'workspace_identity_conflict',
+          `The workspace in ${path} is being deleted. Finish that first, in its menu.`,
+        );
+      }
+      if (state === 'creating' || hasRecords(path, workspaceId)) {
+        throw conflict(
+          'workspace_identity_conflict',
+          `This folder overlaps the workspace in ${path}. Use that workspace, or choose a folder outside of it.`,
+        );
+      }
+      if (mayBeAway(path)) throw onAbsentDrive(path);
+      return false;
+    });
+  }
+
+  /** Whether the workspace's folder is where the list remembers it. */
+  isThere({ path, workspaceId }: WorkspaceEntry): boolean {
+    return hasRecords(path, workspaceId);
+  }
+
+  /**
+   * Whether the folder that a history names still has the conversation, or may have it on a drive that is away.
+   * Otherwise the history follows its conversation.
+   */
+  holdsHistory(place: string, historyKey: string, entries: Entries): boolean {
+    const isListed = entries.some(({ state, path }) => state !== 'deleted' && isSamePath(path, place));
+    try {
+      const records = asRecord(readJsonObject(join(place, WORKSPACE_MANIFEST), null));
+      if (!records) return isListed && mayBeAway(place);
+      const conversations = Array.isArray(records.conversations) ? records.conversations : [];
+      return conversations.some((record) => asRecord(asRecord(record)?.history)?.key === historyKey);
+    } catch {
+      return true;
+    }
+  }
+
+  /** Returns the only folder beside a workspace's former place that has its records. */
+  renamedFrom({ path, workspaceId }: WorkspaceEntry): string | undefined {
+    const [renamed, ...others] = foldersBeside(path).filter((folder) => idIn(folder) === workspaceId);
+    return others.length === 0 ? renamed : undefined;
+  }
+}
+
+/** Returns the folder's records, or nothing if it has none. */
+export function recordsIn(folder: string): WorkspaceManifest | undefined {
+  const file = workspaceMetadataPath(folder, WORKSPACE_MANIFEST);
+  const hasBackup = existsSync(`${file}.bak`);
+  if (!existsSync(file)) {
+    if (!hasBackup) return undefined;
+    throw lostRecords(file);
+  }
+  let content: unknown;
+  try {
+    content = readJsonObject(file);
+  } catch (error) {
+    throw hasBackup ? error : somebodyElses(folder);
+  }
+  const { value } = parseWorkspaceManifestStructured(content);
+  if (!value) throw somebodyElses(folder);
+  return value;
+}
+
+export function lostRecords(file: string): Failure {
+  return conflict(
+    'metadata_corrupt',
+    `The workspace’s list of conversations is missing. To restore it, copy ${file}.bak to ${file}.`,
+  );
+}
+
+/**
+ * Keeps the list of conversations that came with a copied folder, for the time when the original is gone. Only then may
+ * the copy's own list take its place.
+ */
+export function keepCopied(folder: string, records: WorkspaceManifest): void {
+  writeJsonAtomic(workspaceMetadataPath(folder, `${COPIED_RECORDS}/${records.id}.json`), records);
+}
+
+/** Returns the lists of conversations that came with a copied folder. */
+export function copiedRecords(folder: string): { file: string; records: WorkspaceManifest }[] {
+  const kept = workspaceMetadataPath(folder, COPIED_RECORDS);
+  if (!existsSync(kept)) return [];
+  return readdirSync(kept).flatMap((name) => {
+    if (!name.endsWith('.json')) return [];
+    const file = workspaceMetadataPath(kept, name);
+    const { value: records } = parseWorkspaceManifestStructured(readJsonObject(file));
+    return records ? { file, records } : [];
+  });
+}
+
+/** Returns the id in the folder's records, null if they can't be read, and undefined if there are none. */
+function idIn(folder: string): unknown {
+  const file = join(folder, WORKSPACE_MANIFEST);
+  if (!existsSync(file)) return undefined;
+  try {
+    return readJsonObject(file).id ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Records that can't be read count as the workspace's own, because nobody can say that they aren't. */
+function hasRecords(place: string, workspaceId: string): boolean {
+  const id = idIn(place);
+  return id === workspaceId || id === null;
+}
+
+function leadsTo(place: string, workspaceId: string, folder: string): boolean {
+  return isSamePath(place, folder) || (idIn(place) === workspaceId && isSameFolder(metadata(place), metadata(folder)));
+}
+
+function metadata(folder: string): string {
+  return join(folder, '.brelk');
+}
+
+/** Returns another folder with the same records beside one of these places. */
+function copyBeside(places: readonly string[], workspaceId: string, folder: string): string | undefined {
+  const candidates = new Set([...new Set(places.map((place) => dirname(place)))].flatMap(foldersIn));
+  return [...candidates].find((other) => idIn(other) === workspaceId && !leadsTo(other, workspaceId, folder));
+}
+
+function foldersBeside(path: string): string[] {
+  return foldersIn(dirname(path)).filter((folder) => !isSamePath(folder, path));
+}
+
+function foldersIn(parent: string): string[] {
+  try {
+    const folders = readdirSync(parent, { withFileTypes: true }).filter((child) => child.isDirectory());
+    return folders.map(({ name }) => toPosixPath(join(parent, name)));
+  } catch {
+    return [];
+  }
+}
+
+function onAbsentDrive(path: string): Failure {
+  return conflict(
+    'workspace_drive_away',
+    `The drive with ${path} may be away. Connect it and try again. If it is gone for good, take that workspace off the list first, in its menu.`,
+  );
+}
+
+function ambiguous(folder: string, other: string): Failure {
+  return conflict(
+    'workspace_copy_ambiguous',
+    `${folder} and ${other} have the same conversations, because one is a copy of the other. In the copy, rename the hidden folder .brelk until you have chosen the original.`,
+  );
+}
+
+/**
+ * A colleague may be working in the folder, and two agents in one folder would overwrite each other's work. Without the
+ * histories, there are no conversations that could be continued here.
+ */
+function somebodyElses(folder: string): Failure {
+  return conflict(
+    'workspace_of_somebody_else',
+    `${folder} is a workspace that isn’t in your list, and somebody may be working there. ${traces(folder)} Choose a folder inside it. Or rename its hidden folder .brelk, which can be undone, and choose it again.`,
+  );
+}
+
+function traces(folder: string): string {
+  const info = lstatSync(join(folder, WORKSPACE_MANIFEST));
+  const time = new Date(info.mtimeMs - info.mtime.getTimezoneOffset() * 60_000).toISOString();
+  const changed = time.slice(0, 16).replace('T', ' ');
+  const place = placeInMark(folder) ?? folder;
+  const owner = process.platform === 'win32' ? undefined : accountName(statSync(folder).uid);
+  return owner === undefined
+    ? `Its records were last changed on ${changed}, in ${place}.`
+    : `Its records belong to ${owner} and were last changed on ${changed}, in ${place}.`;
+}
+
+function placeInMark(folder: string): string | undefined {
+  try {
+    const { workspace } = readJsonObject(join(folder, '.brelk/workspace-owner.json'));
+    return typeof workspace === 'string' ? workspace : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function accountName(id: number): string {
+  try {
+    return execFileSync('id', ['-nu', String(id)], { encoding: 'utf8', timeout: 2_000, stdio: 'pipe' }).trim();
+  } catch {
+    return String(id);
+  }
+}

@@ -1,0 +1,143 @@
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
+import { call, createConversation, creation, openConversation, succeed, useModel } from '../support/conversations.ts';
+import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
+import { writeFile } from '../support/legacy-folder.ts';
+import { RESULT_MODULES, reopen, useEverything } from '../support/lived-conversation.ts';
+import { hasPythonLibraries, pythonFile } from '../support/python.ts';
+import { enable, useTools } from '../support/tool-use.ts';
+
+const modules = RESULT_MODULES.map((name) => ({ id: `com.orbanquel.${name}`, version: '1.0.0' }));
+const profile = defaultSessionProfile(modules);
+const env = hasPythonLibraries ? { BRELK_PYTHON_COMMAND: pythonFile } : {};
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await startModelServer([]);
+});
+afterAll(() => server.close());
+
+async function startIn(home: string): Promise<TestHost> {
+  const host = await startHost({ home, env });
+  useModel(host, server.baseUrl);
+  return host;
+}
+
+/** Chooses a folder as the workbench does, for a new conversation in it. */
+function choose(host: TestHost, directory: string) {
+  const workspace = { kind: 'folder', name: 'Roads', directory };
+  return call(host, 'POST', '/api/conversations', creation({ profile, workspace }));
+}
+
+/** Returns the names of the workspaces' folders, with the number of conversations in each. */
+async function listed(host: TestHost): Promise<Record<string, number>> {
+  const { workspaces } = await succeed(host, 'GET', '/api/workspaces');
+  return Object.fromEntries(
+    workspaces.map(({ path, conversations }: { path: string; conversations: object[] }) => [
+      path.slice(path.lastIndexOf('/') + 1),
+      conversations.length,
+    ]),
+  );
+}
+
+const git = (directory: string, ...parameters: string[]) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...parameters], { cwd: directory, stdio: 'pipe' });
+
+test('people rename, copy, clean, restore and move their folders, and every conversation goes on', async () => {
+  let home = createHome();
+  const inHome = (...names: string[]) => join(home, ...names);
+  let host = await startIn(home);
+  await host.isReady();
+  const chosen = async (directory: string) => {
+    const answer = await choose(host, directory);
+    expect([directory, answer.status, answer.body.error]).toEqual([directory, 200, undefined]);
+    return answer.body;
+  };
+  writeFile(inHome('projects/roads/counts.csv'), 'a');
+  git(inHome('projects/roads'), 'init', '--quiet');
+  const workspace = { kind: 'folder', name: 'Roads', directory: inHome('projects/roads') };
+  const lived = await useEverything({ host, server }, await createConversation(host, { profile, workspace }));
+  const before = await reopen({ host, server }, lived);
+  expect(before.contents.map(([status]) => status)).toEqual(lived.addresses.map(() => 200));
+  const goesOn = async (directory: string) =>
+    expect(await reopen({ host, server }, lived, directory), directory).toEqual(before);
+
+  // Its agent is still there, in the folder that had another name when it began.
+  renameSync(inHome('projects/roads'), inHome('projects/roads-2025'));
+  await chosen(inHome('projects/roads-2025'));
+  await goesOn(inHome('projects/roads-2025'));
+
+  // As the template for the next year.
+  cpSync(inHome('projects/roads-2025'), inHome('projects/roads-2026'), { recursive: true });
+  const copy = await chosen(inHome('projects/roads-2026'));
+  expect(await listed(host)).toEqual({ 'roads-2025': 2, 'roads-2026': 1 });
+  await goesOn(inHome('projects/roads-2025'));
+  if (hasPythonLibraries) {
+    const talk = await openConversation(host, {
+      id: copy.conversation.id,
+      directory: copy.directory,
+      workspaceId: copy.manifest.id,
+    });
+    const [path = ''] = lived.addresses.flatMap((address) => /cad\/.*/.exec(address) ?? []);
+    const opened = await useTools(server, talk, [
+      enable('com.orbanquel.cad'),
+      ['cad_inspect', { fileId: path.split('/')[1] ?? '' }],
+    ]);
+    expect(opened[1]?.details).toMatchObject({ result: { drawing: { revision: 1 } } });
+  }
+
+  git(inHome('projects/roads-2026'), 'add', '-A');
+  git(inHome('projects/roads-2026'), 'commit', '--quiet', '-m', 'Counts');
+  expect(git(inHome('projects/roads-2026'), 'ls-files').toString()).not.toContain('.brelk');
+  git(inHome('projects/roads-2026'), 'clean', '-fdxq');
+  await chosen(inHome('projects/roads-2026'));
+  renameSync(inHome('projects/roads-2026'), inHome('upstream'));
+  git(inHome('projects'), 'clone', '--quiet', inHome('upstream'), 'roads-2026');
+  await chosen(inHome('projects/roads-2026'));
+  expect(await listed(host)).toEqual({ 'roads-2025': 2, 'roads-2026': 1 });
+
+  cpSync(inHome('projects/roads-2025'), inHome('backup/roads-2025'), { recursive: true });
+  rmSync(inHome('projects/roads-2025'), { recursive: true });
+  cpSync(inHome('backup/roads-2025'), inHome('projects/roads-2025'), { recursive: true });
+  await chosen(inHome('projects/roads-2025'));
+  await goesOn(inHome('projects/roads-2025'));
+
+  cpSync(inHome('projects/roads-2025'), inHome('drive/roads'), { recursive: true });
+  rmSync(inHome('projects/roads-2025'), { recursive: true });
+  await chosen(inHome('drive/roads'));
+  await goesOn(inHome('drive/roads'));
+  await host.stop();
+
+  const renamed = `${home}-renamed`;
+  renameSync(home, renamed);
+  home = createHome(renamed);
+  host = await startIn(home);
+  await host.isReady();
+  await goesOn(inHome('drive/roads'));
+  await chosen(inHome('drive/roads'));
+  await host.stop();
+
+  const another = createHome(`${home}-on-another-computer`);
+  cpSync(home, another, { recursive: true });
+  const closed = await startIn(another);
+  const status = await eventually('an answer', async () => {
+    const { dataState, migration } = await (await closed.request('/api/health')).json();
+    return dataState !== 'initializing' && migration;
+  });
+  expect(status).toMatchObject({ dataState: 'blocked', code: 'data_copied' });
+  expect(status.message).toContain(join(home, 'data'));
+  await closed.stop();
+  const former = readFileSync(join(home, 'data/workspaces.json'), 'utf8');
+  renameSync(join(home, 'data'), join(home, 'former-data'));
+  home = another;
+  host = await startIn(home);
+  await host.isReady();
+  await goesOn(inHome('drive/roads'));
+  await chosen(inHome('drive/roads'));
+  expect(readFileSync(join(renamed, 'former-data/workspaces.json'), 'utf8')).toBe(former);
+  expect(existsSync(join(renamed, 'drive/roads/counts.csv'))).toBe(true);
+});
