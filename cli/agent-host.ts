@@ -144,14 +144,19 @@ export async function openSocket(host: CliHost): Promise<WebSocket> {
   return socket;
 }
 
-export async function stopHost(host: CliHost): Promise<void> {
+/** Returns the programs that the agent had left running and that have ended now. */
+export async function stopHost(host: CliHost): Promise<readonly string[]> {
   host.socket?.close();
+  let endedCommands: readonly string[] | undefined;
   if (host.conversationId) {
     const path = `/api/conversations/${host.conversationId}/close`;
+    const request = { method: 'POST', body: { stopCurrent: true } };
     // If this request fails, the agent still stops together with the host.
-    await jsonRequest(host, path, { method: 'POST', body: { stopCurrent: true } }).catch(() => {});
+    const answer = jsonRequest<{ endedCommands?: readonly string[] }>(host, path, request).catch(() => undefined);
+    endedCommands = (await answer)?.endedCommands;
   }
   endProcess(host.process);
+  return endedCommands ?? [];
 }
 
 async function dataIsReady(host: CliHost): Promise<void> {

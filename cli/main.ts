@@ -43,7 +43,10 @@ async function runOnHost(options: CliOptions): Promise<void> {
     else await terminal.converse(appendSystemPrompt);
   } finally {
     process.off('SIGINT', interrupt);
-    await stopHost(host);
+    for (const command of await stopHost(host)) {
+      const ended = terminalText(`Ended with the conversation: ${command}`, process.stderr);
+      process.stderr.write(`${inTerminalLanguage(ended, process.stderr)}\n`);
+    }
   }
 }
 

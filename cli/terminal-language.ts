@@ -13,6 +13,7 @@ const TEXTS: TextPair[] = [
   ['工作区：{{directory}}', 'Workspace: {{directory}}'],
   ['（无）', '(none)'],
   ['[工具] {{call}}', '[tool] {{call}}'],
+  ['已随会话结束：{{command}}', 'Ended with the conversation: {{command}}'],
   ['报告：{{report}}', 'Report: {{report}}'],
   ['迁移条目：{{item}}', 'Migration item: {{item}}'],
   ['orbanquel：{{failure}}', 'orbanquel: {{failure}}'],

@@ -58,6 +58,10 @@ test('a script gets the answer, the events as they arrive, or the reason for a f
   unwatched.closeErrors();
   expect(await unwatched.ended).toMatchObject({ status: 0, stdout: 'Twelve.\n' });
 
+  const toolCalls = [{ name: 'bash', arguments: { command: 'sleep 600 &' } }];
+  const busy = await startClient(['-p', '--json', 'Serve it'], { script: [{ toolCalls }, { text: 'It runs.' }] }).ended;
+  expect(busy).toMatchObject({ status: 0, stderr: 'Ended with the conversation: sleep 600\n' });
+
   const streaming = startClient(['-p', '--jsonl', 'How many?'], { script: [ENDLESS] });
   await eventually('an event of the answer', () => streaming.output.stdout.includes('"text_delta"'));
   streaming.pressCtrlC();

@@ -10,6 +10,7 @@ import { Button } from '../shared/button.tsx';
 import { afterLastRun } from '../shared/last-run.ts';
 import { ListboxSelect } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { endingWork } from '../shared/running-work.ts';
 import { ChoiceProblems } from './choice-problems.tsx';
 import { ModulePicker } from './module-picker.tsx';
 import {
@@ -205,9 +206,15 @@ export function NewConversationDialog({
       modelSpec: model,
       profile,
     };
-    await afterLastRun(session, [workspace.id], () =>
-      session.activate(confirmationId, { confirmCurrentConfiguration }),
-    );
+    const question = {
+      title: t(titleOf(mode, workspace)),
+      text: t('workspaceFlow.stopSwitch'),
+      consent: t('workspaceFlow.stopAndSwitch'),
+    };
+    // When the host refuses to end something, it has already stored the configuration.
+    const activate = (stopCurrent: boolean) =>
+      session.activate(confirmationId, stopCurrent ? { stopCurrent } : { confirmCurrentConfiguration });
+    await afterLastRun(session, [workspace.id], () => endingWork(activate, question));
     await refreshIndex();
     onCreated(confirmationId, false);
     onOpenChange(false);
