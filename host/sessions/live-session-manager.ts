@@ -190,6 +190,10 @@ export class LiveSessionManager implements SessionRegistry {
     return this.jobs.cancel(sessionId);
   }
 
+  cancelAgentWork(sessionId: string): Promise<void> {
+    return this.jobs.cancelAgentWork(sessionId);
+  }
+
   /**
    * Closes a session, or returns false if there is none. A second call waits for the first. After a failure the session
    * stays registered and accepts no more commands, but closing it can be tried again.

@@ -75,7 +75,7 @@ export interface SessionRegistry extends SessionAudience {
   get(sessionId: string): unknown;
   delete(sessionId: string, reason: string): Promise<boolean>;
   removeExited(sessionId: string, reason: string): void;
-  cancelJobs(sessionId: string): Promise<void>;
+  cancelAgentWork(sessionId: string): Promise<void>;
 }
 
 export interface PiRpcSessionOptions {
@@ -365,7 +365,7 @@ export class PiRpcSession extends SessionState {
   /** Ends everything in the host for which the agent is waiting, so that its tools return. */
   async abortGeoInteraction(): Promise<void> {
     this.events.abortGeo('agent_aborted');
-    await this.manager.cancelJobs(this.id);
+    await this.manager.cancelAgentWork(this.id);
   }
 
   /** Applies the user's choice at once. If the agent refuses it, the caller must restore the previous one. */

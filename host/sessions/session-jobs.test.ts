@@ -34,8 +34,11 @@ it('ends work without a slot together with its session, which it never makes bus
   expect(jobs.has('a')).toBe(false);
   const running = ['a', 'a'].map((session) => jobs.run(session, untilCancelled()));
   await new Promise(setImmediate);
+  await jobs.cancelAgentWork('a');
+  expect(await Promise.all(running)).toEqual(['stopped', 'stopped']);
+  expect(await Promise.race([opening, 'goes on'])).toBe('goes on');
   await jobs.cancel('a');
-  expect(await Promise.all([opening, ...running])).toEqual(['stopped', 'stopped', 'stopped']);
+  expect(await opening).toBe('stopped');
 });
 
 it('never begins work whose caller has already gone', async () => {

@@ -89,9 +89,21 @@ export class SessionJobs {
     }
   }
 
-  /** Returns when all present jobs of the session have ended. Throws if one can't be confirmed to have stopped. */
-  async cancel(sessionId: string): Promise<void> {
-    const jobs = [this.jobs, this.asides].flatMap((kind) => [...(kind.get(sessionId) ?? [])]);
+  /**
+   * Returns when everything that runs for the session has ended. Throws if something can't be confirmed to have
+   * stopped.
+   */
+  cancel(sessionId: string): Promise<void> {
+    return this.cancelAll(sessionId, [this.jobs, this.asides]);
+  }
+
+  /** Like `cancel`, but leaves alone what the user is opening. */
+  cancelAgentWork(sessionId: string): Promise<void> {
+    return this.cancelAll(sessionId, [this.jobs]);
+  }
+
+  private async cancelAll(sessionId: string, kinds: readonly JobsBySession[]): Promise<void> {
+    const jobs = kinds.flatMap((kind) => [...(kind.get(sessionId) ?? [])]);
     if (jobs.length === 0) return;
     for (const { cancellation } of jobs) cancellation.abort();
     const outcomes = await settledWithin(
