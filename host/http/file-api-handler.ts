@@ -20,8 +20,13 @@ export const FILE_PREVIEW_MAX_BYTES = 1_000_000;
 /** A folder may contain every frame of a video, so other requests are served after each batch of this size. */
 const FILES_AT_ONCE = 100;
 
-/** Folders that tools create for themselves. Users are looking for their own files. */
-const HIDDEN_NAMES = new Set(['node_modules', '__pycache__', 'dist', 'build', 'venv', 'env', 'coverage']);
+/**
+ * Folders that programs make for themselves. Users are looking for their own files, which may have any other name:
+ * planners call their scenarios "build" and "no-build".
+ */
+const HIDDEN_NAMES = new Set(['node_modules', '__pycache__']);
+/** This file is in every environment that Python makes, whatever the folder is called. */
+const ENVIRONMENT_FILE = 'pyvenv.cfg';
 const SPREADSHEETS = ['.xlsx', '.xls', '.ods'];
 
 const PREVIEW_TYPES = new Map([
@@ -59,7 +64,7 @@ const RAW_TYPES = new Map([
 interface ListedFile {
   name: string;
   path: string;
-  /** False for links, whatever they lead to. */
+  /** Also true for a link to a directory. */
   isDirectory: boolean;
   /** In bytes, or null for a directory. */
   size: number | null;
@@ -67,7 +72,7 @@ interface ListedFile {
   mtime: number;
 }
 
-/** Lists a directory, leaving out links that lead outside `root`. */
+/** Lists a directory, leaving out links that lead outside `root` or to the system's own records. */
 export async function serveFiles(res: ServerResponse, directory: string, root = directory): Promise<void> {
   try {
     const path = resolve(directory);
@@ -104,9 +109,14 @@ function isHidden(name: string): boolean {
 async function listedFile(directory: string, entry: Dirent, root: string): Promise<ListedFile | undefined> {
   const path = join(directory, entry.name);
   try {
-    if (entry.isSymbolicLink() && !isWithin(root, await realpath(path))) return undefined;
-    const { size, mtimeMs } = await stat(path);
-    const isDirectory = entry.isDirectory();
+    if (entry.isSymbolicLink()) {
+      const target = await realpath(path);
+      if (!isWithin(root, target) || isWithin(join(root, '.brelk'), target)) return undefined;
+    }
+    const info = await stat(path);
+    const { size, mtimeMs } = info;
+    const isDirectory = info.isDirectory();
+    if (isDirectory && existsSync(join(path, ENVIRONMENT_FILE))) return undefined;
     return { name: entry.name, path, isDirectory, size: isDirectory ? null : size, mtime: mtimeMs };
   } catch {
     return undefined; // The link is broken, or the user has no access to its target.

@@ -58,7 +58,13 @@ test.each([
 
 test('a folder lists only what its user may see', async () => {
   writeFileSync(join(directory, '.env'), '');
+  for (const name of ['build', 'env', 'venv/lib', 'node_modules', '.cache']) {
+    mkdirSync(join(directory, name), { recursive: true });
+  }
+  writeFileSync(join(directory, 'venv', 'pyvenv.cfg'), '');
+  symlinkSync(join(directory, 'build'), join(directory, 'scenario'));
   const response = await host.request(files);
-  const { items } = (await response.json()) as { items: { name: string }[] };
-  expect(items.map(({ name }) => name)).toEqual(['sub', '.env', 'inside', 'ten.bin']);
+  const { items } = (await response.json()) as { items: { name: string; isDirectory: boolean }[] };
+  const names = items.map(({ name, isDirectory }) => (isDirectory ? `${name}/` : name));
+  expect(names).toEqual(['build/', 'env/', 'scenario/', 'sub/', '.env', 'ten.bin']);
 });
