@@ -55,6 +55,12 @@ test('takes the next port if its own is taken, and reports only the one on which
   expect(await host.stop()).toBe(0);
 });
 
+test('prints its options instead of starting when it is asked for them', async () => {
+  const host = launchHost({ parameters: ['--help'] });
+  expect(await host.ended()).toBe(0);
+  expect(host.output()).toMatch(/^Usage: .*--port <number>.*--help [^\n]*\n$/s);
+});
+
 test('stops by itself, and in order, when its parent is gone', async () => {
   const parent = spawn('sleep', ['99']);
   const host = await startHost({ parameters: ['--parent-pid', String(parent.pid)] });
