@@ -219,7 +219,6 @@ const migration = new WorkspaceMigration(store, {
     await settleCreations(store);
     await transfer.recover();
   },
-  pendingTransfers: () => transfer.interrupted(),
   async reopen() {
     const endOperation = preparation.beginOperation();
     await openData().finally(endOperation);
@@ -285,7 +284,6 @@ const transfer = new WorkspaceTransfer({
   transferCitations,
   bringOwnFiles: (storage, workspace) => bringOwnFiles(resultKinds, storage, workspace),
   copyResults: (source, target, history) => copyResults(resultKinds, source, target, history),
-  recoverSoon: () => migration.reopenSoon(),
 });
 const workspaces = new WorkspaceHost({
   store,

@@ -208,7 +208,16 @@ export const CONVERSATION_FAILURES = [
   ],
   ['附件与会话在目标处的文件冲突。', 'Attachment target file conflicts with the moved conversation.'],
   ['附件标识与目标工作区冲突。', 'Attachment identity conflicts with the target workspace.'],
-  ['会话的移动须先完成恢复，才能写入业务数据。', 'A conversation move must finish recovery before business writes.'],
+  [
+    '此会话的移动尚未完成，正在等待 {{directory}} 中的工作区。{{reason}}',
+    'This conversation was being moved and waits for the workspace in {{directory}}. {{reason}}',
+  ],
+  ['此会话的移动尚未能完成。{{reason}}', 'The move of this conversation couldn’t be completed yet. {{reason}}'],
+  ['此会话的移动记录已损坏：{{file}}', 'The record of this conversation’s move is damaged: {{file}}'],
+  [
+    '无法移动会话，因为 {{directory}} 是只读的。请允许更改该文件夹后重试。',
+    'The conversation can’t be moved, because {{directory}} is read-only. Allow changes to that folder and try again.',
+  ],
   [
     '会话的历史缺失，无法安全移动。',
     'Previously bound Pi history is missing; the conversation cannot be moved safely.',

@@ -8,7 +8,6 @@ import {
   type MigrationItem,
   type MigrationScope,
 } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../../node/failure.ts';
 import { writeJsonAtomic } from '../../node/json-storage.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import {
@@ -113,22 +112,8 @@ export class InventoryRun {
   private async registerWorkspaces({ entries }: WorkspaceCatalog): Promise<void> {
     const { store } = this.owner;
     this.registered = new Map(entries.map((entry) => [entry.path, entry]));
-    const conversationOwners = new Map<string, string>();
-    const historyOwners = new Map<string, string>();
-    for (const { workspaceId, deletion } of entries) {
-      const claim = (owners: Map<string, string>, targets: readonly string[], message: string) => {
-        for (const target of targets) {
-          if ((owners.get(target) ?? workspaceId) !== workspaceId) throw conflict('metadata_corrupt', message);
-          owners.set(target, workspaceId);
-        }
-      };
-      const { conversationIds = [], historyKeys = [] } = deletion ?? {};
-      claim(conversationOwners, conversationIds, 'Workspace deletion identities overlap in the catalog.');
-      claim(historyOwners, historyKeys, 'Workspace deletion targets overlap in the catalog.');
-      this.registerHistories(historyKeys);
-    }
+    for (const { deletion } of entries) this.registerHistories(deletion?.historyKeys ?? []);
 
-    const known = new Set<string>();
     const live = store.liveDirectories();
     for (const entry of entries) {
       await nextTurn();
@@ -141,7 +126,7 @@ export class InventoryRun {
       // The workspace will be completed by its creation, conversion or move. An item would protect the path against
       // exactly that.
       if (state === 'creating') continue;
-      let conversations: { id: string; history: { key: string } }[];
+      let conversations: { history: { key: string } }[];
       try {
         conversations = store.readWorkspace(workspaceId, live).manifest.conversations;
       } catch {
@@ -149,19 +134,7 @@ export class InventoryRun {
         continue;
       }
       this.readDirectories.add(path);
-      for (const { id, history } of conversations) {
-        const isReused =
-          known.has(id) ||
-          known.has(history.key) ||
-          (conversationOwners.get(id) ?? workspaceId) !== workspaceId ||
-          (historyOwners.get(history.key) ?? workspaceId) !== workspaceId;
-        if (isReused) {
-          throw conflict(
-            'metadata_corrupt',
-            'Registered workspaces reuse a conversation identity/history key or conflict with a deletion target. Repair the shared index before business writes.',
-          );
-        }
-        known.add(id).add(history.key);
+      for (const { history } of conversations) {
         for (const { sessionsDirectory } of this.scopes) this.namedHistories.add(`${sessionsDirectory}/${history.key}`);
         this.registerHistories([history.key]);
       }

@@ -45,7 +45,6 @@ function startHost() {
     agentDir: join(data.root, 'agent'),
     workspaceRoots: [join(data.root, 'tasks')],
     recoverTransfers: async () => {},
-    pendingTransfers: () => [],
   });
   const gate = new WorkspaceRuntimeGate('python3', join(data.root, 'logs'), join(data.root, 'guards'));
   runner = new WorkspaceMigrationRunner({

@@ -27,7 +27,6 @@ const newHost = () =>
     agentDir: join(data.root, 'agent'),
     workspaceRoots: [join(data.root, 'tasks')],
     recoverTransfers: async () => {},
-    pendingTransfers: () => [],
   });
 const refusal = (code: string) => expect.objectContaining({ code });
 const stateFile = () => join(data.store.userDataDirectory, 'migrations/workspace-v1/state.json');
@@ -144,7 +143,6 @@ test("a conversation that began under another sessions directory doesn't start a
       agentDir: join(data.root, 'agent'),
       workspaceRoots: [],
       recoverTransfers: async () => {},
-      pendingTransfers: () => [],
     },
   );
   expect(moved.status()).toMatchObject({ dataState: 'initializing', code: 'system_not_ready' });

@@ -31,12 +31,10 @@ export interface WorkspaceMigrationOptions {
   /** The folders in which workspaces of earlier layouts may be. */
   workspaceRoots: string[];
   /**
-   * Completes or undoes every interrupted creation of a workspace and every interrupted move of a conversation. It is
-   * only called if the data is in its own place.
+   * Completes or undoes interrupted creations of workspaces and moves of conversations, as far as that is possible now.
+   * It is only called if the data is in its own place.
    */
   recoverTransfers: () => Promise<void>;
-  /** Returns the recorded moves that haven't been completed. */
-  pendingTransfers: () => string[];
   /**
    * Opens the data again by calling `initialize` and everything that follows it. Without this function, the data isn't
    * reopened automatically.
@@ -90,10 +88,6 @@ export class WorkspaceMigration {
     if (fault) return this.unready(isMomentary ? 'initializing' : 'blocked', 'needs-attention', fault);
     try {
       this.writer.assertHost();
-      if (this.options.pendingTransfers().length > 0) {
-        const message = 'A conversation move must finish recovery before business writes.';
-        return this.unready('initializing', 'inventory', conflict('workspace_transfer_pending', message));
-      }
       const { systemReadiness, phase, items } = this.inventoryFile.committed();
       this.store.catalog();
       if (systemReadiness === 'ready' && this.writer.isLocked) {
@@ -248,7 +242,7 @@ export class WorkspaceMigration {
         assertNotCopied(move);
         if (existsSync(this.store.catalogFile)) await followData(this.store, move);
       }
-      // An interrupted move may have left a conversation in two workspaces, which would look like a damaged catalog.
+      // An interrupted move may have left a conversation in two workspaces.
       await this.options.recoverTransfers();
       if (existsSync(this.store.catalogFile)) await followRenamedWorkspaces(this.store);
       return new InventoryRun(this).run();

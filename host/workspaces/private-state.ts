@@ -1,13 +1,13 @@
+import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdir, open, readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { sha256File } from '../../node/asset-integrity.ts';
 import { conflict } from '../../node/failure.ts';
-import { readJsonObject } from '../../node/json-storage.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { conversationStatePath, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { conversationStatePath, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /** The folder with one conversation's own files, and how a move copies, compares and removes it. */
 
@@ -41,30 +41,22 @@ async function filesIn(folder: string): Promise<PrivateFiles | null> {
   return Object.fromEntries(files);
 }
 
-export async function assertPrivateFiles(
-  directory: string,
-  conversationId: string,
-  expected: PrivateFiles | null,
-): Promise<void> {
-  if (isSame(await privateFiles(directory, conversationId), expected)) return;
-  throw conflict('workspace_revision_conflict', 'Conversation private state changed after the move intent.');
-}
-
 /**
- * Removes the folder if it contains exactly the expected files, or only some of them because an earlier removal was
- * interrupted.
+ * Removes the folder of a conversation that has left. What the other workspace doesn't have, or what has changed since
+ * it was copied, is left there.
  */
-export async function removePrivateState(
+export async function removeCopiedState(
   directory: string,
   conversationId: string,
-  expected: PrivateFiles | null,
-  isInterrupted: boolean,
+  copied: PrivateFiles | null,
+  keptDirectory: string,
 ): Promise<void> {
-  const present = await privateFiles(directory, conversationId);
+  const present = withoutPlan(await privateFiles(directory, conversationId));
+  const kept = await privateFiles(keptDirectory, conversationId);
   if (!present) return;
-  if (!isInterrupted) await assertPrivateFiles(directory, conversationId, expected);
-  else if (!expected || Object.entries(present).some(([path, sha256]) => expected[path] !== sha256)) {
-    throw conflict('workspace_revision_conflict', 'Conversation cleanup contains unverified private files.');
+  const isCopied = ([path, sha256]: [string, string]) => copied?.[path] === sha256 && kept?.[path] !== undefined;
+  if (!Object.entries(present).every(isCopied)) {
+    throw conflict('workspace_revision_conflict', 'Conversation private state changed after the move intent.');
   }
   await removeWhenFree(conversationStatePath({ cwd: directory, conversationId }));
 }
@@ -82,44 +74,41 @@ export interface StagedState {
   place(): Promise<void>;
 }
 
-/**
- * Copies everything except the plan. If there already is an identical copy, it is used; any other content is refused.
- */
+/** Copies everything except the plan. */
 export async function stagePrivateState(
   sourceDirectory: string,
   { id, plan }: ConversationRecord,
   targetDirectory: string,
 ): Promise<StagedState> {
   const files = await privateFiles(sourceDirectory, id);
-  const existing = await privateFiles(targetDirectory, id);
   const source = conversationStatePath({ cwd: sourceDirectory, conversationId: id });
-  const target = conversationStatePath({ cwd: targetDirectory, conversationId: id });
-  const copied = plan ? withoutPlan(files) : files;
-  if (existing) {
-    if (!isSame(copied, plan ? withoutPlan(existing) : existing)) {
-      throw conflict(
-        'workspace_revision_conflict',
-        'An unrelated private-state version already occupies the move target.',
-      );
-    }
-    if (plan && planDigest(source) !== planDigest(target)) {
-      throw conflict('workspace_revision_conflict', 'A different frozen plan occupies the move target.');
-    }
-    return { planFile: join(target, 'plan.json'), files: () => filesIn(target), place: async () => {} };
-  }
   const staging = stagingFolder(targetDirectory, id);
   // This removes what a killed move has left.
   await discardStagedState(targetDirectory, id);
+  const copied = plan ? withoutPlan(files) : files;
   for (const path of Object.keys(copied ?? {})) await copyDurably(join(source, path), join(staging, path));
   return {
     planFile: join(staging, 'plan.json'),
     files: () => filesIn(staging),
-    async place() {
-      if (!existsSync(staging)) return;
-      await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-      await renameWhenFree(staging, target);
-    },
+    place: () => placeStagedState(targetDirectory, id),
   };
+}
+
+/**
+ * Gives the copied files their final place. If the conversation was in this workspace before, its former files may still
+ * be there, because the workspace was away when it left or has been restored since. They are kept beside the others.
+ */
+export async function placeStagedState(directory: string, conversationId: string): Promise<void> {
+  const staging = stagingFolder(directory, conversationId);
+  if (!existsSync(staging)) return;
+  const place = conversationStatePath({ cwd: directory, conversationId });
+  if (existsSync(place)) {
+    const former = workspaceMetadataPath(directory, `.brelk/former-conversations/${conversationId}-${randomUUID()}`);
+    await mkdir(dirname(former), { recursive: true, mode: 0o700 });
+    await renameWhenFree(place, former);
+  }
+  await mkdir(dirname(place), { recursive: true, mode: 0o700 });
+  await renameWhenFree(staging, place);
 }
 
 /** Removes files that were copied for a move and never reached their final place. */
@@ -145,14 +134,6 @@ async function copyDurably(source: string, target: string): Promise<void> {
   }
 }
 
-function isSame(first: PrivateFiles | null, second: PrivateFiles | null): boolean {
-  return workspaceCreationDigest(first) === workspaceCreationDigest(second);
-}
-
 function withoutPlan(files: PrivateFiles | null): PrivateFiles | null {
   return files && Object.fromEntries(Object.entries(files).filter(([path]) => !PLAN_FILES.test(path)));
-}
-
-function planDigest(folder: string): string {
-  return workspaceCreationDigest({ ...readJsonObject(join(folder, 'plan.json')), workspace: '' });
 }

@@ -3,13 +3,7 @@ import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import { boolean, digest, matching, nullable, oneOf, type Reader, shape, text } from '../../contracts/parser-kit.ts';
-import {
-  CONVERSATION_ID,
-  type ConversationRecord,
-  parseWorkspaceManifestStructured,
-  WORKSPACE_ID,
-} from '../../contracts/workspace.ts';
-import { conflict } from '../../node/failure.ts';
+import { CONVERSATION_ID, type ConversationRecord, WORKSPACE_ID } from '../../contracts/workspace.ts';
 import { readJsonObject } from '../../node/json-storage.ts';
 import { workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
@@ -42,23 +36,28 @@ export interface TransferSide {
   privateFiles: PrivateFiles | null;
 }
 
-type StoredSide = Omit<TransferSide, 'record'> & { record: object };
-
 const privateFiles: Reader<PrivateFiles> = (value) => {
   const files = asRecord(value);
   return files && Object.values(files).every((sha256) => digest(sha256)) ? (files as PrivateFiles) : undefined;
 };
 
-const side = shape<StoredSide>({
+/** The rest of a record is only needed if a manifest has lost it, and is checked when it is written there. */
+const recordReader: Reader<ConversationRecord> = (value) => {
+  const record = asRecord(value);
+  const isUsable = typeof record?.id === 'string' && typeof asRecord(record.history)?.key === 'string';
+  return isUsable ? (record as unknown as ConversationRecord) : undefined;
+};
+
+const side = shape<TransferSide>({
   workspaceId: matching(WORKSPACE_ID, 100),
   directory: text(),
   rootIdentity: digest,
   generation: matching(/^[0-9a-f-]{36}$/, 36),
-  record: asRecord,
+  record: recordReader,
   privateFiles: nullable(privateFiles),
 });
 
-const intent = shape<Omit<TransferIntent, 'source' | 'target'> & { source: StoredSide; target: StoredSide }>({
+const intent = shape<TransferIntent>({
   schemaVersion: oneOf([1]),
   conversationId: matching(CONVERSATION_ID, 100),
   historyExists: boolean,
@@ -66,64 +65,39 @@ const intent = shape<Omit<TransferIntent, 'source' | 'target'> & { source: Store
   target: side,
 });
 
-/** Reads the journal after checking that both sides are still the workspaces for which it was written. */
-export function readTransferIntent(file: string, store: WorkspaceStore): TransferIntent {
-  const stored = intent(readJsonObject(file));
-  if (!stored || basename(file) !== `${stored.conversationId}.json`) throw unverifiable();
-  const { conversationId } = stored;
-  const source = verifiedSide(stored.source, conversationId, store);
-  const target = verifiedSide(stored.target, conversationId, store);
-  if (source.workspaceId === target.workspaceId || source.record.history.key !== target.record.history.key) {
-    throw unverifiable();
+/** Returns nothing if the journal is damaged. */
+export function readTransferIntent(file: string): TransferIntent | undefined {
+  try {
+    const stored = intent(readJsonObject(file));
+    const names = [stored?.conversationId, stored?.source.record.id, stored?.target.record.id];
+    return names.every((id) => id === basename(file, '.json')) ? stored : undefined;
+  } catch {
+    return undefined;
   }
-  return { ...stored, source, target };
-}
-
-function verifiedSide(stored: StoredSide, conversationId: string, store: WorkspaceStore): TransferSide {
-  const { directory, manifest } = store.readWorkspace(stored.workspaceId);
-  if (directory !== stored.directory || moveRootIdentity(directory) !== stored.rootIdentity) throw unverifiable();
-  const { value } = parseWorkspaceManifestStructured({ ...manifest, conversations: [stored.record] });
-  const [record] = value?.conversations ?? [];
-  if (record?.id !== conversationId) throw unverifiable();
-  return { ...stored, record };
 }
 
 /**
- * Only compared with other results of this function, because deletions write a directory's identity in another form.
+ * Only earlier versions compare this. The number of a drive changes when it is plugged in again, so the identity in the
+ * workspace's own records is what counts.
  */
 export function moveRootIdentity(directory: string): string {
-  const info = lstatSync(directory);
-  if (!info.isDirectory()) {
-    throw conflict('workspace_identity_conflict', 'Move directory is no longer a plain directory.');
-  }
-  return workspaceCreationDigest([info.dev, info.ino, info.birthtimeMs]);
+  const { dev, ino, birthtimeMs } = lstatSync(directory);
+  return workspaceCreationDigest([dev, ino, birthtimeMs]);
 }
 
-export function unverifiable() {
-  return conflict('metadata_corrupt', 'Conversation move intent cannot be verified.');
-}
-
-/** Removes the conversation from one side's manifest, where it must still match the journal. */
-export async function dropRecord(
-  store: WorkspaceStore,
-  { workspaceId, record }: TransferSide,
-  changed: () => Error,
-): Promise<void> {
+/** Removes the conversation from a workspace's manifest. If it was deleted there, that stays known. */
+export async function dropRecord(store: WorkspaceStore, workspaceId: string, conversationId: string): Promise<void> {
+  const isDropped = ({ id, state }: ConversationRecord) => id === conversationId && state !== 'deleted';
+  if (!store.readWorkspace(workspaceId).manifest.conversations.some(isDropped)) return;
   await editCurrent(() =>
     store.editWorkspace(workspaceId, store.readWorkspace(workspaceId).manifest.revision, (manifest) => {
-      const current = manifest.conversations.find(({ id }) => id === record.id);
-      if (current && !isSameRecord(current, record)) throw changed();
-      manifest.conversations = manifest.conversations.filter((conversation) => conversation !== current);
+      manifest.conversations = manifest.conversations.filter((record) => !isDropped(record));
     }),
   );
 }
 
-export function isSameRecord(first: ConversationRecord, second: ConversationRecord): boolean {
-  return workspaceCreationDigest(first) === workspaceCreationDigest(second);
-}
-
 /** The stop is recorded while the directories are still held, so a crash after this point leaves nothing to recover. */
-export async function clearJournal(file: string, leases: readonly WorkspaceRuntimeLease[]): Promise<void> {
+export async function clearJournal(file: string, leases: readonly WorkspaceRuntimeLease[] = []): Promise<void> {
   for (const lease of leases) lease.checkpointStopped();
   await rm(`${file}.bak`, { force: true });
   await rm(file, { force: true });

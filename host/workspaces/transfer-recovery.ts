@@ -1,115 +1,213 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { conflict } from '../../node/failure.ts';
-import { toPosixPath } from '../../node/path.ts';
-import { whileHeld } from './held-directories.ts';
-import { discardMovedHistory, historyFile, historyHeaderCwd } from './history-binding.ts';
-import { pendingWorkspaceTransfers } from './pending-transfers.ts';
-import { assertPrivateFiles, discardStagedState, removePrivateState } from './private-state.ts';
-import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
+import { existsSync } from 'node:fs';
+import type { ConversationRecord, WorkspaceView } from '../../contracts/workspace.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
+import { conflict, failureCode, messageOf } from '../../node/failure.ts';
+import { isSamePath } from '../../node/path.ts';
+import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { namedDirectory, ownPlace } from './conversation-place.ts';
+import { editCurrent } from './current-edits.ts';
+import { queueInAll } from './held-directories.ts';
+import { discardMovedHistory, historyFile } from './history-binding.ts';
+import { pendingWorkspaceTransfers, transferJournal } from './pending-transfers.ts';
+import { discardStagedState, placeStagedState, privateFiles, removeCopiedState } from './private-state.ts';
 import {
   clearJournal,
   dropRecord,
-  isSameRecord,
   readTransferIntent,
+  type TransferIntent,
   type TransferSide,
-  unverifiable,
 } from './transfer-intent.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
+/** One of the two workspaces of a move, as it is now. */
+interface PresentSide {
+  recorded: TransferSide;
+  directory: string;
+  /** Whether the list still contains it, so that it may come back. */
+  isListed: boolean;
+  workspace?: WorkspaceView;
+  record?: ConversationRecord;
+  /** Why the workspace can't be read. */
+  reason?: unknown;
+}
+
 /**
- * Settles moves according to their journals. If the history already names the target, the move is finished, otherwise
- * it is undone. If anything doesn't match the journal, this stops and leaves everything in place.
+ * Settles moves that were interrupted, and conversations that two workspaces name because one of them was restored to
+ * its state before a move. The history says to which workspace such a conversation belongs. If that one isn't available,
+ * only this conversation waits for it.
  */
 export class TransferRecovery {
   private readonly store: WorkspaceStore;
   private readonly gate: WorkspaceRuntimeGate;
-  private running: Promise<void> | undefined;
+  /** Why moves couldn't be settled, by conversation. */
+  private readonly reasons = new Map<string, unknown>();
 
   constructor(store: WorkspaceStore, gate: WorkspaceRuntimeGate) {
     this.store = store;
     this.gate = gate;
   }
 
-  /** Finishes or undoes every interrupted move. Callers that come meanwhile share one run. */
-  recover(): Promise<void> {
-    this.running ??= this.recoverAll().finally(() => {
-      this.running = undefined;
-    });
-    return this.running;
-  }
-
-  private async recoverAll(): Promise<void> {
-    for (const file of pendingWorkspaceTransfers(this.store.userDataDirectory)) {
+  /** What can't be settled now is tried again the next time. */
+  async recover(): Promise<void> {
+    for (const id of pendingWorkspaceTransfers(this.store.userDataDirectory)) {
       try {
-        if (existsSync(file)) await this.recoverMove(file);
+        await this.recoverMove(id);
+        this.reasons.delete(id);
       } catch (error) {
-        // If the journal is gone, the move was still in progress and has finished meanwhile. Others may already be
-        // working in its directories.
-        if (existsSync(file)) throw error;
+        if (!this.reasons.has(id)) logHostError('move_unfinished', error, { conversationId: id });
+        this.reasons.set(id, error);
       }
     }
+    // Before the very first start there is no list.
+    if (!existsSync(this.store.catalogFile)) return;
+    // A read-only workspace keeps its outdated record, which nobody uses.
+    for (const id of this.store.sharedConversations()) await this.settleShared(id).catch(() => {});
   }
 
-  private async recoverMove(file: string): Promise<void> {
-    const { source, target } = readTransferIntent(file, this.store);
-    for (const side of [source, target]) await this.confirmStopped(side);
-    await whileHeld(
-      this.gate,
-      [source, target],
+  /** Returns the failure for a conversation whose move is unfinished. */
+  unfinished(conversationId: string): Error {
+    const reason = this.reasons.get(conversationId);
+    if (reason instanceof Error && failureCode(reason) === 'workspace_transfer_pending') return reason;
+    const message = `The move of this conversation couldn’t be completed yet. ${reason ? messageOf(reason) : ''}`;
+    return conflict('workspace_transfer_pending', message.trim());
+  }
+
+  private async recoverMove(conversationId: string): Promise<void> {
+    const file = transferJournal(this.store.userDataDirectory, conversationId);
+    const intent = readTransferIntent(file);
+    if (!intent) {
+      // The manifests and the history say enough, unless the conversation's workspace isn't available.
+      if (this.store.conversationTargets(conversationId).length > 0) return clearJournal(file);
+      throw conflict('metadata_corrupt', `The record of this conversation’s move is damaged: ${file}`);
+    }
+    const here = [intent.source, intent.target].filter((side) => this.presentSide(side).workspace);
+    for (const side of here) await this.confirmStopped(side);
+    await queueInAll(
+      here.map((side) => this.presentSide(side).directory),
       (directory, work) => this.gate.serialize(directory, work),
-      async (leases) => {
-        if (existsSync(file)) await this.settle(file, leases);
-      },
+      () => this.complete(intent),
     );
+    await clearJournal(file);
+  }
+
+  private presentSide(recorded: TransferSide): PresentSide {
+    const { workspaceId, directory } = recorded;
+    const entry = this.store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
+    const isListed = entry !== undefined && entry.state !== 'deleting' && entry.state !== 'deleted';
+    const side = { recorded, directory: entry?.path ?? directory, isListed };
+    try {
+      const workspace = this.store.readWorkspace(workspaceId);
+      return {
+        ...side,
+        workspace,
+        record: workspace.manifest.conversations.find(({ id }) => id === recorded.record.id),
+      };
+    } catch (reason) {
+      return { ...side, reason };
+    }
   }
 
   /**
-   * This may only close runtimes of the move itself or of an earlier recovery. Anybody else who works in the directory
-   * must stop first.
+   * Only runtimes of the move itself, or of an earlier recovery, may be closed here. If one can't be, the next start in
+   * its directory says so.
    */
-  private async confirmStopped({ directory, generation, workspaceId }: TransferSide): Promise<void> {
-    const runtime = this.gate.diagnostics(directory);
-    if (runtime.phase === 'stopped') return;
-    const isOwn =
-      runtime.phase !== 'available' &&
-      (runtime.generation === generation || (runtime.conversationId === null && runtime.workspaceId === workspaceId));
-    if (!isOwn) throw conflict('workspace_busy', 'Another runtime generation owns a pending move directory.');
-    await this.gate.recover(directory, runtime.generation, 'recheck');
+  private async confirmStopped(side: TransferSide): Promise<void> {
+    const { directory } = this.presentSide(side);
+    const { generation, phase, ...runtime } = this.gate.diagnostics(directory);
+    if (generation === null || phase === 'stopped') return;
+    const isRecovery =
+      'workspaceId' in runtime && runtime.conversationId === null && runtime.workspaceId === side.workspaceId;
+    if (generation === side.generation || isRecovery) {
+      await this.gate.recover(directory, generation, 'recheck').catch(() => {});
+    }
   }
 
-  private async settle(file: string, leases: readonly WorkspaceRuntimeLease[]): Promise<void> {
+  /** Makes sure that only one of the two workspaces has the conversation. Nobody may be working with it meanwhile. */
+  async complete({ conversationId, source, target }: TransferIntent): Promise<void> {
     const { store } = this;
-    const { conversationId, historyExists, source, target } = readTransferIntent(file, store);
-    const [before, after] = [source, target].map(({ workspaceId, record }) => {
-      const { conversations } = store.readWorkspace(workspaceId).manifest;
-      const current = conversations.find(({ id }) => id === conversationId);
-      if (current && !isSameRecord(current, record)) throw unverifiable();
-      return current;
-    });
-    const history = historyFile(store.sessionsDirectory, target.record.history.key);
-    if (existsSync(history) !== historyExists) {
-      throw conflict('history_identity_mismatch', 'Move history presence changed before recovery.');
-    }
-    const isCommitted = historyExists ? namesTarget(history, source, target) : after !== undefined;
-    const [kept, discarded] = isCommitted ? [target, source] : [source, target];
-    if (!(isCommitted ? after : before)) throw unverifiable();
+    const named = namedDirectory(store.sessionsDirectory, target.record);
+    const sides = [source, target].map((side) => this.presentSide(side));
+    const kept = keptSide(sides, named);
+    const left = sides.find((side) => side !== kept);
+    if (!kept?.workspace || !left) return;
+    const { directory } = kept.workspace;
+    if (!kept.record) await this.addRecord(kept.recorded);
+    if (named !== undefined && isAt(left, named)) await store.relocateHistory(target.record, named, directory);
+    if (kept.recorded === target) await placeStagedState(directory, conversationId);
+    if (left.workspace) await this.clearSide(left.recorded, left.workspace.directory, directory);
+    await discardMovedHistory(historyFile(store.sessionsDirectory, target.record.history.key));
+  }
 
-    await assertPrivateFiles(kept.directory, conversationId, kept.privateFiles);
-    if (isCommitted ? before : after) {
-      await assertPrivateFiles(discarded.directory, conversationId, discarded.privateFiles);
-      await dropRecord(store, discarded, unverifiable);
+  /** The workspace was restored to its state before the move. */
+  private async addRecord({ workspaceId, record }: TransferSide): Promise<void> {
+    const { store } = this;
+    await editCurrent(() =>
+      store.editWorkspace(workspaceId, store.readWorkspace(workspaceId).manifest.revision, ({ conversations }) => {
+        conversations.push(record);
+      }),
+    );
+  }
+
+  /** Removes the conversation from the workspace that it has left. */
+  private async clearSide(
+    { workspaceId, record: { id }, privateFiles: copied }: TransferSide,
+    directory: string,
+    keptDirectory: string,
+  ): Promise<void> {
+    try {
+      await dropRecord(this.store, workspaceId, id);
+      await removeCopiedState(directory, id, copied, keptDirectory);
+      await discardStagedState(directory, id);
+    } catch (error) {
+      // Somebody is working there and will have finished soon. Otherwise the workspace has become read-only or has
+      // changed, and what is left there is in nobody's way.
+      if (failureCode(error) === 'writer_busy') throw error;
+      logHostError('move_cleanup_failed', error, { conversationId: id });
     }
-    await removePrivateState(discarded.directory, conversationId, discarded.privateFiles, true);
-    await discardStagedState(target.directory, conversationId);
-    await discardMovedHistory(history);
-    await clearJournal(file, leases);
+  }
+
+  private async settleShared(conversationId: string): Promise<void> {
+    const targets = this.store.conversationTargets(conversationId);
+    const own = ownPlace(targets, this.store.sessionsDirectory);
+    if (!own) return;
+    for (const { manifest, directory } of targets) {
+      if (manifest.id === own.manifest.id) continue;
+      await dropRecord(this.store, manifest.id, conversationId);
+      const copied = await privateFiles(own.directory, conversationId);
+      await removeCopiedState(directory, conversationId, copied, own.directory);
+    }
   }
 }
 
-/** Whether the history's first line already names the target. */
-function namesTarget(history: string, source: TransferSide, target: TransferSide): boolean {
-  const cwd = toPosixPath(realpathSync(historyHeaderCwd(history, target.record)));
-  if (cwd !== source.directory && cwd !== target.directory) throw unverifiable();
-  return cwd === target.directory;
+/**
+ * Returns the side to which the conversation belongs: the one that its history names, unless only the other one still
+ * has it. Returns nothing if neither side exists any more, and throws if the conversation must wait.
+ */
+function keptSide(sides: readonly PresentSide[], named: string | undefined): PresentSide | undefined {
+  const owner = sides.find((side) => named !== undefined && isAt(side, named));
+  if (owner?.isListed && !owner.workspace) throw waitsFor(owner);
+  if (owner?.record) return owner;
+  // Without a history, the target gets the record before the source loses it.
+  const holder = sides.findLast(({ record }) => record);
+  if (holder) return holder;
+  const away = sides.find(({ isListed, workspace }) => isListed && !workspace);
+  if (away) throw waitsFor(away);
+  const here = sides.filter(({ workspace }) => workspace);
+  return here.find(hasPrivateState) ?? here.find((side) => side === owner) ?? here[0];
+}
+
+function isAt({ directory, recorded }: PresentSide, named: string): boolean {
+  return isSamePath(directory, named) || isSamePath(recorded.directory, named);
+}
+
+function hasPrivateState({ directory, recorded }: PresentSide): boolean {
+  return existsSync(conversationStatePath({ cwd: directory, conversationId: recorded.record.id }));
+}
+
+function waitsFor({ directory, reason }: PresentSide): Error {
+  return conflict(
+    'workspace_transfer_pending',
+    `This conversation was being moved and waits for the workspace in ${directory}. ${messageOf(reason)}`,
+  );
 }

@@ -110,7 +110,6 @@ export class WorkspaceHost {
     const { migration, transfer } = this.collaborators;
     migration.assertSystemReady();
     // In the middle of a move, a conversation is in two manifests.
-    await transfer.settled();
     await transfer.recover();
     return {
       schemaVersion: 1,
@@ -132,7 +131,8 @@ export class WorkspaceHost {
   }
 
   target(conversationId: string): ConversationTarget {
-    const { store, migration } = this.collaborators;
+    const { store, migration, transfer } = this.collaborators;
+    transfer.assertSettled(conversationId);
     // This runs for every request that concerns a conversation, so it must be fast.
     const live = store.liveDirectories();
     const target = store.findConversation(conversationId, live);
@@ -178,6 +178,7 @@ export class WorkspaceHost {
 
   /** Returns the whole conversation, or only its end, which is available much sooner and is enough to start reading. */
   async snapshot(conversationId: string, isEndEnough = false): Promise<LinkedConversationSnapshot> {
+    await this.collaborators.transfer.settle(conversationId);
     const { directory } = this.target(conversationId);
     const whole = await this.collaborators.runtime.snapshot(conversationId);
     const snapshot = isEndEnough ? { ...whole, snapshot: endOf(whole.snapshot) } : whole;
@@ -254,6 +255,7 @@ export class WorkspaceHost {
   }
 
   async activate(conversationId: string, input: JsonRecord): Promise<{ runtime: SessionMetadata }> {
+    await this.collaborators.transfer.settle(conversationId);
     this.target(conversationId);
     if (input.confirmCurrentConfiguration !== undefined) {
       await this.confirmPlan(conversationId, asRecord(input.confirmCurrentConfiguration) ?? {});

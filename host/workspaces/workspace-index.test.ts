@@ -19,7 +19,6 @@ beforeEach(async () => {
     agentDir,
     workspaceRoots: [],
     recoverTransfers: async () => {},
-    pendingTransfers: () => [],
   });
   await migration.initialize();
   const histories = new SessionHistories(new GeoInteractionService());

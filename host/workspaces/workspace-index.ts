@@ -63,11 +63,12 @@ export class WorkspaceIndexReader {
     const inventory = migration.read();
     const live = store.liveDirectories();
     const histories = this.listedHistories();
+    const shared = store.sharedConversations();
     const workspaces: WorkspaceIndexEntry[] = [];
     for (const id of this.visibleWorkspaces(inventory, catalog)) {
       // Other requests are served between two workspaces.
       await nextTurn();
-      const workspace = await this.projectWorkspace(id, inventory, catalog, live, histories);
+      const workspace = await this.projectWorkspace(id, inventory, catalog, live, histories, shared);
       if (workspace.kind === 'workspace' || workspace.conversations.length > 0) workspaces.push(workspace);
     }
     return workspaces;
@@ -93,6 +94,7 @@ export class WorkspaceIndexReader {
     catalog: WorkspaceCatalog,
     live?: LiveDirectories,
     histories = this.listedHistories(),
+    shared = this.options.store.sharedConversations(),
   ): Promise<WorkspaceIndexEntry> {
     const item = inventory.items.find((candidate) => candidate.workspaceId === workspaceId);
     const entry = catalog.entries.find((candidate) => candidate.workspaceId === workspaceId);
@@ -106,7 +108,9 @@ export class WorkspaceIndexReader {
       }
       const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
       const { name, createdAt, revision, defaultsRevision, defaults } = manifest;
-      const records = manifest.conversations.filter(({ state }) => state !== 'deleted');
+      const records = manifest.conversations.filter(
+        ({ id, state }) => state !== 'deleted' && !(shared.has(id) && this.isElsewhere(id, workspaceId)),
+      );
       const conversations: ConversationIndexEntry[] = [];
       while (conversations.length < records.length) {
         if (conversations.length > 0) await nextTurn();
@@ -134,6 +138,11 @@ export class WorkspaceIndexReader {
     } catch (error) {
       return unavailable(workspaceId, entry, item, error);
     }
+  }
+
+  /** Whether the conversation has moved, and only an outdated record is left here. */
+  private isElsewhere(conversationId: string, workspaceId: string): boolean {
+    return this.options.store.findConversation(conversationId).manifest.id !== workspaceId;
   }
 
   private async projectConversation(
@@ -191,12 +200,15 @@ export class WorkspaceIndexReader {
   private *searchTargets(): Generator<SearchTarget> {
     const { store, migration } = this.options;
     const live = store.liveDirectories();
+    const shared = store.sharedConversations();
     for (const { workspaceId, state } of store.catalog().entries) {
       if (state !== 'ready') continue;
       try {
         const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
         for (const record of manifest.conversations) {
-          if (record.state !== 'deleting' && record.state !== 'deleted') yield { workspaceId, directory, record };
+          if (record.state === 'deleting' || record.state === 'deleted') continue;
+          if (shared.has(record.id) && this.isElsewhere(record.id, workspaceId)) continue;
+          yield { workspaceId, directory, record };
         }
       } catch {
         // The index gives the reason.

@@ -24,6 +24,7 @@ import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { namedDirectory, ownPlace } from './conversation-place.ts';
 import { FormerWorkspaces } from './former-workspaces.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';
@@ -145,11 +146,9 @@ export class WorkspaceStore {
     if (!CONVERSATION_ID.test(conversationId)) {
       throw conflict('conversation_missing', 'Conversation is not registered.', { status: 404 });
     }
-    const [found, ...others] = this.conversationTargets(conversationId, live);
-    if (others.length > 0) {
-      throw conflict('workspace_identity_conflict', 'Conversation identity appears in more than one workspace.');
-    }
+    const found = ownPlace(this.conversationTargets(conversationId, live), this.sessionsDirectory);
     if (!found) {
+      this.assertPlaceAvailable(conversationId);
       throw conflict(
         'conversation_missing',
         'Conversation is unavailable; inspect the workspace list and migration report.',
@@ -159,11 +158,33 @@ export class WorkspaceStore {
     return found;
   }
 
-  /** Returns every place of the conversation. There is more than one only after an interrupted move. */
+  /** If the history names a workspace that can't be read, this throws the reason. */
+  private assertPlaceAvailable(conversationId: string): void {
+    const history = { key: conversationHistoryKey(conversationId) };
+    const place = namedDirectory(this.sessionsDirectory, { history });
+    const entry = this.catalog().entries.find(({ state, path }) => state === 'ready' && path === place);
+    if (entry) this.readWorkspace(entry.workspaceId);
+  }
+
+  /**
+   * Returns every workspace that names the conversation. There is more than one only after an interrupted move, or if a
+   * workspace was restored to its state before a move.
+   */
   conversationTargets(conversationId: string, live?: LiveDirectories): ConversationTarget[] {
     return this.catalog()
       .entries.filter(({ state, path }) => state === 'ready' && this.namedConversations(path).has(conversationId))
       .flatMap(({ workspaceId }) => this.conversationIn(workspaceId, conversationId, live) ?? []);
+  }
+
+  /** Returns the conversations that more than one workspace may name. */
+  sharedConversations(): Set<string> {
+    const named = new Set<string>();
+    const shared = new Set<string>();
+    for (const { state, path } of this.catalog().entries) {
+      if (state !== 'ready') continue;
+      for (const id of this.namedConversations(path)) (named.has(id) ? shared : named).add(id);
+    }
+    return shared;
   }
 
   /**

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -18,7 +20,7 @@ import { transferCitations } from '../citations/transfer-citations.ts';
 import { bringOwnFiles } from '../sessions/user-file-copies.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { removeLeftOvers } from './left-overs.ts';
-import { pendingWorkspaceTransfers } from './pending-transfers.ts';
+import { pendingWorkspaceTransfers, transferJournal } from './pending-transfers.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 import { WorkspaceTransfer } from './workspace-transfer.ts';
@@ -62,7 +64,6 @@ const transferOf = (store: WorkspaceStore = data.store) =>
     copySessionAttachments: () => {},
     transferCitations,
     copyResults: async () => {},
-    recoverSoon() {},
     bringOwnFiles: (from, to) => bringOwnFiles([], from, to),
   });
 const refusal = (code: string, message = '') =>
@@ -179,6 +180,81 @@ test.each<[string, string, number, 'before' | 'after', 'source' | 'target']>([
   expectWholeIn(target.directory);
 });
 
+type Interruption = [method: string, call: number, moment: 'before' | 'after'];
+const UNDONE: Interruption = ['relocateHistory', 1, 'before'];
+const COMMITTED: Interruption = ['editWorkspace', 2, 'before'];
+const COMPLETE: Interruption = ['editWorkspace', 2, 'after'];
+type Side = 'source' | 'target';
+const directoryOf = (side: Side) => (side === 'source' ? source : target.directory);
+
+test.each<[Side, Interruption, home: Side]>([
+  ['target', UNDONE, 'source'],
+  ['source', UNDONE, 'source'],
+  ['target', COMMITTED, 'target'],
+  ['source', COMMITTED, 'target'],
+])(
+  'if the %s of an interrupted move is away, the conversation waits only for its own workspace',
+  async (away, interruption, home) => {
+    await killedHost(move(), ...interruption);
+    renameSync(directoryOf(away), `${directoryOf(away)}.away`);
+    const transfer = transferOf();
+    if (away === home) {
+      await expect(transfer.settle(id)).rejects.toEqual(refusal('workspace_transfer_pending', directoryOf(away)));
+    } else {
+      await transfer.settle(id);
+      expect(data.store.findConversation(id).directory).toBe(directoryOf(home));
+    }
+    renameSync(`${directoryOf(away)}.away`, directoryOf(away));
+    await transfer.recover();
+    expectWholeIn(directoryOf(home));
+  },
+);
+
+test.each<[string, (restore: (side: Side) => void) => void, Interruption, home: Side]>([
+  ['source was restored', (restore) => restore('source'), UNDONE, 'source'],
+  ['source was restored', (restore) => restore('source'), COMPLETE, 'target'],
+  ['target was restored', (restore) => restore('target'), COMMITTED, 'source'],
+  ['target was restored', (restore) => restore('target'), COMPLETE, 'source'],
+  [
+    'journal is damaged',
+    () => writeFileSync(transferJournal(data.store.userDataDirectory, id), '{'),
+    COMMITTED,
+    'target',
+  ],
+])(
+  'an interrupted move whose %s is settled by the history and by what is left',
+  async (_, damage, interruption, home) => {
+    const copies = join(data.root, 'copies');
+    for (const side of ['source', 'target'] as const)
+      cpSync(directoryOf(side), join(copies, side), { recursive: true });
+    await killedHost(move(), ...interruption);
+    damage((side) => {
+      rmSync(directoryOf(side), { recursive: true });
+      renameSync(join(copies, side), directoryOf(side));
+    });
+    await transferOf().recover();
+    expectWholeIn(directoryOf(home));
+  },
+);
+
+test('a workspace restored to its state before a move loses the conversation again, and can get it back', async () => {
+  cpSync(source, `${source}.copy`, { recursive: true });
+  await transferOf().move(id, { target: target.workspaceId });
+  rmSync(source, { recursive: true });
+  renameSync(`${source}.copy`, source);
+  // Since then, the conversation has gone on.
+  const timing = (directory: string) =>
+    conversationStatePath({ cwd: directory, conversationId: id }, 'timing-metrics.v1.json');
+  writeFileSync(timing(target.directory), '{"later":1}');
+  expect(data.store.findConversation(id).directory).toBe(target.directory);
+  await transferOf().recover();
+  expect([...data.store.sharedConversations()]).toEqual([]);
+  const [{ manifest } = {}] = data.store.conversationTargets(id);
+  await transferOf().move(id, { target: data.store.readCatalog().entries[0]?.workspaceId });
+  expect([manifest?.id, readFileSync(timing(source), 'utf8')]).toEqual([target.workspaceId, '{"later":1}']);
+  expectWholeIn(source);
+});
+
 test('if nobody repeats a move, what the killed host copied for it is gone the day after', async () => {
   await killedHost(move(), 'relocatePlan', 1, 'after');
   const copies = () => readdirSync(join(target.directory, '.brelk')).filter((name) => name.startsWith('moving-'));
@@ -214,21 +290,6 @@ test.each<[string, (store: WorkspaceStore) => Partial<WorkspaceStore>]>([
   writeFileSync(conversationStatePath({ cwd: source, conversationId: id }, 'timing-metrics.v1.json'), '{"later":1}');
   await transferOf().move(id, { target: target.workspaceId });
   expectWholeIn(target.directory);
-});
-
-test('only a move that nobody completes keeps others from their data', async () => {
-  let seen: [journals: number, interrupted: number] | undefined;
-  const store: WorkspaceStore = Object.assign(Object.create(data.store), {
-    relocateHistory: (...values: Parameters<WorkspaceStore['relocateHistory']>) => {
-      seen = [pendingWorkspaceTransfers(data.store.userDataDirectory).length, transfer.interrupted().length];
-      return data.store.relocateHistory(...values);
-    },
-  });
-  const transfer = transferOf(store);
-  await transfer.move(id, { target: target.workspaceId });
-  expect(seen).toEqual([1, 0]);
-  await killedHost(`transfer.move('${id}', { target: 'standalone' })`, 'relocateHistory', 1, 'before');
-  expect(transfer.interrupted()).toHaveLength(1);
 });
 
 test('cited files come along, but never through a link that leaves the target', async () => {

@@ -1,3 +1,5 @@
+import { accessSync, constants, existsSync, mkdtempSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { boolean, members, text } from '../../contracts/parser-kit.ts';
 import {
   type ConversationRecord,
@@ -7,31 +9,18 @@ import {
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
-import { conflict } from '../../node/failure.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
 import { writeJsonAtomic } from '../../node/json-storage.ts';
 import { toPosixPath } from '../../node/path.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import type { DirectoryRuntime } from './deletion-request.ts';
 import { whileHeld } from './held-directories.ts';
-import { pendingWorkspaceTransfers } from './pending-transfers.ts';
-import {
-  assertPrivateFiles,
-  discardStagedState,
-  privateFiles,
-  removePrivateState,
-  stagePrivateState,
-} from './private-state.ts';
+import { transferJournal } from './pending-transfers.ts';
+import { discardStagedState, privateFiles, stagePrivateState } from './private-state.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import { ensureStandalone } from './standalone-storage.ts';
-import {
-  clearJournal,
-  dropRecord,
-  moveRootIdentity,
-  type TransferIntent,
-  type TransferSide,
-  unverifiable,
-} from './transfer-intent.ts';
+import { clearJournal, moveRootIdentity, type TransferIntent, type TransferSide } from './transfer-intent.ts';
 import { TransferRecovery } from './transfer-recovery.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
@@ -39,8 +28,8 @@ import type { WorkspaceStore } from './workspace-store.ts';
 /**
  * Moves a conversation to another workspace, or to storage of its own. First everything is copied. Then a journal is
  * written and both manifests change. Between these two changes, a single atomic step decides: the history's first line
- * names the new directory. Whenever a move is interrupted, the recovery finishes or undoes it according to that line,
- * so a conversation is never in two places and never in none.
+ * names the new directory. Whenever a move is interrupted, the recovery finishes or undoes it according to that line.
+ * Until then, only this conversation is closed.
  */
 
 export interface WorkspaceTransferOptions {
@@ -65,8 +54,6 @@ export interface WorkspaceTransferOptions {
   bringOwnFiles(storage: string, workspace: string): Promise<() => Promise<void>>;
   /** Copies what tools have made for the conversation with this history. The source keeps its own. */
   copyResults(sourceDirectory: string, targetDirectory: string, historyFile: string): Promise<void>;
-  /** Called if a move can't be settled now. It must make sure that `recover` is called again later. */
-  recoverSoon(): void;
 }
 
 export interface LocatedConversation extends ConversationTarget {
@@ -75,14 +62,16 @@ export interface LocatedConversation extends ConversationTarget {
 
 export type MovedConversation = LocatedConversation & { standalone: boolean };
 
+const REFUSALS = ['EROFS', 'EACCES', 'EPERM'];
+
 const readInput = members({ target: text() }, { stopCurrent: boolean });
 
 export class WorkspaceTransfer {
   private readonly options: WorkspaceTransferOptions;
-  /** Resolves when the last requested move has ended. */
+  /** Resolves when everything requested so far has ended. */
   private chain: Promise<unknown> = Promise.resolve();
-  /** The journal of the move in progress. */
-  private journal: string | undefined;
+  /** The conversation whose move is in progress. */
+  private moving: string | undefined;
   private readonly recovery: TransferRecovery;
 
   constructor(options: WorkspaceTransferOptions) {
@@ -97,34 +86,41 @@ export class WorkspaceTransfer {
         status: 400,
       });
     }
-    const move = this.chain.then(() => this.moveAlone(conversationId, input.target, input.stopCurrent === true));
-    this.chain = move.catch(() => {});
-    return move;
+    return this.inTurn(() => this.moveAlone(conversationId, input.target, input.stopCurrent === true));
   }
 
-  /** Waits for all moves requested so far, whether or not they succeed. */
-  async settled(): Promise<void> {
-    await this.chain;
+  private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.chain.then(work);
+    this.chain = result.catch(() => {});
+    return result;
   }
 
-  /** Finishes or undoes every interrupted move. Callers that come meanwhile share one run. */
-  async recover(): Promise<void> {
-    await this.settled();
-    await this.recovery.recover();
+  /** Finishes or undoes interrupted moves, as far as their workspaces are available. */
+  recover(): Promise<void> {
+    return this.inTurn(() => this.recovery.recover());
   }
 
-  /**
-   * Returns the journals of moves that nobody is completing. A move in progress holds its two directories and disturbs
-   * nobody else.
-   */
-  interrupted(): string[] {
-    return pendingWorkspaceTransfers(this.options.store.userDataDirectory).filter((file) => file !== this.journal);
+  /** Like `recover`, but throws if this conversation must still wait. */
+  async settle(conversationId: string): Promise<void> {
+    if (this.isInterrupted(conversationId)) await this.recover();
+    this.assertSettled(conversationId);
+  }
+
+  /** Throws if the conversation's move was interrupted and nobody has completed it yet. */
+  assertSettled(conversationId: string): void {
+    if (this.isInterrupted(conversationId)) throw this.recovery.unfinished(conversationId);
+  }
+
+  private isInterrupted(conversationId: string): boolean {
+    const { userDataDirectory } = this.options.store;
+    return conversationId !== this.moving && existsSync(transferJournal(userDataDirectory, conversationId));
   }
 
   private async moveAlone(conversationId: string, wanted: string, stopCurrent: boolean): Promise<MovedConversation> {
     const { gate, runtime } = this.options;
     await this.recovery.recover();
     this.options.assertSystemReady();
+    this.assertSettled(conversationId);
     const source = this.locate(conversationId);
     if (source.conversation.state === 'deleting' || source.conversation.state === 'deleted') {
       throw conflict('conversation_missing', 'Conversation is being deleted.', { status: 404 });
@@ -134,6 +130,7 @@ export class WorkspaceTransfer {
     if (target.manifest.id === source.manifest.id) return { ...source, standalone: source.kind === 'standalone' };
 
     const sides = [source, target].map(({ directory, manifest }) => ({ directory, workspaceId: manifest.id }));
+    for (const { directory } of sides) assertChangeable(directory, conversationId);
     // Otherwise one workspace would already be stopped when the other one refuses.
     if (!stopCurrent) await runtime.requireIdleIn(sides.map(({ directory }) => directory));
     try {
@@ -143,14 +140,14 @@ export class WorkspaceTransfer {
         (directory, work) => runtime.withWorkspaceStopped(directory, stopCurrent, work),
         (leases) =>
           this.commit(source, target, leases).finally(() => {
-            this.journal = undefined;
+            this.moving = undefined;
           }),
       );
     } catch (error) {
-      // A remaining journal would keep the whole host from its data. Both directories have been released only now, so
-      // the recovery can't come earlier.
-      await this.recovery.recover().catch(() => this.options.recoverSoon());
-      throw error;
+      // Both directories have been released only now, so the recovery can't come earlier.
+      await this.recovery.recover();
+      const isMoved = this.options.store.findConversation(conversationId).manifest.id === target.manifest.id;
+      if (!isMoved || this.isInterrupted(conversationId)) throw error;
     }
     const { directory, manifest } = this.options.store.readWorkspace(target.manifest.id);
     const conversation = manifest.conversations.find(({ id }) => id === conversationId) ?? target.conversation;
@@ -158,15 +155,7 @@ export class WorkspaceTransfer {
   }
 
   private locate(conversationId: string): LocatedConversation {
-    const { store } = this.options;
-    const [found, ...others] = store.conversationTargets(conversationId);
-    if (!found) throw conflict('conversation_missing', 'Conversation is unavailable.', { status: 404 });
-    if (others.length > 0) {
-      throw conflict(
-        'workspace_identity_conflict',
-        'Conversation appears in more than one workspace; run the index diagnostics before moving it.',
-      );
-    }
+    const found = this.options.store.findConversation(conversationId);
     return { ...found, kind: this.entry(found.manifest.id)?.kind ?? 'workspace' };
   }
 
@@ -200,8 +189,8 @@ export class WorkspaceTransfer {
     leases: readonly WorkspaceRuntimeLease[],
   ): Promise<void> {
     const { store, assertWorkspaceReady } = this.options;
-    const [source, ...others] = store.conversationTargets(id);
-    if (source?.manifest.id !== sourceId || others.length > 0) {
+    const source = store.findConversation(id);
+    if (source.manifest.id !== sourceId) {
       throw conflict(
         'workspace_revision_conflict',
         'Conversation ownership changed before the move acquired its leases.',
@@ -215,8 +204,8 @@ export class WorkspaceTransfer {
     // conversation.
     const removeOriginals =
       kind === 'standalone' ? await this.options.bringOwnFiles(source.directory, target.directory) : undefined;
-    const file = workspaceMetadataPath(store.userDataDirectory, `transfers/${id}.json`);
-    this.journal = file;
+    const file = transferJournal(store.userDataDirectory, id);
+    this.moving = id;
     const intent = await this.prepare(source, target, leases, (prepared) => writeJsonAtomic(file, prepared));
     const { record } = intent.target;
     await editCurrent(() =>
@@ -231,11 +220,7 @@ export class WorkspaceTransfer {
       }),
     );
     await store.relocateHistory(record, source.directory, target.directory);
-    await dropRecord(store, intent.source, () =>
-      conflict('workspace_revision_conflict', 'The source conversation changed before the move committed.'),
-    );
-    await assertPrivateFiles(target.directory, id, intent.target.privateFiles);
-    await removePrivateState(source.directory, id, intent.source.privateFiles, false);
+    await this.recovery.complete(intent);
     await clearJournal(file, leases);
     // The move is complete, even if some of the originals are left.
     await removeOriginals?.().catch((error) => logHostError('move_cleanup_failed', error, { conversationId: id }));
@@ -296,6 +281,25 @@ export class WorkspaceTransfer {
 
 function generationOf(leases: readonly WorkspaceRuntimeLease[], directory: string): string {
   const lease = leases.find((candidate) => toPosixPath(candidate.directory) === directory);
-  if (!lease) throw unverifiable();
+  if (!lease) throw conflict('workspace_busy', 'The move no longer holds its workspaces.');
   return lease.generation;
+}
+
+/** Asks the disk itself, because permissions don't tell whether a drive is read-only. */
+function assertChangeable(directory: string, conversationId: string): void {
+  const metadata = workspaceMetadataPath(directory, '.brelk');
+  try {
+    rmdirSync(mkdtempSync(join(metadata, 'moving-')));
+    for (const folder of ['conversations', `conversations/${conversationId}`]) {
+      const path = join(metadata, folder);
+      if (existsSync(path)) accessSync(path, constants.W_OK | constants.X_OK);
+    }
+  } catch (cause) {
+    if (!REFUSALS.includes(failureCode(cause) ?? '')) throw cause;
+    throw conflict(
+      'workspace_read_only',
+      `The conversation can’t be moved, because ${directory} is read-only. Allow changes to that folder and try again.`,
+      { cause },
+    );
+  }
 }

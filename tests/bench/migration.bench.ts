@@ -30,7 +30,6 @@ export default async function bench() {
       agentDir,
       workspaceRoots: [tasks],
       recoverTransfers: async () => {},
-      pendingTransfers: () => [],
     });
     await preparePythonInterpreter('python3');
     const gate = new WorkspaceRuntimeGate('python3', join(data.root, 'logs'), join(data.root, 'guards'));

@@ -66,7 +66,6 @@ async function timeOfGate(items: number): Promise<number> {
       agentDir,
       workspaceRoots: [join(data.root, 'tasks')],
       recoverTransfers: async () => {},
-      pendingTransfers: () => [],
     });
     await migration.initialize();
     return milliseconds(() => migration.assertWorkspaceReady(workspaceId));

@@ -1,0 +1,45 @@
+import { realpathSync } from 'node:fs';
+import { parseJsonRecord } from '../../contracts/common.ts';
+import type { ConversationRecord, ConversationTarget } from '../../contracts/workspace.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
+import { readFirstLine } from '../util/first-line.ts';
+import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { realPath } from '../util/location.ts';
+import { historyFile } from './history-binding.ts';
+
+/**
+ * Several workspaces can name the same conversation: a move ended halfway, or one of them was restored to its state
+ * before a move. Then its history says where it is.
+ */
+
+/** Returns the directory that the history names, or nothing if there is no history or its first line is damaged. */
+export function namedDirectory(
+  sessionsDirectory: string,
+  { history }: { history: Pick<ConversationRecord['history'], 'key'> },
+): string | undefined {
+  try {
+    const line = readFirstLine(historyFile(sessionsDirectory, history.key), HISTORY_HEADER_LIMIT);
+    const { cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
+    return typeof cwd === 'string' ? toPosixPath(realPath(cwd) ?? cwd) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Returns that one of the places to which the conversation belongs. */
+export function ownPlace(
+  targets: readonly ConversationTarget[],
+  sessionsDirectory: string,
+): ConversationTarget | undefined {
+  const [first, ...others] = targets;
+  if (!first || others.length === 0) return first;
+  const named = namedDirectory(sessionsDirectory, first.conversation);
+  const isNamed = ({ directory }: ConversationTarget) =>
+    named !== undefined && isSamePath(realpathSync(directory), named);
+  // Without a history, the conversation was deleted, or has never run and was moved last.
+  const isDeleted = ({ conversation }: ConversationTarget) => named === undefined && conversation.deletion !== null;
+  const [latest] = targets.toSorted((one, other) =>
+    one.conversation.updatedAt < other.conversation.updatedAt ? 1 : -1,
+  );
+  return targets.find(isNamed) ?? targets.find(isDeleted) ?? latest;
+}
