@@ -195,13 +195,7 @@ export const CONVERSATION_FAILURES = [
   ['目标工作区不可用。', 'Target workspace is unavailable.'],
   ['目标已包含此会话。', 'The move target already owns this conversation.'],
   ['目标工作区已为此会话保留历史。', 'Target workspace already reserves this conversation history.'],
-  ['会话在移动完成前已变化。', 'The source conversation changed before the move committed.'],
   ['会话的归属在移动开始前已变化。', 'Conversation ownership changed before the move acquired its leases.'],
-  [
-    '会话出现在多个工作区中，请先运行索引诊断再移动。',
-    'Conversation appears in more than one workspace; run the index diagnostics before moving it.',
-  ],
-  ['会话标识出现在多个工作区中。', 'Conversation identity appears in more than one workspace.'],
   [
     '目标工作区已有同名但内容不同的引用文件。',
     'A cited file already exists with different content in the target workspace.',
@@ -209,8 +203,8 @@ export const CONVERSATION_FAILURES = [
   ['附件与会话在目标处的文件冲突。', 'Attachment target file conflicts with the moved conversation.'],
   ['附件标识与目标工作区冲突。', 'Attachment identity conflicts with the target workspace.'],
   [
-    '此会话的移动尚未完成，正在等待 {{directory}} 中的工作区。{{reason}}',
-    'This conversation was being moved and waits for the workspace in {{directory}}. {{reason}}',
+    '此会话的移动尚未完成，正在等待其工作区。{{reason}}',
+    'This conversation was being moved and waits for its workspace. {{reason}}',
   ],
   ['此会话的移动尚未能完成。{{reason}}', 'The move of this conversation couldn’t be completed yet. {{reason}}'],
   ['此会话的移动记录已损坏：{{file}}', 'The record of this conversation’s move is damaged: {{file}}'],

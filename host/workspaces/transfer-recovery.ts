@@ -7,7 +7,7 @@ import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { namedDirectory, ownPlace } from './conversation-place.ts';
 import { editCurrent } from './current-edits.ts';
 import { queueInAll } from './held-directories.ts';
-import { discardMovedHistory, historyFile } from './history-binding.ts';
+import { discardMovedHistory, historyFile, renameDirectory } from './history-binding.ts';
 import { pendingWorkspaceTransfers, transferJournal } from './pending-transfers.ts';
 import { discardStagedState, placeStagedState, privateFiles, removeCopiedState } from './private-state.ts';
 import {
@@ -133,10 +133,11 @@ export class TransferRecovery {
     if (!kept?.workspace || !left) return;
     const { directory } = kept.workspace;
     if (!kept.record) await this.addRecord(kept.recorded);
-    if (named !== undefined && isAt(left, named)) await store.relocateHistory(target.record, named, directory);
+    const history = historyFile(store.sessionsDirectory, target.record.history.key);
+    if (named !== undefined && isAt(left, named)) await renameDirectory(history, directory);
     if (kept.recorded === target) await placeStagedState(directory, conversationId);
     if (left.workspace) await this.clearSide(left.recorded, left.workspace.directory, directory);
-    await discardMovedHistory(historyFile(store.sessionsDirectory, target.record.history.key));
+    await discardMovedHistory(history);
   }
 
   /** The workspace was restored to its state before the move. */
@@ -205,9 +206,9 @@ function hasPrivateState({ directory, recorded }: PresentSide): boolean {
   return existsSync(conversationStatePath({ cwd: directory, conversationId: recorded.record.id }));
 }
 
-function waitsFor({ directory, reason }: PresentSide): Error {
+function waitsFor({ reason }: PresentSide): Error {
   return conflict(
     'workspace_transfer_pending',
-    `This conversation was being moved and waits for the workspace in ${directory}. ${messageOf(reason)}`,
+    `This conversation was being moved and waits for its workspace. ${messageOf(reason)}`,
   );
 }
