@@ -1,4 +1,13 @@
-import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { composedKey } from '../i18n/i18n.ts';
@@ -8,6 +17,7 @@ import type { QueuedPrompt } from '../runtime/conversation-store.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { canvasContextStore, mapContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
+import { useStore } from '../runtime/use-store.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button, IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
@@ -37,8 +47,6 @@ interface ComposerProps {
   readonly queued: readonly QueuedPrompt[];
   readonly attachments: AttachmentRecords;
   readonly attachmentError: string;
-  /** A text to put into the field. Each one comes in a new object, so that the same text can come twice. */
-  readonly retryDraft: { readonly message: string } | undefined;
   /** Starts the conversation's agent. */
   onActivate(conversationId: string): Promise<void>;
   /** Called when the user sends something. */
@@ -53,7 +61,7 @@ interface ComposerProps {
  * render it again.
  */
 export const Composer = memo(function Composer(props: ComposerProps) {
-  const { sessionId, session, streaming, compacting, attachments, retryDraft } = props;
+  const { sessionId, session, streaming, compacting, attachments } = props;
   const { t } = useTranslation();
   const [error, setError] = useState('');
   const field = useRef<HTMLTextAreaElement>(null);
@@ -71,6 +79,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const isUploading = pending.some(({ status }) => status === 'uploading');
   const canSend = session !== undefined && step === null && !compacting && !isUploading && hasContent;
 
+  useCursor(field, sessionId, draft);
   useLayoutEffect(() => fitHeight(field.current), [draft]);
   useEffect(() => {
     if (!field.current) return;
@@ -86,12 +95,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   useEffect(() => {
     if (!compacting && document.activeElement === document.body) focusField(field.current);
   }, [compacting]);
-
-  useEffect(() => {
-    if (!retryDraft) return;
-    composerDraftStore.setMessage(sessionId, retryDraft.message);
-    field.current?.focus();
-  }, [retryDraft]);
 
   function send() {
     if (!canSend) return;
@@ -192,6 +195,34 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     </div>
   );
 });
+
+/**
+ * Keeps the cursor in its place when the page adds to the text while the user is writing, and moves it only where the
+ * user is to go on.
+ */
+function useCursor(field: RefObject<HTMLTextAreaElement | null>, conversationId: string, draft: string): void {
+  const former = useRef(0);
+  useLayoutEffect(
+    () =>
+      composerDraftStore.subscribe(() => {
+        former.current = field.current?.selectionEnd ?? 0;
+      }),
+    [],
+  );
+  useLayoutEffect(() => {
+    const { current } = field;
+    const isMoved = current === document.activeElement && current?.selectionEnd !== former.current;
+    if (isMoved) current?.setSelectionRange(former.current, former.current);
+  }, [draft]);
+
+  const cursor = useStore(composerDraftStore.cursor);
+  const [first] = useState(cursor);
+  useLayoutEffect(() => {
+    if (!cursor || cursor === first || cursor.conversationId !== conversationId) return;
+    field.current?.focus();
+    field.current?.setSelectionRange(cursor.position, cursor.position);
+  }, [cursor]);
+}
 
 function fitHeight(field: HTMLElement | null): void {
   if (!field) return;

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { messageOutcome, type RetryState } from '../../contracts/run-feedback.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { composerDraftStore } from '../runtime/composer-drafts.ts';
 import type { ConversationState, LiveOverlay } from '../runtime/conversation-store.ts';
 import {
   useAttachments,
@@ -68,7 +69,6 @@ export function ConversationThread({
   const executions = useToolExecutions(sessionId);
   const isCompacting = useIsCompacting(sessionId);
   const attachments = useAttachments(sessionId) ?? NO_ATTACHMENTS;
-  const [retryDraft, setRetryDraft] = useState<{ readonly message: string }>();
   const [isManagerOpen, setManagerOpen] = useState(false);
   const openManager = useCallback(() => setManagerOpen(true), []);
   const { error: attachmentError, reload: reloadAttachments } = useAttachmentList(sessionId);
@@ -120,13 +120,14 @@ export function ConversationThread({
         message.stopReason === 'length' || wasInterrupted(message)
           ? t('conversation.continueDraft')
           : promptBefore(sessionId, message);
-      if (draft !== undefined) setRetryDraft({ message: draft });
+      if (draft !== undefined) composerDraftStore.hand(sessionId, draft, 'first');
     },
     [sessionId, t],
   );
   const goOn = () => {
     const isQuestion = unanswered?.role === 'user';
-    setRetryDraft({ message: isQuestion ? visibleMessageText(unanswered) : t('conversation.continueDraft') });
+    const draft = isQuestion ? visibleMessageText(unanswered) : t('conversation.continueDraft');
+    composerDraftStore.hand(sessionId, draft, 'first');
   };
 
   const resourceLinks = session?.resourceLinks;
@@ -200,7 +201,6 @@ export function ConversationThread({
       <Composer
         onActivate={onActivate}
         onSend={goToEnd}
-        retryDraft={retryDraft}
         sessionId={sessionId}
         session={session}
         streaming={isActive}

@@ -3,11 +3,14 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { AppError } from '../../contracts/errors.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { answerDraftStore } from '../runtime/answer-drafts.ts';
+import { composerDraftStore } from '../runtime/composer-drafts.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { Alert } from '../shared/alert.tsx';
 import { Button } from '../shared/button.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
-import { ModalDialog } from '../shared/modal-dialog.tsx';
+import { UnaskedDialog } from '../shared/unasked-dialog.tsx';
+import { isWriting } from '../shared/writing.ts';
 
 export interface ExtensionRequest {
   /** The conversation whose agent asks. Absent if the agent runtime itself does. */
@@ -27,23 +30,36 @@ const FALLBACK_TITLES = {
   editor: 'extension.input',
 } as const;
 
-/** A question from the agent. It gets exactly one answer: a choice, a text or a cancellation. */
+/**
+ * A question from the agent. It gets exactly one answer: a choice, a text or a cancellation. What the user writes is
+ * kept until they have answered, so that it isn't lost if the question ends without them.
+ */
 export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   const { t } = useTranslation();
-  const { request } = pending;
+  const { sessionId, request } = pending;
   const method = String(request.method);
-  const prefill = textOf(request.prefill);
-  const [text, setText] = useState(prefill);
+  const requestId = String(request.id);
+  const [text, setText] = useState(() => {
+    const kept = sessionId ? answerDraftStore.get(sessionId) : undefined;
+    return kept?.requestId === requestId ? kept.text : textOf(request.prefill);
+  });
   const isAnswered = useRef(false);
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
 
   const fallback = t(FALLBACK_TITLES[method as keyof typeof FALLBACK_TITLES] ?? 'extension.input');
   const { title, message } = splitExtensionTitle(textOf(request.title), fallback);
   const prompt = textOf(request.message) || message;
   const promptId = useId();
 
+  function write(next: string) {
+    setText(next);
+    if (sessionId) answerDraftStore.set(sessionId, requestId, next);
+  }
+
   function answer(chosen: ExtensionAnswer) {
     if (isAnswered.current) return;
     isAnswered.current = true;
+    if (sessionId) answerDraftStore.forget(sessionId);
     // If the question comes back, it still contains what the user wrote.
     void sendAnswer({ ...pending, request: { ...request, prefill: text } }, chosen);
   }
@@ -51,7 +67,11 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   const sendText = () => answer(text ? { value: text } : { cancelled: true });
 
   const timeout = Number(request.timeout);
-  const cancelLate = useEffectEvent(cancel);
+  const cancelLate = useEffectEvent(() => {
+    if (isAnswered.current) return;
+    isAnswered.current = true;
+    void sendAnswer(pending, { cancelled: true });
+  });
   useEffect(() => {
     if (!(timeout > 0)) return;
     const timer = setTimeout(() => cancelLate(), timeout);
@@ -71,10 +91,16 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   );
 
   return (
-    <ModalDialog
-      defaultOpen
+    <UnaskedDialog
       title={title}
+      about={prompt}
+      isBusy={() => isWriting() || Boolean(sessionId && composerDraftStore.getMessage(sessionId).trim())}
       {...(prompt && { 'aria-describedby': promptId })}
+      onOpenAutoFocus={(event) => {
+        if (!field.current) return;
+        event.preventDefault();
+        field.current.focus();
+      }}
       onOpenChange={(isOpen) => {
         if (!isOpen) cancel();
       }}
@@ -120,7 +146,7 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
                 className="text-field"
                 value={text}
                 placeholder={t('extension.customAnswerPlaceholder')}
-                onChange={(event) => setText(event.target.value)}
+                onChange={(event) => write(event.target.value)}
                 onKeyDown={(event) => {
                   if (event.key === 'Enter' && isInputMethodKey(event.nativeEvent)) event.preventDefault();
                 }}
@@ -135,26 +161,24 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
       {method === 'input' && (
         <input
           className="text-field"
-          // biome-ignore lint/a11y/noAutofocus: the dialog consists of this field.
-          autoFocus
+          ref={field}
           aria-label={title}
           value={text}
           placeholder={textOf(request.placeholder)}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => write(event.target.value)}
           onKeyDown={sendOnEnter}
         />
       )}
       {method === 'editor' && (
         <textarea
           className="text-field extension-editor"
-          // biome-ignore lint/a11y/noAutofocus: the dialog consists of this field.
-          autoFocus
+          ref={field}
           aria-label={title}
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => write(event.target.value)}
         />
       )}
-    </ModalDialog>
+    </UnaskedDialog>
   );
 }
 
@@ -190,10 +214,12 @@ async function sendAnswer({ sessionId, request }: ExtensionRequest, response: Ex
   } catch (cause) {
     const error = cause as AppError;
     const isAwaited = sessionId && asker && stores.session.liveSessionId(sessionId) === asker;
+    const wrote = 'value' in response && response.value.trim() === textOf(request.prefill).trim();
     if (isAwaited && error.message !== NO_LONGER_PENDING) {
       dispatch({ type: 'extensionUi/requested', sessionId, request: { ...request, answerError: error.message } });
     } else {
       dispatch({ type: 'error/raised', error });
+      if (sessionId && wrote) composerDraftStore.hand(sessionId, response.value, 'last');
     }
   }
 }

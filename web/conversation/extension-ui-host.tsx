@@ -1,15 +1,25 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { answerDraftStore } from '../runtime/answer-drafts.ts';
 import { composerDraftStore } from '../runtime/composer-drafts.ts';
+import { useConversationState, useExtensionUiState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
+import { atNextPause } from '../shared/writing.ts';
 import { ExtensionDialog, type ExtensionRequest } from './extension-dialog.tsx';
 
 const TOAST_MILLISECONDS = 5_000;
 
+interface Notice {
+  readonly kind: string;
+  readonly title: string;
+  readonly text: string;
+}
+
 /** Shows the agent's questions and notices. Only questions are answered. */
 export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null | undefined }) {
-  const [notice, setNotice] = useState<ExtensionRequest>();
+  const { t } = useTranslation();
+  const [notice, setNotice] = useState<Notice>();
   const handled = useRef('');
   const key = pending ? `${pending.sessionId}:${pending.request.id}` : '';
   const isQuestion = pending && pending.request.method !== 'notify' && pending.request.method !== 'set_editor_text';
@@ -18,10 +28,17 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
     if (!pending || isQuestion || handled.current === key) return;
     handled.current = key;
     const { sessionId, request } = pending;
-    if (request.method === 'notify') setNotice(pending);
-    else if (sessionId && typeof request.text === 'string') composerDraftStore.setMessage(sessionId, request.text);
+    const { text, notifyType, message } = request;
+    if (request.method === 'notify') {
+      const title = t(notifyType === 'error' ? 'extension.notificationFailed' : 'extension.notification');
+      setNotice({ kind: String(notifyType ?? 'info'), title, text: String(message ?? '') });
+    } else if (sessionId && typeof text === 'string') {
+      atNextPause(() => composerDraftStore.add(sessionId, text, 'last'));
+    }
     browserKernel.dispatch({ type: 'extensionUi/resolved', sessionId, requestId: request.id });
   }, [pending, isQuestion, key]);
+
+  useLeftAnswer(() => setNotice({ kind: 'info', title: t('extension.ended'), text: t('extension.endedText') }));
 
   return (
     <>
@@ -31,20 +48,36 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
   );
 }
 
-function Toast({ notice, onClose }: { notice: ExtensionRequest; onClose: () => void }) {
-  const { t } = useTranslation();
-  const { message, notifyType } = notice.request;
+/**
+ * If the question that the user was answering has ended without them, their words go to the message field, and so do
+ * they. Somebody else may have answered, the time may be up, or the agent may have stopped, even while the page was
+ * closed.
+ */
+function useLeftAnswer(onMoved: () => void): void {
+  const { activeSessionId } = useSessionState();
+  const questions = useExtensionUiState();
+  const isLoaded = useConversationState(activeSessionId) !== undefined;
+  useLayoutEffect(() => {
+    const left = activeSessionId && isLoaded && answerDraftStore.get(activeSessionId);
+    if (!left || browserKernel.stores.extensionUi.has(activeSessionId, { id: left.requestId })) return;
+    answerDraftStore.forget(activeSessionId);
+    composerDraftStore.hand(activeSessionId, left.text, 'last');
+    onMoved();
+  }, [activeSessionId, questions, isLoaded]);
+}
 
+function Toast({ notice, onClose }: { notice: Notice; onClose: () => void }) {
+  const { t } = useTranslation();
   useEffect(() => {
     const timer = setTimeout(onClose, TOAST_MILLISECONDS);
     return () => clearTimeout(timer);
   }, [notice]);
 
   return (
-    <div className="toast" role="status" data-kind={String(notifyType ?? 'info')}>
+    <div className="toast" role="status" data-kind={notice.kind}>
       <div>
-        <strong>{t(notifyType === 'error' ? 'extension.notificationFailed' : 'extension.notification')}</strong>
-        <p>{String(message ?? '')}</p>
+        <strong>{notice.title}</strong>
+        <p>{notice.text}</p>
       </div>
       <IconButton icon="close" label={t('extension.closeNotification')} onClick={onClose} />
     </div>

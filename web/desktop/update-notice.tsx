@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from '../shared/button.tsx';
+import { useIsNew } from '../shared/use-is-new.ts';
 import { useDesktopUpdateState } from './updates.ts';
 
 const NOTICES = {
@@ -17,9 +18,10 @@ export function UpdateNotice({ onOpen }: { onOpen: () => void }) {
   const { phase, latestVersion: version } = state ?? {};
   const notice = Object.entries(NOTICES).find(([announced]) => announced === phase)?.[1];
   const occasion = `${version}:${phase}`;
+  const isNew = useIsNew(occasion);
   if (!notice || !version || dismissed === occasion) return null;
   return (
-    <div className="update-notice" role="status">
+    <div className="update-notice" data-new={isNew} role="status">
       <span>{t(notice, { version })}</span>
       <Button variant="outline" onClick={onOpen}>
         {t('update.view')}

@@ -21,6 +21,9 @@ const NOTHING_PENDING: readonly PendingAttachment[] = [];
 
 const drafts = createStore<Readonly<Record<string, Draft>>>({});
 
+/** Where the page has last put the cursor. */
+const cursor = createStore<{ readonly conversationId: string; readonly position: number } | null>(null);
+
 /**
  * The message that the user is preparing in each conversation. It stays while other conversations are in view, and its
  * text survives a reload of the page.
@@ -41,6 +44,31 @@ export const composerDraftStore = {
     drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
     store(STORAGE_PREFIX + conversationId, message || null);
   },
+
+  /**
+   * Adds a text before or after what the user has written, which is never replaced. A text that is already there isn't
+   * added again. Returns where the text ends.
+   */
+  add(conversationId: string, text: string, place: 'first' | 'last'): number {
+    const written = composerDraftStore.getMessage(conversationId);
+    if (written === text || written.startsWith(`${text}\n`)) return text.length;
+    const parts = place === 'first' ? [text, written] : [written, text];
+    const message = parts.filter((part) => part.trim()).join('\n');
+    composerDraftStore.setMessage(conversationId, message);
+    return place === 'first' ? text.length : message.length;
+  },
+
+  /** Adds a text and lets the user go on at its end. */
+  hand(conversationId: string, text: string, place: 'first' | 'last'): void {
+    composerDraftStore.goOn(conversationId, composerDraftStore.add(conversationId, text, place));
+  },
+
+  /** Puts the cursor into the message field, after this many characters. */
+  goOn(conversationId: string, position: number): void {
+    cursor.set({ conversationId, position });
+  },
+
+  cursor,
 
   setPending(
     conversationId: string,

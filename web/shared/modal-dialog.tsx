@@ -1,15 +1,24 @@
 import * as Dialog from '@radix-ui/react-dialog';
-import { type ComponentProps, type ReactNode, useId, useState } from 'react';
+import { type ComponentProps, type ComponentType, type ReactNode, useId, useRef, useState } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { Button, IconButton } from './button.tsx';
 import { isInputMethodKey } from './key-guard.ts';
 
 type SurfaceProps = Omit<ComponentProps<typeof Dialog.Content>, 'title' | 'children'>;
 
+export type ModalDialogProps = SurfaceProps & {
+  title: string;
+  children: ReactNode;
+  footer?: ReactNode;
+  open?: boolean;
+  defaultOpen?: boolean;
+  onOpenChange?: (open: boolean) => void;
+};
+
 /**
  * The base of all the workbench's dialogs. Either the caller controls whether it is open (`open`), or the dialog does
  * (`defaultOpen`). When it opens, a field with autofocus gets the focus. When it closes, the focus returns to where it
- * was.
+ * was. A click beside it closes it too, unless it holds a form, whose contents would be lost.
  */
 export function ModalDialog({
   title,
@@ -22,18 +31,13 @@ export function ModalDialog({
   onOpenAutoFocus,
   onCloseAutoFocus,
   onEscapeKeyDown,
+  onPointerDownOutside,
   ...surface
-}: SurfaceProps & {
-  title: string;
-  children: ReactNode;
-  footer?: ReactNode;
-  open?: boolean;
-  defaultOpen?: boolean;
-  onOpenChange?: (open: boolean) => void;
-}) {
+}: ModalDialogProps) {
   const { t } = useTranslation();
   const [isOpenItself, setOpenItself] = useState(defaultOpen);
   const isOpen = open ?? isOpenItself;
+  const body = useRef<HTMLDivElement>(null);
 
   // Remember the focused element while rendering, because a field with autofocus takes the focus as soon as the dialog
   // appears.
@@ -75,6 +79,10 @@ export function ModalDialog({
             if (isInputMethodKey(event)) event.preventDefault();
             else onEscapeKeyDown?.(event);
           }}
+          onPointerDownOutside={(event) => {
+            onPointerDownOutside?.(event);
+            if (body.current?.querySelector('form')) event.preventDefault();
+          }}
         >
           <header className="modal-header">
             <Dialog.Title className="modal-title">{title}</Dialog.Title>
@@ -83,7 +91,9 @@ export function ModalDialog({
               <IconButton icon="close" label={t('common.close')} />
             </Dialog.Close>
           </header>
-          <div className="modal-body">{children}</div>
+          <div ref={body} className="modal-body">
+            {children}
+          </div>
           {footer && <footer className="modal-footer">{footer}</footer>}
         </Dialog.Content>
       </Dialog.Portal>
@@ -102,6 +112,7 @@ export function ConfirmationDialog({
   confirmLabel,
   children,
   isBusy = false,
+  dialog: Dialog = ModalDialog,
   onOpenChange,
   onConfirm,
 }: {
@@ -112,13 +123,14 @@ export function ConfirmationDialog({
   children?: ReactNode;
   /** The confirmed work is running, so it can't be started again. */
   isBusy?: boolean;
+  dialog?: ComponentType<ModalDialogProps>;
   onOpenChange: (open: boolean) => void;
   onConfirm: () => void;
 }) {
   const { t } = useTranslation();
   const descriptionId = useId();
   return (
-    <ModalDialog
+    <Dialog
       open={open}
       onOpenChange={onOpenChange}
       title={title}
@@ -136,6 +148,6 @@ export function ConfirmationDialog({
     >
       <p id={descriptionId}>{description}</p>
       {children}
-    </ModalDialog>
+    </Dialog>
   );
 }

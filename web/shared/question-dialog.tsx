@@ -1,7 +1,8 @@
 import type { RunningWork } from '../../contracts/running-work.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { useStore } from '../runtime/use-store.ts';
-import { ConfirmationDialog } from './modal-dialog.tsx';
+import { ConfirmationDialog, type ModalDialogProps } from './modal-dialog.tsx';
+import { UnaskedDialog } from './unasked-dialog.tsx';
 
 export interface Question {
   readonly title: string;
@@ -12,17 +13,20 @@ export interface Question {
 }
 
 interface AskedQuestion extends Question {
+  readonly id: number;
   readonly answer: (isConsent: boolean) => void;
 }
 
 const asked = createStore<AskedQuestion | null>(null);
+let count = 0;
 
 /**
  * Asks the user before something that can't be undone. If another question comes before the answer, the answer is no.
  */
 export function askUser(question: Question): Promise<boolean> {
   asked.get()?.answer(false);
-  return new Promise((resolve) => asked.set({ ...question, answer: resolve }));
+  count += 1;
+  return new Promise((resolve) => asked.set({ ...question, id: count, answer: resolve }));
 }
 
 export function QuestionDialog() {
@@ -34,7 +38,9 @@ export function QuestionDialog() {
   };
   return (
     <ConfirmationDialog
+      key={question.id}
       open
+      dialog={ReplyDialog}
       title={question.title}
       description={question.text}
       confirmLabel={question.consent}
@@ -61,4 +67,9 @@ function Programs({ work }: { work: readonly RunningWork[] }) {
       ))}
     </ul>
   );
+}
+
+/** The host may take a while before it turns out that there is something to ask. */
+function ReplyDialog(dialog: ModalDialogProps) {
+  return <UnaskedDialog {...dialog} isReply about={useStore(asked)?.text ?? ''} />;
 }

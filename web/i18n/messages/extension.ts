@@ -9,4 +9,6 @@ export const extensionMessages = {
   'extension.notificationFailed': ['通知失败', 'Notification failed'],
   'extension.notification': ['Pi 通知', 'Pi notification'],
   'extension.closeNotification': ['关闭通知', 'Close notification'],
+  'extension.ended': ['问题已结束', 'The question has ended'],
+  'extension.endedText': ['你写的内容已移到消息输入框。', 'What you wrote is now in the message field.'],
 } as const;
