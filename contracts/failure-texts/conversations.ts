@@ -103,6 +103,11 @@ export const CONVERSATION_FAILURES = [
   ['无法向已记录的进程发送信号。', 'Recorded process could not be signalled.'],
   ['无法读取工作区的进程清单。', 'Workspace process inventory is unavailable.'],
   [
+    '仍有程序在此文件夹中工作，例如终端或编辑器。请关闭后重试。',
+    'Programs are still working in this folder, for example a terminal or an editor. Close them and try again.',
+  ],
+  // Earlier versions stored this one with deletions that failed.
+  [
     '旧工作区仍有进程在运行，或无法确认其工作目录。请手动关闭后重试；检查并不代表可以代为停止。',
     'Legacy workspace processes are running or their cwd is unconfirmed. Close them manually and retry; inspection does not grant ownership to stop them.',
   ],
@@ -236,6 +241,10 @@ export const CONVERSATION_FAILURES = [
   ['此工作区已有另一个删除请求。', 'A different request owns this workspace deletion.'],
   ['删除范围与另一个已登记的工作区重叠。', 'Another registered workspace overlaps the deletion root.'],
   ['另一份历史引用了要删除的目录。', 'Another Native history references the deletion root.'],
+  [
+    '此处挂载了磁盘或文件夹：{{folder}}。请先卸载，再重试。',
+    'A drive or folder is mounted here: {{folder}}. Unmount it and try again.',
+  ],
   ['目录中还有其他工作区，不能整体删除。', 'A nested workspace prevents recursive deletion.'],
   [
     '应用不能删除已有的项目文件夹，请改为逐个删除会话。',

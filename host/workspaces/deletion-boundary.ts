@@ -1,12 +1,13 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
 import { areNested, comparablePath, isSamePath } from '../../node/path.ts';
 import { historyHeader, historySources, protectedPathsOf } from '../util/history-files.ts';
+import { pathInside } from '../util/path-bytes.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
+import { assertNothingMounted } from './mounted-folders.ts';
 
 export interface DeletionSurroundings {
   entries: readonly WorkspaceEntry[];
@@ -38,7 +39,9 @@ export async function assertDeletionBoundary(
       }
     }
   }
-  if (existsSync(root)) await assertNoNestedWorkspace(root);
+  if (!existsSync(root)) return;
+  await assertNothingMounted(root);
+  await assertNoNestedWorkspace(root);
 }
 
 /**
@@ -56,13 +59,13 @@ function namedDirectory(directory: string, key: string, overlaps: (path: string)
 
 /** Throws if any folder below the directory is a workspace, which one of these files shows. Links are not followed. */
 export async function assertNoNestedWorkspace(
-  directory: string,
+  directory: string | Buffer,
   marks: readonly string[] = [WORKSPACE_MANIFEST],
 ): Promise<void> {
-  for (const child of await readdir(directory, { withFileTypes: true })) {
+  for (const child of await readdir(directory, { withFileTypes: true, encoding: 'buffer' })) {
     if (!child.isDirectory()) continue;
-    const path = join(directory, child.name);
-    if (marks.some((mark) => existsSync(join(path, mark)))) {
+    const path = pathInside(directory, child.name);
+    if (marks.some((mark) => existsSync(pathInside(path, mark)))) {
       throw conflict('workspace_busy', 'A nested workspace prevents recursive deletion.');
     }
     await assertNoNestedWorkspace(path, marks);

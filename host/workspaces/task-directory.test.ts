@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
+import { pathInside } from '../util/path-bytes.ts';
+import { assertNothingMounted } from './mounted-folders.ts';
 import { provenTaskDirectory, removeTaskDirectory, safeDirectoryName, taskDirectoryPrefix } from './task-directory.ts';
 
 let root: string;
@@ -74,6 +76,17 @@ test('a directory is removed with everything in it, except what its links lead t
   writeFileSync(join(root, 'kept', 'file'), '');
   symlinkSync(join(root, 'kept'), join(directory, 'link'));
   mkdirSync(join(directory, 'a', 'b'), { recursive: true });
+  if (process.platform === 'linux') {
+    // "Counts" in the encoding of a Chinese Windows.
+    const folder = pathInside(directory, Buffer.from('bcc6cafd', 'hex'));
+    mkdirSync(folder);
+    writeFileSync(pathInside(folder, Buffer.from('bcc6', 'hex')), '');
+  }
   await removeTaskDirectory(directory);
   expect([existsSync(directory), existsSync(join(root, 'kept', 'file'))]).toEqual([false, true]);
+});
+
+test.runIf(process.platform === 'linux')('a directory with something mounted in it is recognised', async () => {
+  await expect(assertNothingMounted('/proc')).rejects.toThrow('mounted here: /proc');
+  await assertNothingMounted(root);
 });

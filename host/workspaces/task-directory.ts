@@ -5,8 +5,10 @@ import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { Failure, failureCode, messageOf } from '../../node/failure.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { cutFileName } from '../util/file-name.ts';
+import { pathInside } from '../util/path-bytes.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { containedFile } from '../util/resource-path.ts';
+import { assertNothingMounted } from './mounted-folders.ts';
 
 /**
  * Task directories: the names of workspaces that the application creates itself, and their removal. A directory is
@@ -98,6 +100,7 @@ function isOwned(path: string, { taskParents }: TaskDirectorySurroundings): bool
 export async function removeTaskDirectory(directory: string): Promise<void> {
   const path = resolve(directory);
   const root = realpathSync(path);
+  await assertNothingMounted(root);
   try {
     // The proof of origin is removed last. If the host dies halfway, it is still there for the next attempt.
     await emptyBut(path, METADATA);
@@ -120,9 +123,9 @@ export async function removeTaskDirectory(directory: string): Promise<void> {
 async function emptyBut(directory: string, kept: string): Promise<void> {
   // A link is removed like a file, because what it leads to isn't ours.
   if (!lstatSync(directory, { throwIfNoEntry: false })?.isDirectory()) return;
-  for (const name of await readdir(directory)) {
-    if (name === kept) continue;
-    const path = join(directory, name);
+  for (const name of await readdir(directory, 'buffer')) {
+    if (name.toString() === kept) continue;
+    const path = pathInside(directory, name);
     // Anything that can't be removed now is tried again below, and reported there.
     await removeFiles(path).catch(() => {});
     await removeWhenFree(path);
@@ -133,14 +136,14 @@ async function emptyBut(directory: string, kept: string): Promise<void> {
  * Node's own removal requests everything at once. With a hundred thousand files, nobody else would be served for
  * seconds.
  */
-async function removeFiles(path: string): Promise<void> {
+async function removeFiles(path: Buffer): Promise<void> {
   if (!lstatSync(path).isDirectory()) return;
-  const entries = await readdir(path, { withFileTypes: true });
+  const entries = await readdir(path, { withFileTypes: true, encoding: 'buffer' });
   const files = entries.filter((entry) => !entry.isDirectory());
   for (let start = 0; start < files.length; start += FILES_AT_ONCE) {
-    await Promise.all(files.slice(start, start + FILES_AT_ONCE).map(({ name }) => unlink(join(path, name))));
+    await Promise.all(files.slice(start, start + FILES_AT_ONCE).map(({ name }) => unlink(pathInside(path, name))));
   }
-  for (const entry of entries) if (entry.isDirectory()) await removeFiles(join(path, entry.name));
+  for (const entry of entries) if (entry.isDirectory()) await removeFiles(pathInside(path, entry.name));
 }
 
 /** Returns what to report if the marker couldn't be restored. */
