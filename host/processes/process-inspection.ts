@@ -208,7 +208,7 @@ export async function assertWorkspaceProcessesStopped(
   const inventory = await workspaceProcessInventory(workspace, pythonCommand);
   if (inventory.processes.length === 0) return inventory;
   throw new Failure(
-    'Legacy workspace processes are running or their cwd is unconfirmed. Close them manually and retry; inspection does not grant ownership to stop them.',
+    'Programs are still working in this folder, for example a terminal or an editor. Close them and try again.',
     { code: 'process_stop_unconfirmed', status: 409, inventory },
   );
 }

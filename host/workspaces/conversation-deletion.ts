@@ -4,7 +4,6 @@ import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
-import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { conversationStatePath, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
@@ -35,7 +34,8 @@ export class ConversationDeletion {
     const input = deletionInput(value);
     const { store, gate, runtime } = this.options;
     this.options.assertSystemReady();
-    const { directory, manifest, conversation } = store.findConversation(conversationId);
+    const target = store.findConversation(conversationId);
+    const { directory, manifest, conversation } = target;
     this.options.assertReady(manifest.id);
     assertOwnRequest(conversation, input);
     // A repeated request must not stop what is running in the workspace by now.
@@ -43,20 +43,18 @@ export class ConversationDeletion {
       await forgetFormerManifests(directory);
       return conversation;
     }
-    return runtime.withWorkspaceStopped(directory, input.stopCurrent, () =>
-      whileHeldForDeletion(gate, { directory, workspaceId: manifest.id }, () =>
-        this.deleteConversation(conversationId, input),
-      ),
+    const remove = () => this.deleteConversation(conversationId, input);
+    return runtime.withConversationStopped(target, input.stopCurrent, (isHeld) =>
+      isHeld ? remove() : whileHeldForDeletion(gate, { directory, workspaceId: manifest.id }, remove),
     );
   }
 
   private async deleteConversation(conversationId: string, input: DeletionInput): Promise<ConversationRecord> {
-    const { store, pythonCommand } = this.options;
+    const { store } = this.options;
     const { directory, conversation } = store.findConversation(conversationId);
     assertOwnRequest(conversation, input);
     if (conversation.state === 'deleted') return conversation;
     try {
-      await assertWorkspaceProcessesStopped(directory, pythonCommand);
       let record = conversation.deletion ? conversation : await this.freezeConversation(conversationId, input);
       if (record.deletion?.stage === 'frozen') {
         const { key, context } = invocationOwner(store, directory, record);

@@ -432,6 +432,21 @@ export class ConversationRuntime implements DirectoryRuntime {
     await this.stop(session, reason);
   }
 
+  async withConversationStopped<Result>(
+    { directory, conversation: { id } }: ConversationTarget,
+    stopRunning: boolean,
+    execute: (isHeld: boolean) => Promise<Result>,
+  ): Promise<Result> {
+    this.activations.get(id)?.cancel();
+    this.cancelStart(this.instances.get(id));
+    return this.options.gate.serialize(directory, async () => {
+      const session = this.instances.get(id)?.session;
+      if (session) await this.stopWhenIdle(session, stopRunning, 'workspace_deletion');
+      await this.settleFailedStarts(directory);
+      return execute([...this.instances.values()].some((other) => isSamePath(other.session.cwd, directory)));
+    });
+  }
+
   /** Runs `execute` while no conversation is running in the directory. None can start there until it has finished. */
   async withWorkspaceStopped<Result>(
     directory: string,

@@ -1,5 +1,5 @@
 import { boolean, integer, members, oneOf, text } from '../../contracts/parser-kit.ts';
-import type { ConversationRecord, DeletionError } from '../../contracts/workspace.ts';
+import type { ConversationRecord, ConversationTarget, DeletionError } from '../../contracts/workspace.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
@@ -30,6 +30,15 @@ export interface WorkspaceDeletionOptions {
 
 /** The part of the conversation runtime that closes a directory's conversations while some work is done. */
 export interface DirectoryRuntime {
+  /**
+   * Runs `execute` while the conversation isn't running, and none of its workspace starts. Another one that runs there
+   * goes on, and its agent holds the directory.
+   */
+  withConversationStopped<Result>(
+    target: ConversationTarget,
+    stopRunning: boolean,
+    execute: (isHeld: boolean) => Promise<Result>,
+  ): Promise<Result>;
   withWorkspaceStopped<Result>(
     directory: string,
     stopRunning: boolean,

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { executionOwner, executionOwnerKey, removeExecutionMetadata } from '../util/execution-owner.ts';
+import { pathInside } from '../util/path-bytes.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { WorkspaceDeletion } from './workspace-deletion.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
@@ -20,7 +21,10 @@ beforeEach(async () => {
   deletion = new WorkspaceDeletion({
     store,
     gate,
-    runtime: { withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute) },
+    runtime: {
+      withConversationStopped: ({ directory }, _, execute) => gate.serialize(directory, () => execute(false)),
+      withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute),
+    },
     pythonCommand: 'python3',
     assertReady: (id) => void store.readWorkspace(id),
     assertSystemReady: () => {},
@@ -104,6 +108,8 @@ test('a workspace is deleted with all its conversations, and nothing else is', a
   const { workspaceId, directory, traces } = await livedIn('w', 2);
   const other = await livedIn('w2', 1);
   const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
+  // "Counts" in the encoding of a Chinese Windows.
+  if (process.platform === 'linux') mkdirSync(pathInside(directory, Buffer.from('bcc6cafd', 'hex')));
   const nested = join(directory, 'deep/er/.brelk');
   mkdirSync(nested, { recursive: true });
   writeFileSync(join(nested, 'workspace.json'), '{}');
@@ -116,7 +122,7 @@ test('a workspace is deleted with all its conversations, and nothing else is', a
 
   const shell = spawn('sleep', ['600'], { cwd: directory });
   try {
-    await expect(remove()).rejects.toEqual(refusal('process_stop_unconfirmed', 'Close them manually'));
+    await expect(remove()).rejects.toEqual(refusal('process_stop_unconfirmed', 'a terminal or an editor'));
   } finally {
     const exited = new Promise((done) => shell.once('exit', done));
     shell.kill('SIGKILL');

@@ -34,7 +34,7 @@ import type { WorkspaceStore } from './workspace-store.ts';
 
 export interface WorkspaceTransferOptions {
   store: WorkspaceStore;
-  runtime: DirectoryRuntime & {
+  runtime: Pick<DirectoryRuntime, 'withWorkspaceStopped'> & {
     /** Throws if stopping what runs in the directories would end something that the user hasn't given up. */
     requireIdleIn(directories: readonly string[]): Promise<void>;
   };

@@ -155,6 +155,8 @@ test('a program that an agent left running ends only when the user agrees, whate
       body: { code: 'workspace_busy', work: [{ conversationId: talk.id, isBusy: false, commands: ['sleep 600'] }] },
     });
   }
+  // Another conversation of the same workspace can go without it.
+  await succeed(host, 'DELETE', `/api/conversations/${other.id}`, confirmation);
   expect([pid, talk.pid].map(processExited)).toEqual([false, false]);
   const answer = await succeed(host, 'POST', `${talk.path}/close`, { stopCurrent: true });
   expect(answer).toEqual({ closed: true, endedCommands: ['sleep 600'] });
