@@ -27,8 +27,9 @@ export async function endingWork<Result>(
   try {
     return await carryOut(false);
   } catch (cause) {
-    if (failureCode(cause) !== 'workspace_busy') throw cause;
     const work = workIn(cause);
+    // A workspace may also be busy in ways that nobody's consent would end.
+    if (failureCode(cause) !== 'workspace_busy' || work.length === 0) throw cause;
     const hasCommands = work.some(({ commands }) => commands.length > 0);
     const text = hasCommands ? i18n.t('workspaceFlow.stopCommands') : question.text;
     if (!(await ask({ ...question, text, work }))) throw new WorkGoesOn(hasCommands);
