@@ -25,11 +25,11 @@ test.each<[string, string, string, CitationLocator, object]>([
   ],
   ['no rows behind the last one', 'a.csv', '路口,流量\n一,3\n', rows(9), table([], { rowStart: 9, truncated: true })],
   [
-    'an irregular table as text',
+    'rows of different lengths',
     'a.csv',
-    '路口,流量\n一\n',
+    '路口;流量\n一\n',
     rows(1),
-    { kind: 'text', text: '路口,流量\n一\n', truncated: false },
+    table([['一', '']], { rowStart: 1, truncated: false }),
   ],
   ['a very long name as text', 'a.csv', '长'.repeat(4_001), rows(1), { kind: 'text', truncated: false }],
   [

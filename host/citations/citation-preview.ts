@@ -10,7 +10,7 @@ import {
   type CitationTable,
 } from '../../contracts/citation.ts';
 import { asFiniteNumber, asRecord } from '../../contracts/common.ts';
-import { parseDelimited } from '../../contracts/delimited-text.ts';
+import { parseTable } from '../../contracts/delimited-text.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
 import { Failure } from '../../node/failure.ts';
 
@@ -39,10 +39,9 @@ const MIME_TYPES = new Map([
   ['.svg', 'image/svg+xml'],
 ]);
 const MAXIMUM_COLUMN_NAME = 4_000;
-const DELIMITERS = new Map([
-  ['text/csv', ','],
-  ['text/tab-separated-values', '\t'],
-]);
+/** As many as spreadsheets have. */
+const MAXIMUM_COLUMNS = 16_384;
+const TABLE_TYPES = ['text/csv', 'text/tab-separated-values'];
 const JSON_TYPES = ['application/json', 'application/x-ndjson', 'application/geo+json'];
 
 export function isCitableType(mimeType: string): boolean {
@@ -80,14 +79,13 @@ async function readContent(file: string, mimeType: string): Promise<FileContent>
 }
 
 function tableIn(text: string, mimeType: string): CitationTable | undefined {
-  const delimiter = DELIMITERS.get(mimeType);
-  if (delimiter) return delimitedTable(text, delimiter);
+  if (TABLE_TYPES.includes(mimeType)) return textTable(text);
   return JSON_TYPES.includes(mimeType) ? jsonTable(text, mimeType) : undefined;
 }
 
-function delimitedTable(text: string, delimiter: string): CitationTable | undefined {
-  const [columns, ...rows] = parseDelimited(text, delimiter);
-  return columns && rows.every(({ length }) => length === columns.length) ? { columns, rows } : undefined;
+function textTable(text: string): CitationTable | undefined {
+  const [columns, ...rows] = parseTable(text);
+  return columns && columns.length <= MAXIMUM_COLUMNS ? { columns, rows } : undefined;
 }
 
 /** Reads a list of records as a table if all of them have the members of the first one, each with a single value. */
@@ -132,7 +130,9 @@ export async function previewFile(file: string, mimeType: string, locator?: Cita
   if (content.kind === 'table') {
     const { columns, rows } = content.table;
     const start = locator?.kind === 'table' && locator.rowStart ? locator.rowStart - 1 : 0;
-    const table = { columns, rows: rows.slice(start, start + CITATION_PREVIEW_ROWS) };
+    const shown = rows.slice(start, start + CITATION_PREVIEW_ROWS);
+    // Text tables leave out the empty cells at the end of a row.
+    const table = { columns, rows: shown.map((row) => [...row, ...columns.slice(row.length).fill('')]) };
     if (Buffer.byteLength(JSON.stringify(table)) > CITATION_PREVIEW_LIMIT) return TOO_LARGE;
     return {
       kind: 'table',

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import { citationIdsInText } from '../../contracts/citation-compiler.ts';
-import { parseDelimited } from '../../contracts/delimited-text.ts';
+import { parseTable } from '../../contracts/delimited-text.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { citationErrorCode } from '../runtime/addresses.ts';
@@ -89,7 +89,7 @@ export function useReport(view: DocumentView, refreshes: number): ReadReport {
       readText(wanted),
       loadAllCitations(wanted.sessionId, signal).catch(() => undefined),
     ]);
-    if (wanted.format === 'csv') return { format: 'csv', rows: parseDelimited(text, ',') };
+    if (wanted.format === 'csv') return { format: 'csv', rows: parseTable(text) };
     const rendered = await buildReportHtml(text, wanted, citations);
     return { format: 'markdown', text, citations, rendered };
   }

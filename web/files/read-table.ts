@@ -1,11 +1,11 @@
-import { parseDelimited } from '../../contracts/delimited-text.ts';
+import { parseTable } from '../../contracts/delimited-text.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import type { Sheet, SpreadsheetAnswer } from './spreadsheet-worker.ts';
 
 /** Reads the rows of a table file. For a spreadsheet, these are the rows of its first sheet, with the sheet's name. */
 export async function readTable(extension: string, file: FileContent, signal: AbortSignal): Promise<Sheet> {
   if (extension === 'csv' || extension === 'tsv') {
-    return { name: '', rows: parseDelimited(file.content, extension === 'csv' ? ',' : '\t') };
+    return { name: '', rows: parseTable(file.content) };
   }
   const worker = new Worker(new URL('./spreadsheet-worker.ts', import.meta.url), { type: 'module' });
   try {
