@@ -1,5 +1,5 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
-import { compileCitations, FENCED_BLOCK } from '../../contracts/citation-compiler.ts';
+import { compileCitations } from '../../contracts/citation-compiler.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { markdownChunks, renderMarkdown } from '../markdown/markdown.ts';
@@ -9,6 +9,7 @@ import { escapeHtml } from '../shared/escape-html.ts';
 import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { slugHeadings } from '../shared/headings.ts';
 import { resolveReportImage } from './report-images.ts';
+import { type ReportPiece, replacePieces } from './report-pieces.ts';
 
 /**
  * Turns a report into HTML that is safe to insert into the page: Markdown with numbered citations and references,
@@ -28,23 +29,6 @@ export interface ReportHeading {
   readonly id: string;
 }
 
-interface Placeholder {
-  readonly kind: 'diagram' | 'display' | 'inline' | 'code';
-  readonly content: string;
-  /** The original text, which is shown where no element can be inserted. */
-  readonly written: string;
-}
-
-/**
- * What Markdown must not change: fenced blocks, code spans, comments, escaped dollar signs and formulas. Whichever
- * begins first counts. "$5 and $6" contains no formula.
- */
-const PIECES = new RegExp(
-  `(${FENCED_BLOCK.source})|${/`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$|\$([^$\n]+)\$(?!\d)/.source}`,
-  'gm',
-);
-const DIAGRAM = /^\s*```\s*mermaid\s*\n([\s\S]*)```$/i;
-
 const PART_CHUNKS = 40;
 /** Includes markup. */
 const LINE_CHARACTERS = 70;
@@ -58,25 +42,11 @@ export async function buildReportHtml(
 ): Promise<RenderedReport> {
   const compiled = citations && compileCitations(text, citations, 'gbt7714-numeric', i18n.language);
   const token = `REPORT${randomUuid().replaceAll('-', '')}TOKEN`;
-  const placeholders: Placeholder[] = [];
-  function setAside(kind: Placeholder['kind'], content: string, written: string): string {
-    placeholders.push({ kind, content, written });
+  const placeholders: ReportPiece[] = [];
+  const prose = replacePieces((compiled?.markdown ?? text).replaceAll('\r\n', '\n'), (piece) => {
+    placeholders.push(piece);
     return `${token}${placeholders.length - 1}E`;
-  }
-  const prose = (compiled?.markdown ?? text)
-    .replaceAll('\r\n', '\n')
-    .replace(PIECES, (written, block?: string, display?: string, inline?: string) => {
-      if (block !== undefined) {
-        const [, diagram] = DIAGRAM.exec(block) ?? [];
-        return diagram === undefined
-          ? setAside('code', written, written)
-          : setAside('diagram', diagram.trim(), written);
-      }
-      if (display !== undefined) return setAside('display', display.trim(), written);
-      if (inline !== undefined) return setAside('inline', inline.trim(), written);
-      if (written === '\\$') return '$';
-      return written.startsWith('<!--') ? '' : written;
-    });
+  });
 
   const chunks = markdownChunks(prose).map((chunk) =>
     renderMarkdown(chunk, compiled?.numbers, (target) => resolveReportImage(target, view, citations), i18n.language),
@@ -123,7 +93,7 @@ function partsOf(chunks: readonly string[]): string {
 async function fillPlaceholders(
   content: DocumentFragment,
   token: string,
-  placeholders: readonly Placeholder[],
+  placeholders: readonly ReportPiece[],
 ): Promise<void> {
   if (placeholders.length === 0) return;
   const formulas = placeholders.some(({ kind }) => kind === 'display' || kind === 'inline')
@@ -166,7 +136,7 @@ function isProse(piece: string, index: number): boolean {
 }
 
 async function htmlOf(
-  placeholder: Placeholder | undefined,
+  placeholder: ReportPiece | undefined,
   name: string,
   formulas: typeof import('./formulas.ts') | undefined,
 ): Promise<string> {
