@@ -3,6 +3,17 @@ import { markdownChunks, renderMarkdown } from './markdown.ts';
 
 const anchor = (address: string, text = address) => `<a href="${address}" target="_blank" rel="noopener">${text}</a>`;
 
+test('a report shows images that are written as HTML', () => {
+  const html = renderMarkdown(
+    '<img src="a b.png" alt="c" width="60%"/> `<img src="d">`',
+    undefined,
+    (path) => `https://h/${path}`,
+  );
+  expect(html).toBe(
+    '<p><img src="https://h/a b.png" alt="c" class="inline-image"> <code>&lt;img src=&quot;d&quot;&gt;</code></p>',
+  );
+});
+
 test.each([
   ['markup in the text stays text', '<b>x</b> & "y"', '<p>&lt;b&gt;x&lt;/b&gt; &amp; &quot;y&quot;</p>'],
   ['a link to a script leaves only its text', '[x](javascript:alert(1))', '<p>x</p>'],
@@ -30,6 +41,17 @@ test.each([
     'the full stop of a sentence is not part of an address',
     '**a https://h/a.b.** c https://h/?a=1.',
     `<p><strong>a ${anchor('https://h/a.b')}.</strong> c ${anchor('https://h/?a=1')}.</p>`,
+  ],
+  [
+    'a title is not part of an address',
+    '[a](https://h/b "c d") ![e](https://h/f.png \'g\')',
+    `<p>${anchor('https://h/b', 'a')} <img src="https://h/f.png" alt="e" class="inline-image"></p>`,
+  ],
+  [
+    'a line break in a table cell',
+    '| a<br>b |\n|---|---|\n| `<br>`<br />c |',
+    '<div class="table-wrapper"><table><thead><tr><th style="text-align:left">a<br>b</th></tr></thead>' +
+      '<tbody><tr><td style="text-align:left"><code>&lt;br&gt;</code><br>c</td></tr></tbody></table></div>',
   ],
   ['code is left alone', '`[x](https://h) **y**`', '<p><code>[x](https://h) **y**</code></p>'],
   ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],

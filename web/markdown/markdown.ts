@@ -44,6 +44,11 @@ const TARGET = String.raw`\(((?:[^()]|\([^()]*\))+|[^)]+)\)`;
 const ADDRESS = String.raw`https?:\/\/(?![.,;:!?)])(?:(?!&(?:quot|lt|gt);)[^\s<\x01，。；：！？、）】》」”])+`;
 const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
 const IMAGE = new RegExp(String.raw`!\[([^[\]]*)\]${TARGET}`, 'g');
+/** A target may be followed by a title in quotes. */
+const TITLE = /(?<=\S)\s+(?:"[^"]*"|'[^']*')\s*$/;
+const LINE_BREAK = /&lt;br\s*\/?&gt;/gi;
+/** An image as HTML writes it, after escaping. */
+const IMAGE_TAG = /&lt;img\s(?:(?!&[lg]t;).)+&gt;/gi;
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
 const LINK_OR_ADDRESS = new RegExp(String.raw`\[([^[\]]+)\]${TARGET}|(?<!["']|&quot;)${ADDRESS}`, 'g');
 /**
@@ -287,26 +292,35 @@ function renderInline(source: string, context: Context): string {
       unmask(escaped.replace(ASIDE, (_, index) => asides[index]?.source ?? '')).replace(CODE_BLOCK, ''),
     );
   }
-  function currentAddress(target: string): string {
+  function currentAddress(written: string): string {
+    const target = written.replace(TITLE, '');
     return (Object.hasOwn(links, target) && links[target]) || target;
   }
   function anchor(address: string, text: string): string {
     return `<a href="${escapeHtml(address)}" target="_blank" rel="noopener">${text}</a>`;
   }
 
+  function image(written: string, alternative: string, escapedTarget: string): string {
+    const target = plain(escapedTarget);
+    const known = currentAddress(target);
+    const address = resolveImage ? resolveImage(known) : known;
+    if (address && isSafeLinkTarget(address, true)) {
+      const alt = escapeHtml(plain(alternative));
+      return setAside(`<img src="${escapeHtml(address)}" alt="${alt}" class="inline-image">`, written);
+    }
+    return isLegacyResourceLink(target) ? `${alternative} (${refusal(language)})` : alternative;
+  }
+
   let html = escapeHtml(source)
     .replace(/`([^`]+)`/g, (written, code) => setAside(`<code>${code}</code>`, written))
+    .replace(LINE_BREAK, (written) => setAside('<br>', written))
     .replace(CITATION_MARKER_RE, (written) => setAside(renderCitation(written, numbers, language), written))
-    .replace(IMAGE, (written, alternative: string, escapedTarget: string) => {
-      const target = plain(escapedTarget);
-      const known = currentAddress(target);
-      const address = resolveImage ? resolveImage(known) : known;
-      if (address && isSafeLinkTarget(address, true)) {
-        const alt = escapeHtml(plain(alternative));
-        return setAside(`<img src="${escapeHtml(address)}" alt="${alt}" class="inline-image">`, written);
-      }
-      return isLegacyResourceLink(target) ? `${alternative} (${refusal(language)})` : alternative;
+    .replace(IMAGE_TAG, (written) => {
+      const attribute = (name: string) => new RegExp(`\\s${name}=(&quot;|')(.*?)\\1`, 'i').exec(written)?.[2];
+      const target = resolveImage && attribute('src');
+      return target ? image(written, attribute('alt') ?? '', target) : written;
     })
+    .replace(IMAGE, image)
     // Marks within an address belong to it and never mean emphasis.
     .replace(LINK_TARGET, mask)
     .replace(BARE_ADDRESS, (address) => address.replace(INNER_MARKS, mask));
