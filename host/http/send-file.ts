@@ -1,4 +1,4 @@
-import { constants, fstatSync } from 'node:fs';
+import { type BigIntStats, constants, fstatSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
@@ -22,11 +22,13 @@ export async function sendFile(
 ): Promise<void> {
   const file = await open(path, READ_AT_ONCE);
   try {
-    const info = fstatSync(file.fd);
+    const info = fstatSync(file.fd, { bigint: true });
     if (!info.isFile()) throw new Failure('Not a file', { status: 404 });
-    const { size } = info;
-    const common = { 'Accept-Ranges': 'bytes', ...headers };
-    const requested = req.headers.range;
+    const size = Number(info.size);
+    const common = { 'Accept-Ranges': 'bytes', ETag: versionOf(info), ...headers };
+    // Whoever has the beginning of an earlier version gets the whole file, and not an end that doesn't belong to it.
+    const isContinued = (req.headers['if-range'] ?? common.ETag) === common.ETag;
+    const requested = isContinued ? req.headers.range : undefined;
     const range = requested ? byteRange(requested, size) : { start: 0, end: size - 1 };
     if (!range) {
       res.writeHead(416, { ...common, 'Content-Range': `bytes */${size}` });
@@ -44,6 +46,11 @@ export async function sendFile(
   } finally {
     await file.close();
   }
+}
+
+/** Identifies a file's content without reading it. It also changes when an older file takes its place. */
+function versionOf({ size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return `"${[size, mtimeNs, ctimeNs].map((value) => value.toString(36)).join('-')}"`;
 }
 
 /** Returns the first and the last byte that the header requests, or nothing if the file has no such range. */

@@ -117,6 +117,7 @@ function registerFileRoutes(router: ServerRouter<WorkspaceRouteServices>): void 
   const serveRaw = endpoint(({ req, res, url, ...call }) =>
     serveRawFile(req, res, requestedFile({ ...call, url }), url.searchParams.get('download') === '1'),
   );
+  const servePicture = endpoint((call) => servePreview(call.req, call.res, requestedFile(call)));
   router
     .get(
       conversation('/files'),
@@ -126,10 +127,8 @@ function registerFileRoutes(router: ServerRouter<WorkspaceRouteServices>): void 
       conversation('/files/content'),
       endpoint((call) => serveFileContent(call.res, requestedFile(call))),
     )
-    .get(
-      conversation('/files/preview'),
-      endpoint((call) => servePreview(call.req, call.res, requestedFile(call))),
-    )
+    .get(conversation('/files/preview'), servePicture)
+    .head(conversation('/files/preview'), servePicture)
     .get(conversation('/files/raw'), serveRaw)
     .head(conversation('/files/raw'), serveRaw)
     .post(conversation('/open'), endpoint(openFile));

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { addEmptySlideFromLayout, addTextBox, asEmu, createPptx, writePptx } from '@pptx-glimpse/document';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
@@ -153,6 +153,50 @@ test('a report shows its evidence, pictures, formulas and diagrams, can be print
   await reader.getByRole('button', { name: 'Load external picture: example.com' }).click();
   await expect.poll(() => foreign).toEqual(['https://example.com/who-reads-this.png']);
   expect(await page.evaluate('window.hacked')).toBeUndefined();
+});
+
+test('an open report follows its file and its pictures, and its reader stays in place', async () => {
+  const file = (name: string) => join(talk.directory, name);
+  const write = (flow: number, more = '') => {
+    const paragraphs = Array.from({ length: 200 }, (_, index) => `Paragraph ${index}.\n\n`).join('');
+    const prices = '| Item | 2025 (US$) | 2026 (US$) | Change |\n|---|---|---|---|\n| Signal | 420 | 510 | 90 |';
+    writeFileSync(
+      file('flow.md'),
+      `${more}\n\n![Flow](flow%20map.svg "Counts")\n\n${paragraphs}\n\nFlow: ${flow}\n\n${prices}`,
+    );
+  };
+  const drawing = (size: number) => `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size * 3}"/>`;
+  write(420);
+  writeFileSync(file('flow map.svg'), drawing(10));
+  const { page } = await openPage();
+  const reader = await openFile(page, 'flow.md');
+  const picture = () => reader.getByAltText('Flow').evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(picture).toBe(10);
+  const paragraph = reader.getByText('Paragraph 150.');
+  await expect.poll(() => reader.locator('.report-part:not(.is-measured)').count()).toBe(0);
+  await paragraph.evaluate((element) => element.scrollIntoView());
+  const place = async () => Math.round((await paragraph.boundingBox())?.y ?? 0);
+  const left = await place();
+
+  write(510, '# A new summary\n\nIt has two lines.\n\nSo everything moves down.');
+  writeFileSync(file('flow map.svg'), drawing(30));
+  await talk.say('Correct the report');
+  await reader.getByText('Flow: 510').waitFor({ state: 'attached' });
+  await expect.poll(picture).toBe(30);
+  await expect.poll(place).toBe(left);
+
+  // Nothing tells the page about this change.
+  write(600);
+  const download = page.waitForEvent('download', { timeout: 60_000 });
+  await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
+  const pdf = await (await download).path();
+  const printed = execFileSync(programFile('pdftotext') ?? 'pdftotext', ['-layout', pdf, '-'], { encoding: 'utf8' });
+  expect(printed).toContain('Flow: 600');
+  expect(printed).toMatch(/Signal +420 +510 +90/);
+
+  rmSync(file('flow map.svg'));
+  await reader.getByRole('button', { name: 'Generate and download PDF' }).click();
+  await reader.getByText('No PDF was made, because this picture could not be loaded: Flow · flow map.svg').waitFor();
 });
 
 test('cited rows are shown in their place, until the file is replaced', async () => {

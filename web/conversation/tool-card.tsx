@@ -3,9 +3,11 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import type { MessageKey } from '../i18n/messages.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { filePreviewUrl } from '../runtime/addresses.ts';
+import { versionedUrl } from '../runtime/file-versions.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
 import { Icon, type IconName } from '../shared/icon.tsx';
 import { focusWhileScrolling } from '../shared/scroll-focus.ts';
+import { useFileVersion } from '../shared/use-file-version.ts';
 import { formatSeconds, useElapsedMs } from './elapsed-time.ts';
 import { ReadToolPreview } from './read-tool-preview.tsx';
 import type { ToolCallView } from './tool-calls.ts';
@@ -153,15 +155,16 @@ function ToolBody({ tool, sessionId, isWaiting }: Omit<ToolCardProps, 'running'>
 /** Shows nothing if the output only seems to name an image, or if the image is outside the workspace. */
 function OutputImage({ url, name }: { url: string; name: string }) {
   const { t } = useTranslation();
-  const [hasFailed, setFailed] = useState(false);
-  if (hasFailed) return null;
+  const version = useFileVersion(url);
+  const [failed, setFailed] = useState<string>();
+  if (version === undefined || failed === version) return null;
   return (
     <a href={url} target="_blank" rel="noreferrer">
       <img
         loading="lazy"
-        src={url}
+        src={versionedUrl(url, version)}
         alt={t('conversation.tool.imagePreview', { name })}
-        onError={() => setFailed(true)}
+        onError={() => setFailed(version)}
       />
     </a>
   );

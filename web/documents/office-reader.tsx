@@ -22,7 +22,7 @@ export function OfficeReader({
   const { format, source, canvasTarget, navigationId } = view;
   const container = useRef<HTMLDivElement>(null);
   const [refreshes, setRefreshes] = useState(0);
-  const { viewer, failure, position, notes } = useOfficeViewer(view, refreshes, container);
+  const { viewer, failure, position, notes } = useOfficeViewer(view, active, refreshes, container);
   const isReady = viewer !== undefined && failure === undefined;
   const refresh = () => setRefreshes(refreshes + 1);
   const isWaiting = useConversationWait(view.sessionId, failure?.code === 'read-failed', refresh);
@@ -68,9 +68,14 @@ export function OfficeReader({
       void act(() => find(open, target.query));
     } else if (way) void act(way, t('document.locationUnavailable'));
   });
+  const followed = useRef('');
+  const request = JSON.stringify([navigationId, view.revision, canvasTarget]);
   useEffect(() => {
-    if (active && isReady && canvasTarget) follow(viewer, canvasTarget);
-  }, [active, isReady, viewer, canvasTarget, navigationId]);
+    // The user stays where they are when they come back, or when the file has changed.
+    if (!active || !isReady || !canvasTarget || followed.current === request) return;
+    followed.current = request;
+    follow(viewer, canvasTarget);
+  }, [active, isReady, viewer, request]);
 
   const report = useEffectEvent(onContext);
   const { current, label } = position;

@@ -89,6 +89,35 @@ export function scrollToHeading(area: HTMLElement, id: string): void {
   area.scrollTop += heading.getBoundingClientRect().top - area.getBoundingClientRect().top - ABOVE_HEADING;
 }
 
+/**
+ * Remembers what is at the top of the visible area. Returns how to get back to it after the report has changed there,
+ * above or below, or nothing if the user is at the beginning.
+ */
+export function readingPlace(area: HTMLElement): (() => void) | undefined {
+  if (area.scrollTop === 0) return undefined;
+  // The chunks themselves have no place in the layout.
+  const chunks = () => [...area.querySelectorAll('.markdown-chunk > :first-child')];
+  const topOf = (chunk: Element) => chunk.getBoundingClientRect().top - area.getBoundingClientRect().top;
+  const former = chunks().map((chunk) => ({ text: chunk.textContent, top: topOf(chunk) }));
+  const first = former.findLastIndex(({ top }) => top <= 0);
+  const nearest = former
+    .map((chunk, index) => ({ ...chunk, index }))
+    .filter(({ text }) => text.trim())
+    .sort((one, other) => Math.abs(one.index - first) - Math.abs(other.index - first));
+  return () => {
+    const now = chunks();
+    const texts = now.map(({ textContent }) => textContent);
+    for (const { text, top, index } of nearest) {
+      // Some texts occur several times. Usually, everything has changed on one side only.
+      const places = [index + now.length - former.length, index, texts.indexOf(text)];
+      const chunk = now[places.find((place) => texts[place] === text) ?? -1];
+      if (!chunk) continue;
+      area.scrollTop += topOf(chunk) - top;
+      return;
+    }
+  };
+}
+
 /** Images that load late move the text below them. This keeps returning to the same place until the user scrolls. */
 export function holdWhileGrowing(article: HTMLElement, bringBack: () => void): () => void {
   const end = new AbortController();

@@ -14,8 +14,9 @@ export async function exportReportPdf(article: HTMLElement, title: string): Prom
     [...article.querySelectorAll('img')].map(async (image, index) => {
       const address = image.getAttribute('src');
       if (!address || address.startsWith('data:')) return;
-      const name = image.alt || String(index + 1);
-      const failure = new Error(i18n.t('workspace.imageLoadFailed', { name }));
+      const file = new URL(image.src).searchParams.get('path')?.replace(/^.*\//, '');
+      const name = [image.alt, file].filter(Boolean).join(' · ') || String(index + 1);
+      const failure = new Error(i18n.t('document.pictureMissing', { name }));
       copies[index]?.setAttribute('src', await imageAsDataUrl(image, failure));
     }),
   );

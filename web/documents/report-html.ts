@@ -8,7 +8,7 @@ import { randomUuid } from '../runtime/identity.ts';
 import { escapeHtml } from '../shared/escape-html.ts';
 import { holdForeignPictures } from '../shared/foreign-pictures.ts';
 import { slugHeadings } from '../shared/headings.ts';
-import { resolveReportImage } from './report-images.ts';
+import { followPictures, resolveReportImage } from './report-images.ts';
 import { type ReportPiece, replacePieces } from './report-pieces.ts';
 
 /**
@@ -20,6 +20,8 @@ import { type ReportPiece, replacePieces } from './report-pieces.ts';
 export interface RenderedReport {
   readonly html: string;
   readonly headings: readonly ReportHeading[];
+  /** The versions of the workspace's images in it, by address. */
+  readonly pictures: ReadonlyMap<string, string>;
 }
 
 export interface ReportHeading {
@@ -70,8 +72,8 @@ export async function buildReportHtml(
     if (cell.textContent.length <= SHORT_CELL) cell.classList.add('is-short');
   }
   holdForeignPictures(content);
-  await fillPlaceholders(content, token, placeholders);
-  return { html: template.innerHTML, headings };
+  const [pictures] = await Promise.all([followPictures(content), fillPlaceholders(content, token, placeholders)]);
+  return { html: template.innerHTML, headings, pictures };
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { CitationEnvelope } from '../../contracts/citation.ts';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { citationResourceUrl, filePreviewUrl } from '../runtime/addresses.ts';
+import { fileVersion, versionedUrl } from '../runtime/file-versions.ts';
 import { joinWorkspacePath } from '../shared/documents.ts';
 
 /**
@@ -12,11 +13,14 @@ export function resolveReportImage(
   { path, source, sessionId }: Pick<DocumentView, 'path' | 'source' | 'sessionId'>,
   citations: CitationEnvelope | undefined,
 ): string | undefined {
-  const target = written.trim().replace(/^<(.*)>$/, '$1');
+  const target = written
+    .trim()
+    .replace(/^<(.*)>$/, '$1')
+    .replace(/^file:\/\/\/?(?=\/|[a-z]:)/i, '');
   if (/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(target)) return target;
 
   const [folder = '.'] = /^.*(?=[/\\])/s.exec(path) ?? [];
-  const wanted = joinWorkspacePath(target, folder || '/');
+  const wanted = joinWorkspacePath(pathIn(target), folder || '/');
   const report = source?.content.kind === 'file' ? source.content : undefined;
   const cited = citations?.sources.find(
     ({ content }) =>
@@ -31,4 +35,31 @@ export function resolveReportImage(
     return `${location.origin}${citationResourceUrl(sessionId, cited.sourceVersionId)}?${query}`;
   }
   return report?.scope === 'asset' ? undefined : location.origin + filePreviewUrl(sessionId, wanted);
+}
+
+/** Reads an address such as "flow%20map.png?v=2" as the path of a file. */
+function pathIn(target: string): string {
+  const path = target.replace(/(\.\w+)[?#].*$/, '$1');
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
+/**
+ * Gives each image of the workspace the address of its present version. Returns these versions by the images' own
+ * addresses.
+ */
+export async function followPictures(content: ParentNode): Promise<Map<string, string>> {
+  const versions = new Map<string, string>();
+  await Promise.all(
+    [...content.querySelectorAll<HTMLImageElement>('img[src*="/files/preview?"]')].map(async (image) => {
+      const address = image.getAttribute('src') ?? '';
+      const version = (await fileVersion(address)) ?? '';
+      versions.set(address, version);
+      image.setAttribute('src', versionedUrl(address, version));
+    }),
+  );
+  return versions;
 }

@@ -7,10 +7,18 @@ import { lazyView } from '../shared/lazy-view.tsx';
 import { OpenCurrentVersionButton } from '../shared/open-current-version-button.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { useConversationWait } from '../shared/use-conversation-wait.ts';
+import { useFileMoments } from '../shared/use-file-version.ts';
 import { CsvTable, rowPlace } from './csv-table.tsx';
 import { documentResourceUrl } from './document-resource.ts';
 import { ReaderFileButtons, ReaderFrame, type ReaderProps, SourceLabel } from './reader-parts.tsx';
-import { holdWhileGrowing, measureReport, ReportArticle, ReportOutline, scrollToHeading } from './report-article.tsx';
+import {
+  holdWhileGrowing,
+  measureReport,
+  ReportArticle,
+  ReportOutline,
+  readingPlace,
+  scrollToHeading,
+} from './report-article.tsx';
 import { lacksSources, useReport } from './use-report.ts';
 import { useReportActions } from './use-report-actions.ts';
 
@@ -22,10 +30,18 @@ const PdfReader = lazyView(() => import('./pdf-reader.tsx'), <Reading />);
  */
 export function ReportReader({ view, active, positions }: ReaderProps & { positions: Map<string, DocumentPosition> }) {
   const { t } = useTranslation();
+  const { id, navigationId, source } = view;
   const openCitation = useCitationOpener();
   const [refreshes, setRefreshes] = useState(0);
   const [isOutlineOpen, setOutlineOpen] = useState(false);
-  const { report, loadSources } = useReport(view, refreshes);
+  const scrollArea = useRef<HTMLDivElement>(null);
+  const article = useRef<HTMLElement>(null);
+  /** Where the user was in the version that has just been replaced. */
+  const formerPlace = useRef<() => void>(undefined);
+  const { report, update, loadSources } = useReport(view, refreshes, () => {
+    formerPlace.current = scrollArea.current && article.current ? readingPlace(scrollArea.current) : undefined;
+  });
+  useFileMoments(active ? id : undefined, update);
   const content = report.state === 'ready' ? report.content : undefined;
   const markdown = content?.format === 'markdown' ? content : undefined;
   const failure = report.state === 'failed' ? report.failure : undefined;
@@ -38,10 +54,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     else loadSources().catch(() => undefined);
   });
 
-  const scrollArea = useRef<HTMLDivElement>(null);
-  const article = useRef<HTMLElement>(null);
   const [notice, setNotice] = useState('');
-  const { busy, run } = useReportActions({ view, content, article, loadSources, setNotice });
+  const { busy, run } = useReportActions({ view, article, update, loadSources, setNotice });
 
   // Messages about the previous document no longer apply.
   const isLoading = report.state === 'loading';
@@ -49,7 +63,6 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     if (isLoading) setNotice('');
   }, [isLoading]);
 
-  const { id, navigationId, source } = view;
   // Evidence for a whole source doesn't point to a place in it.
   const locator = view.locator?.kind === 'source' ? undefined : view.locator;
   const keepPosition = () => {
@@ -58,6 +71,8 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   };
 
   useLayoutEffect(() => {
+    const goBack = formerPlace.current;
+    formerPlace.current = undefined;
     if (!active || !content) return;
     const known = positions.get(id);
     const isPending = locator !== undefined && known?.navigationId !== navigationId;
@@ -71,11 +86,13 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
     area.scrollTop = known?.scrollTop ?? 0;
     const heading = markdown && isPending ? headingIdForTarget(markdown.rendered.headings, locator) : undefined;
     if (heading !== undefined) scrollToHeading(area, heading);
+    else goBack?.();
     if (isPending) setNotice(heading === undefined ? follow(area) : '');
     keepPosition();
     if (!article.current) return;
     return holdWhileGrowing(article.current, () => {
       if (heading !== undefined) scrollToHeading(area, heading);
+      else if (goBack) goBack();
       else if (known) area.scrollTop = known.scrollTop;
     });
   }, [active, content, navigationId]);
@@ -153,7 +170,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
       {isLoading && <Reading />}
       {content?.format === 'pdf' && (
         <PdfReader
-          key={`${view.revision}:${refreshes}`}
+          key={`${view.revision}:${refreshes}:${content.version}`}
           url={documentResourceUrl(view)}
           title={view.title}
           page={(locator?.kind === 'document' && locator.page) || 1}

@@ -1,7 +1,8 @@
-import { type RefObject, useEffect, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { isOfficeFormat } from '../shared/documents.ts';
+import { useFileVersion } from '../shared/use-file-version.ts';
 import { documentResourceUrl, type ReadingFailure } from './document-resource.ts';
 import { fetchOfficeBytes, officeFailure } from './office-file.ts';
 import type { OfficePosition, OfficeViewerHandle } from './office-viewer.ts';
@@ -17,9 +18,13 @@ interface Opened {
 
 const NOWHERE: OfficePosition = { current: 0, total: 0 };
 
-/** Opens a view's file in a container once that has a size, and again for each revision, refresh and language. */
+/**
+ * Opens a view's file in a container once that has a size, and again for each version, refresh and language. The user
+ * then stays on the same page or sheet.
+ */
 export function useOfficeViewer(
   view: DocumentView,
+  active: boolean,
   refreshes: number,
   container: RefObject<HTMLElement | null>,
 ): Omit<Opened, 'key'> {
@@ -27,12 +32,16 @@ export function useOfficeViewer(
   const hasSize = useHasSize(container);
   const { id, format, revision } = view;
   const url = documentResourceUrl(view);
-  const key = [id, format, revision, url, refreshes, translation.language].join('\n');
+  const current = useFileVersion(url, active && !view.source);
+  // A cited version never changes.
+  const version = view.source ? '' : current;
+  const key = [id, format, revision, url, version, refreshes, translation.language].join('\n');
   const [opened, setOpened] = useState<Opened>();
+  const left = useRef({ url: '', position: NOWHERE });
 
   useEffect(() => {
     const element = container.current;
-    if (!hasSize || !element || !isOfficeFormat(format)) return;
+    if (!hasSize || !element || version === undefined || !isOfficeFormat(format)) return;
     const end = new AbortController();
     let viewer: OfficeViewerHandle | undefined;
     setOpened({ key, position: NOWHERE, notes: '' });
@@ -47,17 +56,20 @@ export function useOfficeViewer(
       .then((bytes) =>
         openOfficeViewer(format, place, bytes, {
           onError,
-          onPosition: (position) => tell({ position }),
+          onPosition(position) {
+            tell({ position });
+            if (viewer) left.current = { url, position };
+          },
           onNotes: (notes) => tell({ notes }),
         }),
       )
-      .then((handle) => {
-        if (end.signal.aborted) handle.destroy();
-        else {
-          viewer = handle;
-          tell({ viewer });
-        }
-      }, onError);
+      .then(async (handle) => {
+        if (end.signal.aborted) return handle.destroy();
+        viewer = handle;
+        if (left.current.url === url) await returnTo(left.current.position, handle);
+        tell({ viewer });
+      })
+      .catch(onError);
     return () => {
       end.abort();
       viewer?.destroy();
@@ -66,6 +78,16 @@ export function useOfficeViewer(
   }, [key, hasSize, url, format, container, translation]);
 
   return opened?.key === key ? opened : { position: NOWHERE, notes: '' };
+}
+
+async function returnTo({ current, label }: OfficePosition, viewer: OfficeViewerHandle): Promise<void> {
+  viewer.goToPage?.(current);
+  viewer.goToSlide?.(current);
+  try {
+    if (label !== undefined) await viewer.goToSheet?.(label);
+  } catch {
+    // The sheet no longer exists.
+  }
 }
 
 /** A tab that opened in the background has no size until it is first shown. */

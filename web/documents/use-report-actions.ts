@@ -7,21 +7,24 @@ import { useConversationStarter } from '../shared/conversation-starter.tsx';
 import { saveText } from '../shared/download-file.ts';
 import { downloadOriginal } from './document-resource.ts';
 import { exportReportPdf } from './report-export.ts';
-import { lacksSources, type MarkdownContent, type ReportContent } from './use-report.ts';
+import { lacksSources, type MarkdownContent, type Report } from './use-report.ts';
 
 type Action = 'download' | 'markdown' | 'export';
 
-/** The exports of a report, which run one at a time. None is made without the sources that the report refers to. */
+/**
+ * The exports of a report, which run one at a time. They take the report as it is in its file at that moment, and none is
+ * made without the sources that it refers to.
+ */
 export function useReportActions({
   view,
-  content,
   article,
+  update,
   loadSources,
   setNotice,
 }: {
   view: DocumentView;
-  content: ReportContent | undefined;
   article: RefObject<HTMLElement | null>;
+  update: () => Promise<Report>;
   loadSources: () => Promise<MarkdownContent>;
   setNotice: (notice: string) => void;
 }) {
@@ -35,8 +38,10 @@ export function useReportActions({
     return loadSources();
   }
 
-  async function exportReport(kind: 'markdown' | 'export', report: MarkdownContent): Promise<void> {
-    const { text, citations } = await withSources(report);
+  async function exportReport(kind: 'markdown' | 'export'): Promise<void> {
+    const report = await update();
+    if (report.state !== 'ready' || report.content.format !== 'markdown') return;
+    const { text, citations } = await withSources(report.content);
     if (kind === 'markdown') {
       const name = `${view.title.replace(/\.md$/i, '')}.md`;
       saveText(name, citations ? exportCitationMarkdown(text, citations, language) : text, 'text/markdown');
@@ -53,7 +58,7 @@ export function useReportActions({
     setNotice('');
     try {
       if (kind === 'download') await downloadOriginal(view);
-      else if (content?.format === 'markdown') await exportReport(kind, content);
+      else await exportReport(kind);
     } catch (cause) {
       setNotice(failureText(cause, '') || t('workspace.downloadFailed'));
     } finally {

@@ -7,6 +7,7 @@ import type { DocumentView } from '../canvas/canvas-view.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { citationErrorCode } from '../runtime/addresses.ts';
 import { loadAllCitations } from '../runtime/citation-pages.ts';
+import { fileVersion } from '../runtime/file-versions.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { documentResourceUrl, type ReadingFailure, readingFailure } from './document-resource.ts';
 import { buildReportHtml, type RenderedReport } from './report-html.ts';
@@ -17,7 +18,7 @@ export type Report =
   | { readonly state: 'ready'; readonly content: ReportContent };
 
 export type ReportContent =
-  | { readonly format: 'pdf' }
+  | { readonly format: 'pdf'; readonly version: string }
   | { readonly format: 'csv'; readonly rows: readonly (readonly string[])[] }
   | MarkdownContent;
 
@@ -29,78 +30,137 @@ export interface MarkdownContent {
   readonly rendered: RenderedReport;
 }
 
+interface Reading {
+  readonly key: string;
+  readonly report: Report;
+  /** The version of the file when reading began. A cited version has none, because it never changes. */
+  readonly version?: string;
+}
+
 const LOADING: Report = { state: 'loading' };
 
 interface ReadReport {
   readonly report: Report;
+  /** Reads the document again if it or one of its images has changed, and returns it as it is now. */
+  update(): Promise<Report>;
   /** Adds the sources to a report that is shown without them. Fails with the reason if they aren't available. */
   loadSources(): Promise<MarkdownContent>;
 }
 
-/** Loads the document of a view, and loads it again for each revision, refresh and language. */
-export function useReport(view: DocumentView, refreshes: number): ReadReport {
+/**
+ * Loads the document of a view, and loads it again for each revision, refresh and language. `beforeChange` is called
+ * when another version is about to take the place of what the user is reading.
+ */
+export function useReport(view: DocumentView, refreshes: number, beforeChange: () => void): ReadReport {
   const translation = useTranslation();
   const key = [view.id, view.format, view.revision, documentResourceUrl(view), refreshes, translation.language].join(
     '\n',
   );
-  const [known, setKnown] = useState<{ readonly key: string; readonly report: Report }>();
+  const [known, setKnown] = useState<Reading>();
+  const last = useRef<Reading>(undefined);
+  const report = known?.key === key ? known.report : LOADING;
+
+  function show(reading: Reading): void {
+    last.current = reading;
+    setKnown(reading);
+  }
+  /** Shows another version at once, because printing takes the report from the page. */
+  function replace(reading: Reading): void {
+    if (last.current?.key !== reading.key) return;
+    beforeChange();
+    flushSync(() => show(reading));
+  }
 
   useEffect(() => {
     const end = new AbortController();
-    const tell = (report: Report) => {
-      if (!end.signal.aborted) setKnown({ key, report });
-    };
-    load(view, end.signal).then(
-      (content) => tell({ state: 'ready', content }),
-      (cause) => tell({ state: 'failed', failure: readingFailure(cause, translation) }),
-    );
+    read(end.signal).then((reading) => {
+      if (!end.signal.aborted) show(reading);
+    });
     return () => end.abort();
   }, [key]);
 
-  const report = known?.key === key ? known.report : LOADING;
-
-  const loadingSources = useRef<Promise<MarkdownContent>>(undefined);
-  async function readSources(): Promise<MarkdownContent> {
-    if (report.state !== 'ready' || report.content.format !== 'markdown') throw new Error('There is no report');
-    const { text } = report.content;
-    const citations = await loadAllCitations(view.sessionId);
-    const content = { ...report.content, citations, rendered: await buildReportHtml(text, view, citations) };
-    // Update the page at once, because printing takes the report from there.
-    flushSync(() => setKnown((now) => (now?.key === key ? { key, report: { state: 'ready', content } } : now)));
-    return content;
+  /** One after the other, so that an earlier reading never replaces a later one. */
+  const work = useRef<Promise<unknown>>(undefined);
+  function inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+    const next = Promise.resolve(work.current).then(task);
+    work.current = next.catch(() => undefined);
+    return next;
   }
 
   return {
     report,
-    loadSources() {
-      loadingSources.current ??= readSources().finally(() => {
-        loadingSources.current = undefined;
-      });
-      return loadingSources.current;
-    },
+    update: () =>
+      inTurn(async () => {
+        const shown = last.current;
+        if (shown?.key !== key) return LOADING;
+        if (!(await hasChanged(shown))) return shown.report;
+        const reading = await read();
+        replace(reading);
+        return reading.report;
+      }),
+    loadSources: () =>
+      inTurn(async () => {
+        const shown = last.current;
+        if (shown?.report.state !== 'ready' || shown.report.content.format !== 'markdown') {
+          throw new Error('There is no report');
+        }
+        const { content } = shown.report;
+        if (content.citations) return content;
+        const citations = await loadAllCitations(view.sessionId);
+        const rendered = await buildReportHtml(content.text, view, citations);
+        const complete = { ...content, citations, rendered };
+        replace({ ...shown, report: { state: 'ready', content: complete } });
+        return complete;
+      }),
   };
 
-  async function load(wanted: DocumentView, signal: AbortSignal): Promise<ReportContent> {
-    if (wanted.format === 'pdf') {
-      await proveReadable(wanted, signal);
-      return { format: 'pdf' };
+  async function hasChanged({ version, report: shown }: Reading): Promise<boolean> {
+    const content = shown.state === 'ready' ? shown.content : undefined;
+    const pictures = content?.format === 'markdown' ? content.rendered.pictures : [];
+    const files = [...(version === undefined ? [] : [[documentResourceUrl(view), version] as const]), ...pictures];
+    const changes = await Promise.all(
+      files.map(async ([address, former]) => ((await fileVersion(address)) ?? former) !== former),
+    );
+    return changes.includes(true) || (content?.format === 'markdown' && (await haveSourcesChanged(content)));
+  }
+
+  /** A source may get its title after it was cited. */
+  async function haveSourcesChanged({ text, citations }: MarkdownContent): Promise<boolean> {
+    if (!citations || citationIdsInText(text).length === 0) return false;
+    const now = await loadAllCitations(view.sessionId).catch(() => citations);
+    return JSON.stringify(now) !== JSON.stringify(citations);
+  }
+
+  /** Never fails, because a failure is also something to show. */
+  async function read(signal?: AbortSignal): Promise<Reading> {
+    const version = view.source ? undefined : ((await fileVersion(documentResourceUrl(view))) ?? '');
+    const report = await load(version ?? '', signal).then(
+      (content): Report => ({ state: 'ready', content }),
+      (cause): Report => ({ state: 'failed', failure: readingFailure(cause, translation) }),
+    );
+    return { key, report, version };
+  }
+
+  async function load(version: string, signal: AbortSignal | undefined): Promise<ReportContent> {
+    if (view.format === 'pdf') {
+      await proveReadable(signal);
+      return { format: 'pdf', version };
     }
     const [text, citations] = await Promise.all([
-      readText(wanted),
-      loadAllCitations(wanted.sessionId, signal).catch(() => undefined),
+      readText(view),
+      loadAllCitations(view.sessionId, signal).catch(() => undefined),
     ]);
-    if (wanted.format === 'csv') return { format: 'csv', rows: parseTable(text) };
-    const rendered = await buildReportHtml(text, wanted, citations);
-    return { format: 'markdown', text, citations, rendered };
+    if (view.format === 'csv') return { format: 'csv', rows: parseTable(text) };
+    return { format: 'markdown', text, citations, rendered: await buildReportHtml(text, view, citations) };
   }
 
   /** Checks that the file is available, because the PDF reader can't say why it isn't. */
-  async function proveReadable(wanted: DocumentView, signal: AbortSignal): Promise<void> {
-    const response = await fetch(documentResourceUrl(wanted), { cache: 'no-store', signal });
+  async function proveReadable(signal: AbortSignal | undefined): Promise<void> {
+    const response = await fetch(documentResourceUrl(view), { cache: 'no-store', signal });
     await response.body?.cancel();
     if (response.ok) return;
     const message = translation.t('document.loadFailed', { status: response.status });
-    throw { message, ...(wanted.source && { code: citationErrorCode(response) }) };
+    throw { message, ...(view.source && { code: citationErrorCode(response) }) };
   }
 }
 

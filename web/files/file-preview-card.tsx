@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { downloadUrl, filePreviewUrl, rawFileUrl } from '../runtime/addresses.ts';
+import { versionedUrl } from '../runtime/file-versions.ts';
 import { browserKernel } from '../runtime/page.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { Alert } from '../shared/alert.tsx';
@@ -11,6 +12,7 @@ import { classifyFile, externalSourceKind, type FileClassification, shownFileNam
 import { Icon } from '../shared/icon.tsx';
 import { isInputMethodKey } from '../shared/key-guard.ts';
 import { lazyView } from '../shared/lazy-view.tsx';
+import { useFileVersion } from '../shared/use-file-version.ts';
 import { useCardPlacement } from './card-placement.ts';
 import { CodePreview } from './code-preview.tsx';
 import { DownloadButton } from './download-button.tsx';
@@ -141,23 +143,25 @@ function Preview({
   externalSource: ExternalSource | undefined;
 }) {
   const { t } = useTranslation();
+  const { name, path } = item;
+  const address = rawFileUrl(sessionId, path);
+  const version = useFileVersion(address, !externalSource);
   if (externalSource) {
     return (
       <SourcePreview url={externalSource.url} sessionId={sessionId}>
-        <ExternalPreview name={item.name} source={externalSource} />
+        <ExternalPreview name={name} source={externalSource} />
       </SourcePreview>
     );
   }
-  if (classification.preview === 'image') {
-    return <ImagePreview name={item.name} url={filePreviewUrl(sessionId, item.path)} />;
-  }
-  if (classification.preview === 'pdf') {
-    return <PdfReader url={rawFileUrl(sessionId, item.path)} title={item.name} />;
-  }
   if (classification.preview === null) {
-    return <p className="note">{t('conversation.tool.previewUnsupported', { name: item.name })}</p>;
+    return <p className="note">{t('conversation.tool.previewUnsupported', { name })}</p>;
   }
-  return <ContentPreview path={item.path} sessionId={sessionId} classification={classification} />;
+  if (version === undefined) return <p className="note">{t('workspace.reading')}</p>;
+  if (classification.preview === 'image') {
+    return <ImagePreview key={version} name={name} url={versionedUrl(filePreviewUrl(sessionId, path), version)} />;
+  }
+  if (classification.preview === 'pdf') return <PdfReader key={version} url={address} title={name} />;
+  return <ContentPreview path={path} version={version} sessionId={sessionId} classification={classification} />;
 }
 
 function ExternalPreview({ name, source: { url, kind, mimeType } }: { name: string; source: ExternalSource }) {
@@ -179,10 +183,12 @@ function ImagePreview({ name, url }: { name: string; url: string }) {
 
 function ContentPreview({
   path,
+  version,
   sessionId,
   classification,
 }: {
   path: string;
+  version: string;
   sessionId: string;
   classification: FileClassification;
 }) {
@@ -192,7 +198,6 @@ function ContentPreview({
 
   useEffect(() => {
     let isCurrent = true;
-    setFile(undefined);
     setError(undefined);
     browserKernel.commands.session.readFileContent(sessionId, path).then(
       (content) => {
@@ -205,7 +210,7 @@ function ContentPreview({
     return () => {
       isCurrent = false;
     };
-  }, [sessionId, path]);
+  }, [sessionId, path, version]);
 
   if (error !== undefined) {
     return <Alert>{error || t('workspace.previewLoadFailed')}</Alert>;

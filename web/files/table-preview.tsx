@@ -25,7 +25,6 @@ export function TablePreview({
 
   useEffect(() => {
     const end = new AbortController();
-    setTable(undefined);
     setError(undefined);
     readTable(extension, file, end.signal).then(
       (read) => {

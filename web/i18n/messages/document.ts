@@ -23,6 +23,10 @@ export const documentMessages = {
   ],
   'document.loadFailed': ['无法读取文档（HTTP {{status}}）。', 'Could not load the document (HTTP {{status}}).'],
   'document.foreignPicture': ['加载外部图片：{{name}}', 'Load external picture: {{name}}'],
+  'document.pictureMissing': [
+    '未生成 PDF，因为图片无法加载：{{name}}',
+    'No PDF was made, because this picture could not be loaded: {{name}}',
+  ],
   'document.pdfUnavailable': [
     '内嵌 PDF 预览不可用，请下载原文件查看。',
     'Embedded PDF preview is unavailable. Download the original file to read it.',
