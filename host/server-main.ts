@@ -261,13 +261,14 @@ const creation = new WorkspaceService({
 });
 const deletion = new WorkspaceDeletion({
   store,
+  moves: { recover: () => transfer.recover(), settle: (conversationId) => transfer.settle(conversationId) },
   gate,
   runtime: conversations,
   pythonCommand: PYTHON_EXECUTABLE.command,
   assertReady: assertWorkspaceReady,
   assertSystemReady,
   historyDirectories: () => migration.read().scopes.map(({ sessionsDirectory }) => sessionsDirectory),
-  cleanupInvocations: (context) => removeExecutionMetadata(Object.values(executionLedgers), context, SESSIONS_DIR),
+  cleanupInvocations: (ownerKey) => removeExecutionMetadata(Object.values(executionLedgers), ownerKey),
   forgetConverted,
   verifyWorkspace: (directory) => provenTaskDirectory(directory, { sessionsDirectory: SESSIONS_DIR, taskParents }),
   removeWorkspace: removeTaskDirectory,

@@ -107,10 +107,6 @@ export const CONVERSATION_FAILURES = [
     'Programs are still working in this folder, for example a terminal or an editor. Close them and try again.',
   ],
   // Earlier versions stored this one with deletions that failed.
-  [
-    '旧工作区仍有进程在运行，或无法确认其工作目录。请手动关闭后重试；检查并不代表可以代为停止。',
-    'Legacy workspace processes are running or their cwd is unconfirmed. Close them manually and retry; inspection does not grant ownership to stop them.',
-  ],
 
   ['工作区不可用。', 'Workspace is unavailable.'],
   ['工作区已删除。', 'Workspace was deleted.'],
@@ -239,13 +235,10 @@ export const CONVERSATION_FAILURES = [
   ['工作区在删除前已变化。', 'Workspace changed before deletion.'],
   ['此会话已有另一个删除请求。', 'A different deletion request already owns this conversation.'],
   ['此工作区已有另一个删除请求。', 'A different request owns this workspace deletion.'],
-  ['删除范围与另一个已登记的工作区重叠。', 'Another registered workspace overlaps the deletion root.'],
-  ['另一份历史引用了要删除的目录。', 'Another Native history references the deletion root.'],
   [
     '此处挂载了磁盘或文件夹：{{folder}}。请先卸载，再重试。',
     'A drive or folder is mounted here: {{folder}}. Unmount it and try again.',
   ],
-  ['目录中还有其他工作区，不能整体删除。', 'A nested workspace prevents recursive deletion.'],
   [
     '应用不能删除已有的项目文件夹，请改为逐个删除会话。',
     'Existing project folders cannot be deleted by the application. Delete individual conversations instead.',
@@ -258,8 +251,27 @@ export const CONVERSATION_FAILURES = [
     '请先完成已记录的会话删除，再删除其工作区。',
     'Finish the recorded conversation deletion before deleting its workspace.',
   ],
+  [
+    '无法删除该文件夹，因为它与另一个工作区重叠：{{path}}。请先删除或移走那个工作区。',
+    'The folder can’t be deleted, because it overlaps another workspace: {{path}}. Delete or move that one first.',
+  ],
+  [
+    '无法删除该文件夹，因为其中还有另一个工作区：{{path}}。请先删除或移走那个工作区。',
+    'The folder can’t be deleted, because there is another workspace in it: {{path}}. Delete or move that one first.',
+  ],
+  [
+    '无法删除该文件夹，因为 {{directory}} 中还有旧版本的会话：{{file}}',
+    'The folder can’t be deleted, because a conversation of an earlier version is in {{directory}}: {{file}}',
+  ],
+  [
+    '{{path}} 所在的磁盘可能未连接。请连接后继续删除。如果该文件夹已彻底丢失，请先在原处新建一个空文件夹。',
+    'The drive with {{path}} may be away. Connect it and continue the deletion. If the folder is gone for good, create an empty one in its place first.',
+  ],
+  [
+    '{{path}} 在开始删除后已被替换或恢复，因此予以保留。若要删除，请自行移除该文件夹，再在此继续。若要保留，请先重命名，再在此继续，然后重新选择它。',
+    '{{path}} has been replaced or restored since its deletion began, so it stays. To delete it, remove it yourself and continue here. To keep it, rename it, continue here, and choose it again.',
+  ],
   ['没有证据表明此目录可由应用删除。', 'This directory has no physical deletion ownership proof.'],
-  ['目录在确认删除后被替换。', 'The directory was replaced after deletion froze.'],
   [
     '无法确认任务目录的归属：{{path}}。停用“删除工作区”即可保留该目录。',
     'Cannot verify task directory ownership: {{path}}. Disable workspace deletion to keep this directory.',
@@ -268,11 +280,6 @@ export const CONVERSATION_FAILURES = [
     '工作区清理失败（{{code}}）：{{entry}}。请排除错误后重试。{{recovery}}',
     'Workspace cleanup failed ({{code}}): {{entry}}. Retry after resolving the error.{{recovery}}',
   ],
-  ['确认删除后，会话或历史的范围已变化。', 'Frozen conversation or history targets changed.'],
-  ['确认删除后，相关执行的归属已变化。', 'Frozen invocation owners changed.'],
-  ['已删除会话的历史又出现了。', 'A deleted conversation history unexpectedly reappeared.'],
-  ['工作区的清单在确认删除后已变化。', 'Manifest changed after workspace deletion froze.'],
-  ['要删除的目录不再是原来的目录。', 'Deletion root is no longer its canonical directory.'],
   ['任务目录仍然存在。', 'Task directory still exists'],
   [
     '元数据已损坏：{{file}}。写入前请恢复经核实的备份。',

@@ -15,13 +15,14 @@ import {
   type HistorySource,
   historyHeader,
   historySources,
+  isCreatedHistory,
   protectedPathsOf,
 } from '../util/history-files.ts';
 import { location, locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { childrenOf, isInWorkspaceRoots, isSameScope, migrationPhase, protectsPlace } from './inventory-file.ts';
 import { InventoryItems, observe, raiseIssue } from './inventory-items.ts';
-import { beginCatalog, type InventoryOwner, isCreatedHistory, previousInventory } from './inventory-start.ts';
+import { beginCatalog, type InventoryOwner, previousInventory } from './inventory-start.ts';
 
 /**
  * One search for everything that earlier layouts left behind and that nobody may touch until it is converted or

@@ -4,6 +4,7 @@ import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { isCreatedHistory } from '../util/history-files.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 import { type InventoryFile, isScoped } from './inventory-file.ts';
@@ -57,11 +58,6 @@ function isObsolete({ kind, path, stage, histories, error }: MigrationItem): boo
 /** Earlier versions isolated workspaces that had long been converted, and nothing could open those again. */
 function healed(item: MigrationItem): MigrationItem {
   return item.stage === 'published' ? { ...item, state: 'ready', error: null } : item;
-}
-
-/** Whether the history belongs to a conversation that was created in the present format. */
-export function isCreatedHistory(key: string): boolean {
-  return /^orbanquel\/conv_[0-9a-f-]{36}\.jsonl$/.test(key);
 }
 
 function auditExcluded(directory: string, excluded: readonly MigrationItem[]): void {

@@ -36,14 +36,12 @@ test('the owner follows from the history, and its ledgers are removed with it', 
   const ledgers = ['cad', 'spatial', 'absent'].map((name) => join(folder, name));
   for (const ledger of ledgers.slice(0, 2)) mkdirSync(join(ledger, key, 'deep'), { recursive: true });
   mkdirSync(join(folder, 'cad', 'other'));
-  await removeExecutionMetadata(ledgers, context, sessions);
+  await removeExecutionMetadata(ledgers, key);
   expect(ledgers.map((ledger) => existsSync(join(ledger, key)))).toEqual([false, false, false]);
   expect(existsSync(join(folder, 'cad', 'other'))).toBe(true);
 
   symlinkSync(workspace, join(folder, 'cad', key));
-  await expect(removeExecutionMetadata(ledgers, context, sessions)).rejects.toThrow(
-    'Invocation metadata directory is invalid.',
-  );
+  await expect(removeExecutionMetadata(ledgers, key)).rejects.toThrow('Invocation metadata directory is invalid.');
   expect(existsSync(workspace)).toBe(true);
 });
 

@@ -51,15 +51,10 @@ export function executionOwnerKey({ historyKey, piSessionId }: ExecutionOwner): 
 }
 
 /**
- * Removes the owner's folder from every root. The key is always derived from the history file and never accepted from
- * outside. If a removal fails, the folders in this root and the later ones stay.
+ * Removes the owner's folder from every root. If a removal fails, the folders in this root and the later ones stay.
+ * `key` is the result of `executionOwnerKey`.
  */
-export async function removeExecutionMetadata(
-  roots: readonly string[],
-  context: ExecutionContext,
-  sessionsDirectory: string,
-): Promise<void> {
-  const key = executionOwnerKey(executionOwner(context, sessionsDirectory));
+export async function removeExecutionMetadata(roots: readonly string[], key: string): Promise<void> {
   for (const root of roots) {
     const directory = join(root, key);
     const info = lstatSync(directory, { throwIfNoEntry: false });

@@ -29,6 +29,11 @@ export interface HistoryHeader {
 /** The maximum length of a history's first line. */
 export const HISTORY_HEADER_LIMIT = 64 * 1024;
 
+/** Whether the history belongs to a conversation that was created in the present format. */
+export function isCreatedHistory(key: string): boolean {
+  return /^orbanquel\/conv_[0-9a-f-]{36}\.jsonl$/.test(key);
+}
+
 /** Links that can't be followed and files that can't be read are reported to `problem` and skipped. */
 export function historySources(
   root: string,

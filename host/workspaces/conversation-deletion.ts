@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
@@ -11,11 +10,13 @@ import {
   type DeletionInput,
   deletionError,
   deletionInput,
-  invocationOwner,
+  executionsOf,
+  otherPlace,
   type WorkspaceDeletionOptions,
 } from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
+import type { WorkspaceStore } from './workspace-store.ts';
 
 const FORMER_MANIFEST = /^workspace\.json(?:\.bak|(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
 
@@ -34,6 +35,7 @@ export class ConversationDeletion {
     const input = deletionInput(value);
     const { store, gate, runtime } = this.options;
     this.options.assertSystemReady();
+    await this.options.moves.settle(conversationId);
     const target = store.findConversation(conversationId);
     const { directory, manifest, conversation } = target;
     this.options.assertReady(manifest.id);
@@ -57,17 +59,13 @@ export class ConversationDeletion {
     try {
       let record = conversation.deletion ? conversation : await this.freezeConversation(conversationId, input);
       if (record.deletion?.stage === 'frozen') {
-        const { key, context } = invocationOwner(store, directory, record);
-        if (key !== record.deletion.invocationOwnerKey) {
-          throw conflict('history_identity_mismatch', 'Frozen invocation ownership changed.');
-        }
-        if (context) await this.options.cleanupInvocations(context);
+        const { invocationOwnerKey } = record.deletion;
+        if (invocationOwnerKey !== null) await this.options.cleanupInvocations(invocationOwnerKey);
         record = await this.recordStage(conversationId, 'invocations-cleaned');
       }
       if (record.deletion?.stage === 'invocations-cleaned') {
-        const file = historyFile(store.sessionsDirectory, record.history.key);
-        if (existsSync(file)) store.inspectHistory(directory, record);
-        await removeHistory(file);
+        assertHere(store, directory, record);
+        await removeHistory(historyFile(store.sessionsDirectory, record.history.key));
         record = await this.recordStage(conversationId, 'history-cleaned');
       }
       await this.options.forgetConverted(directory, conversationId);
@@ -100,11 +98,10 @@ export class ConversationDeletion {
     if (manifest.revision !== expectedRevision) {
       throw conflict('workspace_revision_conflict', 'Workspace changed before conversation deletion.');
     }
-    const { key: invocationOwnerKey } = invocationOwner(store, directory, conversation);
-    const { headerId } = store.inspectHistory(directory, conversation);
+    assertHere(store, directory, conversation);
+    const invocationOwnerKey = executionsOf(store, conversation);
     const frozen = await store.editWorkspace(manifest.id, expectedRevision, ({ conversations }) => {
       const record = recordOf(conversations, conversationId);
-      record.history.headerId = headerId;
       record.state = 'deleting';
       record.deletion = { requestId, invocationOwnerKey, error: null, stage: 'frozen' };
     });
@@ -155,6 +152,13 @@ async function forgetFormerManifests(directory: string): Promise<void> {
       if (FORMER_MANIFEST.test(name)) await removeWhenFree(join(dirname(manifest), name));
     }
   });
+}
+
+/** Throws if the conversation is in another folder by now. Then its history isn't this record's to delete. */
+function assertHere(store: WorkspaceStore, directory: string, { history }: ConversationRecord): void {
+  const place = otherPlace(store, directory, history.key);
+  if (place === undefined) return;
+  throw conflict('history_identity_mismatch', `This conversation is in ${place}. Open it there.`);
 }
 
 function assertOwnRequest({ deletion }: ConversationRecord, { requestId }: DeletionInput): void {

@@ -12,18 +12,27 @@ import { historyFile } from './history-binding.ts';
  * before a move. Then its history says where it is.
  */
 
-/** Returns the directory that the history names, or nothing if there is no history or its first line is damaged. */
-export function namedDirectory(
+type BoundHistory = { history: Pick<ConversationRecord['history'], 'key'> };
+
+/** Returns what the first line of a history says, or nothing if there is no history or that line is damaged. */
+export function historyIdentity(
   sessionsDirectory: string,
-  { history }: { history: Pick<ConversationRecord['history'], 'key'> },
-): string | undefined {
+  { history }: BoundHistory,
+): { id?: string | undefined; directory?: string | undefined } {
   try {
     const line = readFirstLine(historyFile(sessionsDirectory, history.key), HISTORY_HEADER_LIMIT);
-    const { cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
-    return typeof cwd === 'string' ? toPosixPath(realPath(cwd) ?? cwd) : undefined;
+    const { id, cwd } = parseJsonRecord(line?.toString('utf8')) ?? {};
+    return {
+      id: typeof id === 'string' && id.trim() ? id : undefined,
+      directory: typeof cwd === 'string' ? toPosixPath(realPath(cwd) ?? cwd) : undefined,
+    };
   } catch {
-    return undefined;
+    return {};
   }
+}
+
+export function namedDirectory(sessionsDirectory: string, conversation: BoundHistory): string | undefined {
+  return historyIdentity(sessionsDirectory, conversation).directory;
 }
 
 /** Returns that one of the places to which the conversation belongs. */

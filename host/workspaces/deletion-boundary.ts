@@ -1,10 +1,11 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
 import { areNested, comparablePath, isSamePath } from '../../node/path.ts';
-import { historyHeader, historySources, protectedPathsOf } from '../util/history-files.ts';
+import { historyHeader, historySources, isCreatedHistory, protectedPathsOf } from '../util/history-files.ts';
 import { pathInside } from '../util/path-bytes.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { assertNothingMounted } from './mounted-folders.ts';
@@ -23,10 +24,15 @@ export async function assertDeletionBoundary(
 ): Promise<void> {
   const own = comparablePath(root);
   const overlaps = (path: string) => areNested(comparablePath(path), own);
-  const isShared = entries.some(
+  const sharing = entries.find(
     (entry) => entry.workspaceId !== workspaceId && entry.state !== 'deleted' && overlaps(realPath(entry.path)),
   );
-  if (isShared) throw conflict('workspace_busy', 'Another registered workspace overlaps the deletion root.');
+  if (sharing) {
+    throw conflict(
+      'workspace_busy',
+      `The folder can’t be deleted, because it overlaps another workspace: ${sharing.path}. Delete or move that one first.`,
+    );
+  }
 
   for (const directory of new Set(historyDirectories)) {
     const isOwn = isSamePath(realPath(directory), realPath(ownHistories.sessionsDirectory));
@@ -34,9 +40,13 @@ export async function assertDeletionBoundary(
       // There may be thousands of histories, so let other requests run in between.
       await nextTurn();
       const cwd = namedDirectory(directory, key, overlaps);
-      if (cwd !== undefined && overlaps(cwd) && !(isOwn && ownHistories.keys.includes(key))) {
-        throw conflict('workspace_busy', 'Another Native history references the deletion root.');
-      }
+      if (cwd === undefined || !overlaps(cwd) || (isOwn && ownHistories.keys.includes(key))) continue;
+      // After the folder was restored, its records don't name all of its conversations. Their histories stay.
+      if (isCreatedHistory(key) && isSamePath(cwd, root)) continue;
+      throw conflict(
+        'workspace_busy',
+        `The folder can’t be deleted, because a conversation of an earlier version is in ${cwd}: ${join(directory, key)}`,
+      );
     }
   }
   if (!existsSync(root)) return;
@@ -66,7 +76,10 @@ export async function assertNoNestedWorkspace(
     if (!child.isDirectory()) continue;
     const path = pathInside(directory, child.name);
     if (marks.some((mark) => existsSync(pathInside(path, mark)))) {
-      throw conflict('workspace_busy', 'A nested workspace prevents recursive deletion.');
+      throw conflict(
+        'workspace_busy',
+        `The folder can’t be deleted, because there is another workspace in it: ${path}. Delete or move that one first.`,
+      );
     }
     await assertNoNestedWorkspace(path, marks);
   }

@@ -1,7 +1,10 @@
 import { boolean, integer, members, oneOf, text } from '../../contracts/parser-kit.ts';
 import type { ConversationRecord, ConversationTarget, DeletionError } from '../../contracts/workspace.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
-import { type ExecutionContext, executionOwner, executionOwnerKey } from '../util/execution-owner.ts';
+import { isSamePath } from '../../node/path.ts';
+import { executionOwnerKey } from '../util/execution-owner.ts';
+import { realPath } from '../util/location.ts';
+import { historyIdentity, namedDirectory } from './conversation-place.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
@@ -12,12 +15,18 @@ export interface WorkspaceDeletionOptions {
   gate: WorkspaceRuntimeGate;
   runtime: DirectoryRuntime;
   pythonCommand: string;
+  moves: {
+    /** Makes sure that each conversation is in one workspace only, as far as that is possible now. */
+    recover(): Promise<void>;
+    /** Throws if the move of this conversation can't be completed yet. */
+    settle(conversationId: string): Promise<void>;
+  };
   assertReady(workspaceId: string): void;
   assertSystemReady(): void;
   /** Returns every sessions directory with histories that may name the directory to be deleted. */
   historyDirectories(): string[];
   /** Removes what the capabilities recorded about a conversation's executions. */
-  cleanupInvocations(context: ExecutionContext): Promise<void>;
+  cleanupInvocations(ownerKey: string): Promise<void>;
   /** Removes what was kept of a conversation when a workspace from an earlier version was converted. */
   forgetConverted(directory: string, conversationId: string): Promise<void>;
   /**
@@ -73,20 +82,19 @@ export function deletionError(error: unknown): DeletionError {
   return { code: failureCode(error) ?? 'deletion_failed', message: message || 'Deletion failed.' };
 }
 
-export interface InvocationOwner {
-  key: string | null;
-  context: ExecutionContext | null;
+/**
+ * Returns the name under which the capabilities recorded a conversation's executions, or null if it has never run. The
+ * history may be lost or damaged, which can be the very reason for the deletion.
+ */
+export function executionsOf({ sessionsDirectory }: WorkspaceStore, { history }: ConversationRecord): string | null {
+  const piSessionId = historyIdentity(sessionsDirectory, { history }).id ?? history.headerId;
+  return piSessionId === null ? null : executionOwnerKey({ historyKey: history.key, piSessionId });
 }
 
-/**
- * Returns the owner under which the capabilities recorded a conversation's executions. Before the first turn there is
- * none.
- */
-export function invocationOwner(store: WorkspaceStore, cwd: string, record: ConversationRecord): InvocationOwner {
-  const { sessionFile } = store.inspectHistory(cwd, record);
-  if (!sessionFile) return { key: null, context: null };
-  // The plan may be damaged, or missing because the conversation comes from an earlier version. The history is proof
-  // enough.
-  const context = { cwd, sessionFile, resolvedSessionPlan: { workspace: cwd } };
-  return { key: executionOwnerKey(executionOwner(context, store.sessionsDirectory)), context };
+/** Returns the other folder that has the conversation, according to its history, or nothing. */
+export function otherPlace(store: WorkspaceStore, directory: string, historyKey: string): string | undefined {
+  const conversation = { history: { key: historyKey, headerId: null } };
+  const place = namedDirectory(store.sessionsDirectory, conversation);
+  if (place === undefined || isSamePath(place, realPath(directory) ?? directory)) return undefined;
+  return store.holdsHistory(place, conversation) ? place : undefined;
 }

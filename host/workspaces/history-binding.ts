@@ -113,15 +113,6 @@ export async function relocateHistory(
   return id;
 }
 
-/** Returns the directory that the history names now, after checking that the history belongs to the conversation. */
-export function historyHeaderCwd(file: string, { history }: BoundConversation): string {
-  const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  if (!line) throw mismatch('Pi history has no complete header.');
-  const { type, id, cwd } = parseJsonRecord(line.toString('utf8')) ?? {};
-  if (type === 'session' && typeof cwd === 'string' && isAbsolute(cwd) && (history.headerId ?? id) === id) return cwd;
-  throw mismatch('Pi history header is invalid or has changed identity.');
-}
-
 /** Removes a history, together with any copy left by a host that was killed while moving it. */
 export async function removeHistory(file: string): Promise<void> {
   await discardMovedHistory(file);

@@ -1,4 +1,13 @@
-import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmdirSync,
+  writeFileSync,
+} from 'node:fs';
 import { readdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
@@ -118,6 +127,24 @@ export async function removeTaskDirectory(directory: string): Promise<void> {
       { status: 500, code, path: entry, cause: error },
     );
   }
+}
+
+/** Whether there is nothing in the folder, as after a removal that was interrupted in its last steps. */
+export function isEmptied(directory: string): boolean {
+  const metadata = join(directory, METADATA);
+  return isEmptyFolder(directory, [METADATA]) && (!existsSync(metadata) || isEmptyFolder(metadata));
+}
+
+function isEmptyFolder(directory: string, ignored: readonly string[] = []): boolean {
+  const info = lstatSync(directory, { throwIfNoEntry: false });
+  return info?.isDirectory() === true && readdirSync(directory).every((name) => ignored.includes(name));
+}
+
+/** This never removes a file. */
+export function removeEmptied(directory: string): void {
+  const metadata = join(directory, METADATA);
+  if (existsSync(metadata)) rmdirSync(metadata);
+  rmdirSync(directory);
 }
 
 async function emptyBut(directory: string, kept: string): Promise<void> {

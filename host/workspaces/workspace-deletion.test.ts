@@ -1,12 +1,22 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { executionOwner, executionOwnerKey, removeExecutionMetadata } from '../util/execution-owner.ts';
 import { pathInside } from '../util/path-bytes.ts';
-import { conversationStatePath } from '../util/workspace-metadata.ts';
+import { conversationStatePath, workspaceCreationDigest } from '../util/workspace-metadata.ts';
 import { WorkspaceDeletion } from './workspace-deletion.ts';
 import { WorkspaceRuntimeGate } from './workspace-runtime.ts';
 
@@ -26,10 +36,11 @@ beforeEach(async () => {
       withWorkspaceStopped: (directory, _, execute) => gate.serialize(directory, execute),
     },
     pythonCommand: 'python3',
+    moves: { recover: async () => {}, settle: async () => {} },
     assertReady: (id) => void store.readWorkspace(id),
     assertSystemReady: () => {},
     historyDirectories: () => [store.sessionsDirectory],
-    cleanupInvocations: (context) => removeExecutionMetadata([join(root, 'cad')], context, store.sessionsDirectory),
+    cleanupInvocations: (key) => removeExecutionMetadata([join(root, 'cad')], key),
     forgetConverted: async () => {},
     verifyWorkspace: (directory) => (existsSync(directory) ? directory : undefined),
     async removeWorkspace(directory) {
@@ -113,11 +124,11 @@ test('a workspace is deleted with all its conversations, and nothing else is', a
   const nested = join(directory, 'deep/er/.brelk');
   mkdirSync(nested, { recursive: true });
   writeFileSync(join(nested, 'workspace.json'), '{}');
-  await expect(remove()).rejects.toEqual(refusal('workspace_busy', 'nested workspace'));
+  await expect(remove()).rejects.toEqual(refusal('workspace_busy', join(directory, 'deep/er')));
   rmSync(nested, { recursive: true });
 
   const stranger = data.writeHistory({ history: { key: 'stranger.jsonl', headerId: null } }, join(directory, 'deep'));
-  await expect(remove()).rejects.toEqual(refusal('workspace_busy', 'Native history'));
+  await expect(remove()).rejects.toEqual(refusal('workspace_busy', 'stranger.jsonl'));
   rmSync(stranger);
 
   const shell = spawn('sleep', ['600'], { cwd: directory });
@@ -139,6 +150,66 @@ test('a workspace is deleted with all its conversations, and nothing else is', a
   expect(await remove()).toEqual(deleted);
   expect([left(traces.flatMap(({ paths }) => paths)), existsSync(directory)]).toEqual([0, false]);
   expect(left(other.traces.flatMap(({ paths }) => paths))).toBe(3);
+});
+
+test.each<[string, (history: string) => void]>([
+  ['lost', (history) => rmSync(history)],
+  ['empty', (history) => writeFileSync(history, '')],
+  ['damaged', (history) => writeFileSync(history, `{"type":"sess\u0000\n{}\n`)],
+])('a conversation and a workspace whose history is %s can be deleted', async (_, damage) => {
+  const { workspaceId, directory, traces, manifest } = await livedIn('w', 3);
+  // The conversations have run, so that their records know their histories.
+  await data.store.editWorkspace(workspaceId, manifest.revision, ({ conversations }) => {
+    for (const record of conversations) record.history.headerId = record.id;
+  });
+  for (const { paths } of traces.slice(0, 2)) damage(paths[0] ?? '');
+  const request = { confirm: true, requestId: 'r', expectedRevision: 2 };
+  await deletion.conversation(traces[0]?.id ?? '', request);
+  expect(traces.map(({ paths }) => left(paths) > 0)).toEqual([false, true, true]);
+  const { revision } = data.store.readWorkspace(workspaceId).manifest;
+  await deletion.workspace(workspaceId, { ...request, expectedRevision: revision });
+  expect([left(traces.flatMap(({ paths }) => paths)), existsSync(directory)]).toEqual([0, false]);
+});
+
+test('a deletion never takes along a conversation that is in another folder', async () => {
+  const { workspaceId, directory, traces, manifest } = await livedIn('w', 1);
+  const other = await data.addWorkspace('other', [{ id: traces[0]?.id }]);
+  const [record] = manifest.conversations;
+  if (!record) throw new Error('The workspace has a conversation.');
+  const history = data.writeHistory(record, other.directory);
+  const request = { confirm: true, requestId: 'r', expectedRevision: 1 };
+  expect(await deletion.workspace(workspaceId, request)).toMatchObject({ state: 'deleted' });
+  expect([existsSync(directory), existsSync(history)]).toEqual([false, true]);
+  expect(data.store.findConversation(record.id).directory).toBe(other.directory);
+});
+
+test.each<[string, (directory: string) => void]>([
+  ['was killed before its last step', (directory) => mkdirSync(join(directory, '.brelk'), { recursive: true })],
+  ['was killed after its last step', () => {}],
+])('a host that %s has left nothing that can’t be deleted', async (_, leave) => {
+  const { workspaceId, directory } = await livedIn('w', 1);
+  mkdirSync(join(data.root, 'sibling'));
+  const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
+  isBusy = true;
+  await expect(remove()).rejects.toThrow('in use');
+  rmSync(directory, { recursive: true });
+  leave(directory);
+  expect(await remove()).toMatchObject({ state: 'deleted' });
+  expect(existsSync(directory)).toBe(false);
+});
+
+test('a deletion continues on a drive that was plugged in again', async () => {
+  const { workspaceId, directory } = await livedIn('w', 1);
+  const remove = () => deletion.workspace(workspaceId, { confirm: true, requestId: 'r', expectedRevision: 1 });
+  isBusy = true;
+  await expect(remove()).rejects.toThrow('in use');
+  isBusy = false;
+  const { ino, birthtimeNs } = lstatSync(directory, { bigint: true });
+  await data.store.editCatalog(data.store.catalog().revision, ({ entries: [entry] }) => {
+    // This is the second partition of the first drive.
+    if (entry?.deletion) entry.deletion.rootIdentity = workspaceCreationDigest([0x802, ino, birthtimeNs].map(String));
+  });
+  expect(await remove()).toMatchObject({ state: 'deleted' });
 });
 
 test('a directory that replaced the one to be deleted stays', async () => {

@@ -1,5 +1,4 @@
-import { existsSync, lstatSync, realpathSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { existsSync } from 'node:fs';
 import {
   type ConversationRecord,
   parseWorkspaceManifestStructured,
@@ -9,8 +8,8 @@ import {
 import { conflict } from '../../node/failure.ts';
 import { readJsonObject } from '../../node/json-storage.ts';
 import { assertWorkspaceProcessesStopped } from '../processes/process-inspection.ts';
-import type { ExecutionContext } from '../util/execution-owner.ts';
-import { WORKSPACE_MANIFEST, workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { mayBeAway } from '../util/remembered-place.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ConversationDeletion } from './conversation-deletion.ts';
 import { editCurrent } from './current-edits.ts';
 import { assertDeletionBoundary } from './deletion-boundary.ts';
@@ -18,11 +17,15 @@ import {
   type DeletionInput,
   deletionError,
   deletionInput,
-  invocationOwner,
+  executionsOf,
+  otherPlace,
   type WorkspaceDeletionOptions,
 } from './deletion-request.ts';
+import { directoryIdentity, hasIdentity } from './directory-identity.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
+import { isEmptied, removeEmptied } from './task-directory.ts';
+import { dropRecord } from './transfer-intent.ts';
 
 /**
  * Deletes one conversation, or one workspace that the application created, with everything that the host stores about
@@ -65,7 +68,10 @@ export class WorkspaceDeletion {
       throw conflict('workspace_revision_conflict', 'A different request owns this workspace deletion.');
     }
     if (entry.state === 'deleted') return entry;
-    if (!entry.deletion) this.options.assertReady(workspaceId);
+    if (!entry.deletion) {
+      this.options.assertReady(workspaceId);
+      await this.options.moves.recover();
+    }
     const { gate, runtime } = this.options;
     return runtime.withWorkspaceStopped(entry.path, input.stopCurrent, () =>
       whileHeldForDeletion(gate, { directory: entry.path, workspaceId }, () =>
@@ -77,9 +83,10 @@ export class WorkspaceDeletion {
   private async deleteWorkspace(workspaceId: string, input: DeletionInput): Promise<WorkspaceEntry> {
     try {
       let entry = this.entry(workspaceId);
-      if (!entry.deletion) entry = await this.freezeWorkspace(entry, input);
+      if (entry.deletion) this.assertUnchanged(entry);
+      else entry = await this.freezeWorkspace(entry, input);
       if (entry.deletion?.stage === 'frozen') {
-        for (const context of this.frozenInvocations(entry)) await this.options.cleanupInvocations(context);
+        for (const key of entry.deletion.invocationOwnerKeys) await this.options.cleanupInvocations(key);
         entry = await this.editEntry(workspaceId, { stage: 'invocations-cleaned' });
       }
       if (entry.deletion?.stage === 'invocations-cleaned') {
@@ -112,65 +119,44 @@ export class WorkspaceDeletion {
     }
     await this.assertBoundary(
       entry,
-      live.map(({ history }) => history.key),
+      conversations.map(({ history }) => history.key),
     );
     if (!this.options.verifyWorkspace(entry.path)) {
       throw conflict('workspace_ownership_unproven', 'This directory has no physical deletion ownership proof.');
     }
-    const catalog = await store.freezeWorkspaceDeletion(entry.workspaceId, expectedRevision, {
+    // Conversations that are in another folder by now are only taken off this one's list.
+    for (const { id, history } of live) {
+      if (otherPlace(store, entry.path, history.key) !== undefined) await dropRecord(store, entry.workspaceId, id);
+    }
+    const manifest = this.manifest(entry);
+    const catalog = await store.freezeWorkspaceDeletion(entry.workspaceId, manifest.revision, {
       requestId,
-      manifestRevision: revision,
-      rootIdentity: rootIdentity(entry.path),
-      conversationIds: conversations.map(({ id }) => id),
-      historyKeys: conversations.map(({ history }) => history.key),
-      invocationOwnerKeys: live.flatMap((record) => invocationOwner(this.options.store, entry.path, record).key ?? []),
+      manifestRevision: manifest.revision,
+      rootIdentity: directoryIdentity(entry.path),
+      conversationIds: manifest.conversations.map(({ id }) => id),
+      historyKeys: manifest.conversations.map(({ history }) => history.key),
+      invocationOwnerKeys: manifest.conversations
+        .filter(({ state }) => state !== 'deleted')
+        .flatMap((record) => executionsOf(store, record) ?? []),
       error: null,
       stage: 'frozen',
     });
     return entryOf(catalog.entries, entry.workspaceId);
   }
 
-  /** Returns the owners whose executions are to be removed, after checking that they are the recorded ones. */
-  private frozenInvocations(entry: WorkspaceEntry): ExecutionContext[] {
-    const { conversations } = this.manifest(entry);
-    const { conversationIds, historyKeys, invocationOwnerKeys } = entry.deletion ?? {};
-    const keys = conversations.map(({ history }) => history.key);
-    const ids = conversations.map(({ id }) => id);
-    if (!isSame(keys, historyKeys) || !isSame(ids, conversationIds)) {
-      throw conflict('history_identity_mismatch', 'Frozen conversation or history targets changed.');
-    }
-    const owners = conversations
-      .filter(({ state }) => state !== 'deleted')
-      .map((record) => invocationOwner(this.options.store, entry.path, record));
-    if (
-      !isSame(
-        owners.flatMap(({ key }) => key ?? []),
-        invocationOwnerKeys,
-      )
-    ) {
-      throw conflict('history_identity_mismatch', 'Frozen invocation owners changed.');
-    }
-    return owners.flatMap(({ context }) => context ?? []);
-  }
-
   private async removeHistories(entry: WorkspaceEntry, historyKeys: readonly string[]): Promise<void> {
     const { store } = this.options;
-    const { conversations } = this.manifest(entry);
     for (const key of historyKeys) {
-      const file = historyFile(store.sessionsDirectory, key);
-      if (existsSync(file)) {
-        const record = conversations.find(({ history }) => history.key === key);
-        if (!record || record.state === 'deleted') {
-          throw conflict('history_identity_mismatch', 'A deleted conversation history unexpectedly reappeared.');
-        }
-        store.inspectHistory(entry.path, record);
+      if (otherPlace(store, entry.path, key) === undefined) {
+        await removeHistory(historyFile(store.sessionsDirectory, key));
       }
-      await removeHistory(file);
     }
   }
 
   private async removeDirectory(entry: WorkspaceEntry): Promise<void> {
     await this.assertBoundary(entry, []);
+    // A host that was killed in the last steps has left nothing that could prove whose the folder was.
+    if (isEmptied(entry.path)) removeEmptied(entry.path);
     if (!existsSync(entry.path)) return;
     if (!this.options.verifyWorkspace(entry.path)) {
       throw conflict('workspace_ownership_unproven', 'Directory deletion ownership is unavailable.');
@@ -180,12 +166,6 @@ export class WorkspaceDeletion {
 
   private async assertBoundary(entry: WorkspaceEntry, historyKeys: readonly string[]): Promise<void> {
     const { store, pythonCommand, historyDirectories } = this.options;
-    if (existsSync(entry.path)) {
-      const identity = rootIdentity(entry.path);
-      if (entry.deletion && entry.deletion.rootIdentity !== identity) {
-        throw conflict('workspace_identity_conflict', 'The directory was replaced after deletion froze.');
-      }
-    }
     await assertDeletionBoundary(entry, {
       entries: store.readCatalog().entries,
       historyDirectories: historyDirectories(),
@@ -223,17 +203,38 @@ export class WorkspaceDeletion {
     return entryOf(entries, workspaceId);
   }
 
+  /** Throws if the folder isn't the one whose deletion has begun, or if that one may come back with a drive. */
+  private assertUnchanged({ path, deletion }: WorkspaceEntry): void {
+    if (!deletion || deletion.stage === 'workspace-cleaned') return;
+    if (!existsSync(path)) {
+      if (deletion.stage === 'history-cleaned' || !mayBeAway(path)) return;
+      throw conflict(
+        'workspace_drive_away',
+        `The drive with ${path} may be away. Connect it and continue the deletion. If the folder is gone for good, create an empty one in its place first.`,
+      );
+    }
+    if (isEmptied(path)) return;
+    const { revision = deletion.manifestRevision } = this.writtenManifest(path) ?? {};
+    if (revision === deletion.manifestRevision && hasIdentity(path, deletion.rootIdentity)) return;
+    throw conflict(
+      'workspace_identity_conflict',
+      `${path} has been replaced or restored since its deletion began, so it stays. To delete it, remove it yourself and continue here. To keep it, rename it, continue here, and choose it again.`,
+    );
+  }
+
+  private manifest({ workspaceId, path }: WorkspaceEntry): WorkspaceManifest {
+    const manifest = this.writtenManifest(path);
+    if (manifest?.id === workspaceId) return manifest;
+    throw conflict('metadata_corrupt', 'Deletion requires its original verified Manifest.');
+  }
+
   /** Reads the file directly, because the store no longer opens a workspace that is being deleted. */
-  private manifest({ workspaceId, path, deletion }: WorkspaceEntry): WorkspaceManifest {
-    const file = workspaceMetadataPath(path, WORKSPACE_MANIFEST);
-    const { value: manifest } = parseWorkspaceManifestStructured(readJsonObject(file));
-    if (manifest?.id !== workspaceId) {
-      throw conflict('metadata_corrupt', 'Deletion requires its original verified Manifest.');
+  private writtenManifest(path: string): WorkspaceManifest | undefined {
+    try {
+      return parseWorkspaceManifestStructured(readJsonObject(workspaceMetadataPath(path, WORKSPACE_MANIFEST))).value;
+    } catch {
+      return undefined;
     }
-    if (deletion && deletion.manifestRevision !== manifest.revision) {
-      throw conflict('workspace_revision_conflict', 'Manifest changed after workspace deletion froze.');
-    }
-    return manifest;
   }
 }
 
@@ -241,17 +242,4 @@ function entryOf(entries: readonly WorkspaceEntry[], workspaceId: string): Works
   const entry = entries.find((candidate) => candidate.workspaceId === workspaceId);
   if (entry) return entry;
   throw conflict('workspace_missing', 'Workspace is not registered.');
-}
-
-/** Returns the identity of a directory. Neither a copy nor another directory with the same path has the same one. */
-function rootIdentity(directory: string): string {
-  const info = lstatSync(directory, { bigint: true });
-  if (!info.isDirectory() || realpathSync(directory) !== resolve(directory)) {
-    throw conflict('workspace_identity_conflict', 'Deletion root is no longer its canonical directory.');
-  }
-  return workspaceCreationDigest([info.dev, info.ino, info.birthtimeNs].map(String));
-}
-
-function isSame(current: readonly string[], frozen: readonly string[] | undefined): boolean {
-  return frozen !== undefined && workspaceCreationDigest(current) === workspaceCreationDigest(frozen);
 }

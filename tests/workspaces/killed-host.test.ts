@@ -29,7 +29,7 @@ interface Task {
   /** A request for the same thing, from somebody who doesn't know of the first one. */
   other?: JsonRecord;
   /** The workspaces that have the conversation afterwards, and the number of conversations in each. */
-  result: [directory: string, conversations: number][];
+  result: [directory: string, conversations: number | undefined][];
 }
 
 const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promise<Task>][] = [
@@ -73,6 +73,19 @@ const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promi
         path: `/api/conversations/${id}`,
         body: { confirm: true, requestId: randomUUID(), expectedRevision: manifest.revision },
         result: [[directory, 0]],
+      };
+    },
+  ],
+  [
+    'deletes a workspace',
+    ['orbanquel/conv_', '-Roads$'],
+    async (host) => {
+      const { workspaceId, directory, manifest } = await spokenConversation(host);
+      return {
+        method: 'POST',
+        path: `/api/workspaces/${workspaceId}/delete`,
+        body: { confirm: true, requestId: randomUUID(), expectedRevision: manifest.revision },
+        result: [[directory, undefined]],
       };
     },
   ],
