@@ -106,7 +106,6 @@ export const CONVERSATION_FAILURES = [
     '仍有程序在此文件夹中工作，例如终端或编辑器。请关闭后重试。',
     'Programs are still working in this folder, for example a terminal or an editor. Close them and try again.',
   ],
-  // Earlier versions stored this one with deletions that failed.
 
   ['工作区不可用。', 'Workspace is unavailable.'],
   ['工作区已删除。', 'Workspace was deleted.'],

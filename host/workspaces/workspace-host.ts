@@ -109,11 +109,9 @@ export class WorkspaceHost {
   async index(): Promise<WorkspaceIndex> {
     const { migration, transfer } = this.collaborators;
     migration.assertSystemReady();
-    // In the middle of a move, a conversation is in two manifests.
-    await transfer.recover();
     return {
       schemaVersion: 1,
-      workspaces: await this.indexReader.read(),
+      workspaces: await transfer.whileSettled(() => this.indexReader.read()),
       migration: migration.status(),
       sources: migration.read().items.filter(({ workspaceId }) => workspaceId === null),
     };

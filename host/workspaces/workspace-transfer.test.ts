@@ -292,6 +292,30 @@ test.each<[string, (store: WorkspaceStore) => Partial<WorkspaceStore>]>([
   expectWholeIn(target.directory);
 });
 
+test('a move that is still copying keeps nobody from the list, which never shows the conversation twice', async () => {
+  const holders = () =>
+    transfer.whileSettled(async () => {
+      const { entries } = data.store.catalog();
+      const manifests = entries.map(({ workspaceId }) => data.store.readWorkspace(workspaceId).manifest);
+      return manifests.filter(({ conversations }) => conversations.some((conversation) => conversation.id === id))
+        .length;
+    });
+  const counts: (number | Promise<number>)[] = [];
+  const store: WorkspaceStore = Object.assign(Object.create(data.store), {
+    relocatePlan: async (...values: Parameters<WorkspaceStore['relocatePlan']>) => {
+      counts.push(await holders());
+      return data.store.relocatePlan(...values);
+    },
+    relocateHistory: (...values: Parameters<WorkspaceStore['relocateHistory']>) => {
+      counts.push(holders());
+      return data.store.relocateHistory(...values);
+    },
+  });
+  const transfer = transferOf(store);
+  await transfer.move(id, { target: target.workspaceId });
+  expect(await Promise.all(counts)).toEqual([1, 1]);
+});
+
 test('cited files come along, but never through a link that leaves the target', async () => {
   const path = '.brelk/citation-snapshots/page.html';
   const bytes = 'a snapshot';

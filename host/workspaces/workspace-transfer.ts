@@ -70,6 +70,10 @@ export class WorkspaceTransfer {
   private readonly options: WorkspaceTransferOptions;
   /** Resolves when everything requested so far has ended. */
   private chain: Promise<unknown> = Promise.resolve();
+  /** How many of the requests are moves that haven't ended. */
+  private moves = 0;
+  /** Resolves when the manifests are no longer being changed. */
+  private change: Promise<unknown> = Promise.resolve();
   /** The conversation whose move is in progress. */
   private moving: string | undefined;
   private readonly recovery: TransferRecovery;
@@ -86,7 +90,10 @@ export class WorkspaceTransfer {
         status: 400,
       });
     }
-    return this.inTurn(() => this.moveAlone(conversationId, input.target, input.stopCurrent === true));
+    this.moves += 1;
+    return this.inTurn(() => this.moveAlone(conversationId, input.target, input.stopCurrent === true)).finally(() => {
+      this.moves -= 1;
+    });
   }
 
   private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -98,6 +105,27 @@ export class WorkspaceTransfer {
   /** Finishes or undoes interrupted moves, as far as their workspaces are available. */
   recover(): Promise<void> {
     return this.inTurn(() => this.recovery.recover());
+  }
+
+  private changing<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = work();
+    this.change = result.catch(() => {});
+    return result;
+  }
+
+  /**
+   * Reads the manifests while every conversation is in exactly one of them. A move that is still copying gigabytes holds
+   * nobody up.
+   */
+  async whileSettled<Result>(read: () => Promise<Result>): Promise<Result> {
+    // A move settles interrupted ones itself before it begins.
+    if (this.moves === 0) await this.recover();
+    for (;;) {
+      const { change } = this;
+      await change;
+      const result = await read();
+      if (this.change === change) return result;
+    }
   }
 
   /** Like `recover`, but throws if this conversation must still wait. */
@@ -118,7 +146,7 @@ export class WorkspaceTransfer {
 
   private async moveAlone(conversationId: string, wanted: string, stopCurrent: boolean): Promise<MovedConversation> {
     const { gate, runtime } = this.options;
-    await this.recovery.recover();
+    await this.changing(() => this.recovery.recover());
     this.options.assertSystemReady();
     this.assertSettled(conversationId);
     const source = this.locate(conversationId);
@@ -145,7 +173,7 @@ export class WorkspaceTransfer {
       );
     } catch (error) {
       // Both directories have been released only now, so the recovery can't come earlier.
-      await this.recovery.recover();
+      await this.changing(() => this.recovery.recover());
       const isMoved = this.options.store.findConversation(conversationId).manifest.id === target.manifest.id;
       if (!isMoved || this.isInterrupted(conversationId)) throw error;
     }
@@ -207,10 +235,19 @@ export class WorkspaceTransfer {
     const file = transferJournal(store.userDataDirectory, id);
     this.moving = id;
     const intent = await this.prepare(source, target, leases, (prepared) => writeJsonAtomic(file, prepared));
-    const { record } = intent.target;
+    await this.changing(() => this.changeManifests(intent));
+    await clearJournal(file, leases);
+    // The move is complete, even if some of the originals are left.
+    await removeOriginals?.().catch((error) => logHostError('move_cleanup_failed', error, { conversationId: id }));
+  }
+
+  private async changeManifests(intent: TransferIntent): Promise<void> {
+    const { store } = this.options;
+    const { source, target } = intent;
+    const { workspaceId, record } = target;
     await editCurrent(() =>
-      store.editWorkspace(targetId, store.readWorkspace(targetId).manifest.revision, ({ conversations }) => {
-        if (conversations.some((conversation) => conversation.id === id)) {
+      store.editWorkspace(workspaceId, store.readWorkspace(workspaceId).manifest.revision, ({ conversations }) => {
+        if (conversations.some(({ id }) => id === record.id)) {
           throw conflict('workspace_identity_conflict', 'The move target already owns this conversation.');
         }
         if (conversations.some(({ history }) => history.key === record.history.key)) {
@@ -221,9 +258,6 @@ export class WorkspaceTransfer {
     );
     await store.relocateHistory(record, source.directory, target.directory);
     await this.recovery.complete(intent);
-    await clearJournal(file, leases);
-    // The move is complete, even if some of the originals are left.
-    await removeOriginals?.().catch((error) => logHostError('move_cleanup_failed', error, { conversationId: id }));
   }
 
   /** Copies everything that the conversation needs to the target, and writes the journal by calling `save`. */

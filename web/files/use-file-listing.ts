@@ -17,11 +17,15 @@ interface FileListingState {
 }
 
 /**
- * Lists the files of one folder. This is the conversation's workspace whenever the list is opened, and then the folder
- * that the user goes to. The list is loaded again when the conversation gets attachments, because they are files of the
+ * Lists the files of one folder. This is the conversation's workspace whenever the list is opened or the conversation
+ * moves to another one, and then the folder that the user goes to. The list is loaded again when the conversation gets attachments, because they are files of the
  * workspace.
  */
-export function useFileListing(conversationId: string | undefined, isOpen: boolean): FileListingState {
+export function useFileListing(
+  conversationId: string | undefined,
+  workspace: string | undefined,
+  isOpen: boolean,
+): FileListingState {
   const [listing, setListing] = useState<{ readonly owner: string; readonly answer: FileListing }>();
   const [isLoading, setLoading] = useState(false);
   const [error, setError] = useState<string>();
@@ -51,7 +55,7 @@ export function useFileListing(conversationId: string | undefined, isOpen: boole
 
   useEffect(() => {
     if (isOpen) void list();
-  }, [isOpen, list]);
+  }, [isOpen, list, workspace]);
 
   const revision = useStoreSelector(
     browserKernel.stores.session,

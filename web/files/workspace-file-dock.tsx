@@ -45,7 +45,7 @@ export function WorkspaceFileDock({
 }) {
   const { t } = useTranslation();
   const openDocument = useDocumentOpener();
-  const { folder, items, isLoading, error, setError, list } = useFileListing(session?.id, open);
+  const { folder, items, isLoading, error, setError, list } = useFileListing(session?.id, session?.cwd, open);
   const rows = useMemo(() => items.map((item) => ({ key: item.path, item })), [items]);
   const parent = folder === undefined ? undefined : parentPathOf(folder);
   /** The last card is on top. */
@@ -54,10 +54,11 @@ export function WorkspaceFileDock({
   const placed = useRef(new Set<string>());
   const [copied, setCopied] = useState<{ readonly name: string }>();
 
-  // Cards belong to the conversation in which they were opened.
-  const [owner, setOwner] = useState(session?.id);
-  if (owner !== session?.id) {
-    setOwner(session?.id);
+  // Cards belong to the conversation in which they were opened, and to the workspace in which it was.
+  const place = `${session?.id} ${session?.cwd}`;
+  const [cardPlace, setCardPlace] = useState(place);
+  if (cardPlace !== place) {
+    setCardPlace(place);
     setCards([]);
   }
 
