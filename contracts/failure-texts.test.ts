@@ -12,6 +12,11 @@ test.each([
     'zh-CN',
     '未同意信任模块代码：cad@1。请在桌面应用中启用，以便核对在本机执行的代码。',
   ],
+  [
+    'Workspace cleanup failed (EBUSY): counts.xlsx. Retry after resolving the error.',
+    'zh-CN',
+    '工作区清理失败（EBUSY）：counts.xlsx。请排除错误后重试。',
+  ],
   ['402 Payment Required', 'zh-CN', '402 Payment Required'],
 ] as const)('%s in %s', (text, language, expected) => {
   expect(translateFailure(text, language)).toBe(expected);

@@ -33,7 +33,9 @@ export function textTranslator(pairs: readonly TextPair[]): TextTranslator {
       const pieces = text?.split(PLACE) ?? [];
       if (pieces.length === 1) plain.set(withoutStop(pieces[0] ?? ''), pair);
       if (pieces.length < 2) continue;
-      const source = pieces.map((piece, index) => (index % 2 ? '([^]+?)' : escapePattern(piece))).join('');
+      // A sentence that is only sometimes added at the end may be missing.
+      const value = (index: number) => (index === pieces.length - 2 && !pieces.at(-1) ? '([^]*?)' : '([^]+?)');
+      const source = pieces.map((piece, index) => (index % 2 ? value(index) : escapePattern(piece))).join('');
       withPlaces.push({
         pattern: new RegExp(`^${source}$`),
         names: pieces.filter((_, index) => index % 2),
