@@ -29,20 +29,23 @@ const SECRET_NAMES = new RegExp(
   'i',
 );
 
-/** What the agent has to know about programs that run on, which differs between systems. */
-const LASTING_PROGRAMS: Partial<Record<NodeJS.Platform, string>> = {
-  linux:
-    'Start long simulations, servers and other endless programs in the background with "&": the user sees that they run, and they end with the conversation. Open a file for the user with "setsid -f xdg-open FILE": it stays open.',
-  darwin:
-    'Start long simulations, servers and other endless programs in the background with "&": the user sees that they run, and they end with the conversation. Open a file for the user with "open FILE": it stays open.',
-  win32:
-    'Programs started in the background with "&" run on after the command, even if it is stopped, and after the conversation. They keep the workspace from being moved or deleted, so end them when they are no longer needed. Open a file for the user with "explorer.exe $(cygpath -w FILE)".',
+/** Commands that open a file for the user, so that it stays open after the conversation. */
+const OPENERS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'open FILE',
+  win32: 'explorer.exe "$(cygpath -w FILE)"',
 };
+const OPENER = OPENERS[process.platform] ?? 'setsid -f xdg-open FILE';
+
+/** On Windows, nothing leads from a command that has ended to what it left behind. */
+const BACKGROUND =
+  process.platform === 'win32'
+    ? 'Programs started in the background with "&" run on after the command, even if it is stopped, and after the conversation. Until they end, the workspace can\'t be moved or deleted, so end them when they are no longer needed.'
+    : 'Start long simulations, servers and other endless programs in the background with "&": the user sees that they run, and they end with the conversation.';
 
 export function bashTool(cwd: string): ToolDefinition {
   return {
     name: 'bash',
-    description: `Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its beginning and its end. The command has no input and no terminal. ${LASTING_PROGRAMS[process.platform] ?? ''}`,
+    description: `Runs a Bash command in the workspace directory and gives its output, standard error included. Long output keeps its beginning and its end. The command has no input and no terminal. ${BACKGROUND} To open a file for the user, which stays open: ${OPENER}`,
     parameters: {
       type: 'object',
       properties: {
