@@ -485,6 +485,7 @@ const lifecycle = new HostLifecycle({
       modules.reloadModules();
     }
     await openData();
+    await modules.installer.archives.removeLeftOvers();
   },
   refuseData: (reason) => migration.refuse(reason),
   locate({ address, port }) {

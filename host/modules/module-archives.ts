@@ -54,8 +54,14 @@ export class ModuleArchives {
   constructor(modulesDir: string, now: () => number = Date.now) {
     this.modulesDir = modulesDir;
     this.now = now;
-    // Previews exist only in memory, so copies from an earlier run are no longer needed.
-    rmSync(this.importsDir, { recursive: true, force: true });
+  }
+
+  /**
+   * Removes the copies that an earlier run has left. Previews exist only in memory, so nobody needs them any more. Only
+   * the one host that may write the data may call this.
+   */
+  removeLeftOvers(): Promise<void> {
+    return removeWhenFree(this.importsDir);
   }
 
   async inspectArchive(source: string, known: KnownModules): Promise<ModuleArchiveInspection> {
