@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { JsonRecord } from '../contracts/common.ts';
 import { messageOf } from '../node/failure.ts';
+import { watchLease } from '../node/lease-watch.ts';
 import { parseCommandLine, type StartOptions } from './command-line.ts';
 import { Commands } from './commands.ts';
 import { Conversation } from './conversation.ts';
@@ -44,6 +45,8 @@ export function startConversation(parameters: readonly string[]): void {
     await output.flushed();
     process.exit(status);
   };
+  const lease = process.env.ORBANQUEL_WORKSPACE_LEASE;
+  if (lease) watchLease(lease, () => void end(0));
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void end(0));
   process.on('uncaughtException', (error) => {
     console.error(error);

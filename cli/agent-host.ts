@@ -7,12 +7,18 @@ import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import { type JsonRecord, parseJsonRecord } from '../contracts/common.ts';
-import { AGENT_HOST_PROTOCOL_VERSION, compatibleHostHealth, HOST_PROTOCOL_HEADER } from '../contracts/host-protocol.ts';
+import {
+  AGENT_HOST_PROTOCOL_VERSION,
+  compatibleHostHealth,
+  dataHolder,
+  HOST_PROTOCOL_HEADER,
+} from '../contracts/host-protocol.ts';
 import type { RpcCommand, RpcResponse } from '../contracts/rpc.ts';
 import type { MigrationStatus } from '../contracts/workspace-migration.ts';
 import { resolveAppPaths } from '../node/app-paths.ts';
 import { messageOf } from '../node/failure.ts';
 import { CliError, EXIT } from './cli-error.ts';
+import { inTerminalLanguage } from './terminal-language.ts';
 
 /**
  * The private Agent Host of one run. Only this client knows its password, and the host ends with the client, however
@@ -160,19 +166,25 @@ export async function stopHost(host: CliHost): Promise<readonly string[]> {
 }
 
 async function dataIsReady(host: CliHost): Promise<void> {
+  let isAnnounced = false;
   for (;;) {
     const { ok, answer } = await send(host, '/api/health', { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) });
     if (!ok || !compatibleHostHealth(answer)) {
       throw new CliError('Agent Host is incompatible. Upgrade or restart it.', EXIT.host);
     }
     const { dataState, migration } = answer as { dataState: string; migration?: Partial<MigrationStatus> };
-    if (dataState === 'blocked' && migration?.code === 'writer_busy') {
+    const { machine, isElsewhere } = dataHolder(migration) ?? {};
+    if (isElsewhere) {
+      // It may have ended without a trace, which is certain only after a while.
+      if (!isAnnounced) tellWaiting(machine ?? '');
+      isAnnounced = true;
+    } else if (dataState === 'blocked' && migration?.code === 'writer_busy') {
       throw new CliError(
         'The workbench, or another run in a terminal, is using your data. Close it first, or go on there.',
         EXIT.host,
       );
     }
-    if (dataState === 'blocked') {
+    if (dataState === 'blocked' && !isElsewhere) {
       const reason = migration?.message || 'Open migration diagnostics.';
       const report = migration?.report || '/api/migration';
       throw new CliError(`Agent Host storage is blocked. ${reason} Report: ${report}`, EXIT.host);
@@ -181,6 +193,11 @@ async function dataIsReady(host: CliHost): Promise<void> {
     if (dataState === 'ready') return;
     await delay(READINESS_POLL_MS);
   }
+}
+
+function tellWaiting(machine: string): void {
+  const text = `Waiting for Orbanquel Agent on ${machine}, which is using your data.`;
+  process.stderr.write(`${inTerminalLanguage(text, process.stderr)}\n`);
 }
 
 async function send(

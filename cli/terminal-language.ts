@@ -66,6 +66,10 @@ const TEXTS: TextPair[] = [
     '工作台或另一个终端会话正在使用您的数据。请先关闭它，或在那里继续。',
     'The workbench, or another run in a terminal, is using your data. Close it first, or go on there.',
   ],
+  [
+    '“{{machine}}”上的 Orbanquel Agent 正在使用您的数据，正在等待它结束。',
+    'Waiting for Orbanquel Agent on {{machine}}, which is using your data.',
+  ],
   ['工作台服务的启动已取消。', 'Agent Host initialization was cancelled.'],
   ['与工作台服务的连接失败：{{reason}}', 'Agent Host connection failed: {{reason}}'],
   ['工作台服务的连接在回答完成前关闭', 'Agent Host connection closed before the response completed'],

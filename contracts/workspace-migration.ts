@@ -1,4 +1,5 @@
 import type { ParseResult } from './diagnostic.ts';
+import type { DataHolder } from './host-protocol.ts';
 import {
   dateTime,
   digest,
@@ -100,6 +101,8 @@ export interface MigrationStatus {
   /** The reason why the data isn't ready. Absent if the inventory itself says so. */
   code?: string;
   message?: string;
+  /** Who is using the data, if another host does. */
+  holder?: DataHolder | undefined;
 }
 
 const MAXIMUM_TEXT = 8_192;

@@ -1,11 +1,11 @@
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { AGENT_HOST_PROTOCOL_VERSION } from '../contracts/host-protocol.ts';
+import { AGENT_HOST_PROTOCOL_VERSION, dataHolder } from '../contracts/host-protocol.ts';
 import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
-import { failureCode } from '../node/failure.ts';
+import { failureCode, messageOf } from '../node/failure.ts';
 import { onHangUp } from '../node/hang-up.ts';
-import { acquireWriteLease, type WriteLease } from '../node/json-storage.ts';
 import { processExited } from '../node/process-existence.ts';
+import { acquireWriteLease, type WriteLease } from '../node/write-lease.ts';
 import type { HostAddresses } from './host-addresses.ts';
 import type { WebSocketEndpoint } from './http/websocket.ts';
 import type { UpdatePreparation } from './update-preparation.ts';
@@ -32,7 +32,11 @@ export interface LifecycleOptions {
   sessions: ReadonlyMap<string, { pid?: number | null }>;
   /** The services that run programs of their own, apart from the conversations. */
   capabilities: readonly { readonly activeCount: number; terminateAll(): Promise<void> }[];
-  conversations: { shutdown(): Promise<void> };
+  conversations: {
+    shutdown(): Promise<void>;
+    /** Ends all agents without changing any data. */
+    abandon(): Promise<void>;
+  };
   /**
    * Brings the stored data into the form that this version uses. `hasWaited` is true if another host used the data
    * before.
@@ -148,12 +152,13 @@ export class HostLifecycle {
    * Only one host may write to an agent directory. A second one still answers requests, but refuses everything that
    * would write until the first one has ended.
    */
-  private takeWriterLease(): void {
+  private takeWriterLease(hasWaited = false): void {
     if (this.lease || this.leaseRetry) return;
     try {
-      this.openData(false);
+      this.openData(hasWaited);
     } catch (error) {
       logHostError('host_writer_unavailable', error);
+      console.log(`[Brelk] ${waitingNotice(error)}`);
       this.options.refuseData(error);
       this.waitForWriterLease();
     }
@@ -164,6 +169,8 @@ export class HostLifecycle {
       try {
         if (!this.isStopping) this.openData(true);
         clearInterval(retry);
+        this.leaseRetry = undefined;
+        console.log('[Brelk] The data is free now, and work begins');
       } catch {
         // The reason is already in the log.
       }
@@ -175,7 +182,7 @@ export class HostLifecycle {
     const { preparation, server, sessions, capabilities } = this.options;
     const endOperation = preparation.beginOperation();
     try {
-      this.lease = acquireWriteLease(`${this.options.agentDir}/host`);
+      this.lease = acquireWriteLease(`${this.options.agentDir}/host`, () => this.giveWay());
     } catch (error) {
       endOperation();
       throw error;
@@ -187,6 +194,18 @@ export class HostLifecycle {
       .initializeData(hasWaited)
       .catch((error) => logHostError('workspace_migration_failed', error))
       .finally(endOperation);
+  }
+
+  /**
+   * Called when this host was asleep, and another one has taken its place meanwhile. Everything that works with the data
+   * must end before this host waits in turn.
+   */
+  private async giveWay(): Promise<void> {
+    const { capabilities, conversations } = this.options;
+    logHostEvent('warn', 'host_writer_lost', { sessions: this.options.sessions.size });
+    await Promise.allSettled([...capabilities.map((work) => work.terminateAll()), conversations.abandon()]);
+    this.lease = undefined;
+    if (!this.isStopping) this.takeWriterLease(true);
   }
 
   /**
@@ -235,6 +254,14 @@ export class HostLifecycle {
   private closeUnusedConnections(): void {
     if (this.openRequests === 0 && !this.options.server.listening) this.options.server.closeAllConnections();
   }
+}
+
+/** Says for whom this host waits, if that is known. */
+function waitingNotice(reason: unknown): string {
+  const holder = dataHolder(reason);
+  if (!holder) return `Waiting for the data: ${messageOf(reason)}`;
+  const place = holder.machine === undefined ? '' : ` on ${holder.machine}`;
+  return `Waiting for the Orbanquel Agent${place} that is using this data (process ${holder.pid})`;
 }
 
 /** Prints a failure without causing another one: some values throw when they are printed. */

@@ -1,7 +1,8 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
-import { assertHostWriter, readJsonObject, writeJsonAtomic } from '../node/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../node/json-storage.ts';
+import { assertHostWriter } from '../node/write-lease.ts';
 
 /**
  * The settings of the host. Flags come first, then environment variables, then the member "brelk" in the agent

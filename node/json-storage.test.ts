@@ -1,11 +1,11 @@
-import { randomUUID } from 'node:crypto';
-import { chmodSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { startSourceProgram } from '../tests/support/source-program.ts';
 import { temporaryFolder } from '../tests/support/temporary-folder.ts';
-import { acquireWriteLease, assertHostWriter, mutateJson, readJsonObject, writeJsonAtomic } from './json-storage.ts';
+import { mutateJson, readJsonObject, writeJsonAtomic } from './json-storage.ts';
+import { acquireWriteLease } from './write-lease.ts';
 
 const STORAGE = `const storage = await load('node/json-storage.ts'); const [, path] = process.argv;`;
 
@@ -73,95 +73,14 @@ describe('a file', () => {
     const file = join(folder, 'state.json');
     writeJsonAtomic(file, { version: 1 });
     const writer = startSourceProgram(
-      `${STORAGE} const codeOf = (step) => { try { step(); return 'done'; } catch (error) { return error.code; } };
-      say([codeOf(() => storage.writeJsonAtomic(path, { version: 2 })), codeOf(() => storage.acquireWriteLease(path))]);`,
+      `${STORAGE} const leases = await load('node/write-lease.ts');
+      const codeOf = (step) => { try { step(); return 'done'; } catch (error) { return error.code; } };
+      say([codeOf(() => storage.writeJsonAtomic(path, { version: 2 })), codeOf(() => leases.acquireWriteLease(path))]);`,
       { args: [file], shell: 'ulimit -f 0' },
     );
     expect(await writer.heard()).toEqual(['EFBIG', 'EFBIG']);
     expect(readJsonObject(file)).toEqual({ version: 1 });
     expect(readdirSync(folder).sort()).toEqual(['state.json', 'state.json.bak']);
-  });
-});
-
-describe('a lease', () => {
-  const busy = expect.objectContaining({ code: 'writer_busy', status: 409 });
-
-  test('has one holder among all processes and is taken over once that one is gone', async () => {
-    const target = join(folder, 'host');
-    const holder = startSourceProgram(
-      `${STORAGE} storage.acquireWriteLease(path); say('held'); setInterval(() => {}, 1000);`,
-      { args: [target] },
-    );
-    await holder.heard();
-    expect(() => acquireWriteLease(target)).toThrow(busy);
-    expect(() => assertHostWriter(folder)).toThrow(busy);
-    await expect(mutateJson(join(folder, 'settings.json'), () => 'written')).rejects.toEqual(busy);
-    await holder.kill();
-
-    const release = acquireWriteLease(target);
-    release.assertOwned();
-    assertHostWriter(folder);
-    expect(() => acquireWriteLease(target)).toThrow(busy);
-    release();
-    expect(() => release.assertOwned()).toThrow(busy);
-    const next = acquireWriteLease(target);
-    release();
-    next.assertOwned();
-    next();
-    expect(readdirSync(folder)).toEqual([]);
-  });
-
-  const nonce = randomUUID();
-  const ownerOf = (pid: number, members: object = {}) => JSON.stringify({ pid, nonce, ...members });
-  const anotherBoot = { bootId: 'the boot before' };
-  const hourAgo = new Date(Date.now() - 3_600_000);
-  const inAnHour = new Date(Date.now() + 3_600_000);
-  const named = `owner.${nonce}.json`;
-
-  test.each<{ lock: string; files: Record<string, string>; time?: Date; isTaken: boolean }>([
-    { lock: 'of a live process', files: { [named]: ownerOf(process.ppid) }, isTaken: false },
-    {
-      lock: 'of another boot',
-      files: { [named]: ownerOf(process.ppid, anotherBoot) },
-      isTaken: process.platform !== 'win32',
-    },
-    { lock: 'of an earlier process with our id', files: { [named]: ownerOf(process.pid) }, isTaken: true },
-    { lock: 'under the older name', files: { 'owner.json': ownerOf(process.pid) }, isTaken: true },
-    { lock: 'under the older name, alive', files: { 'owner.json': ownerOf(process.ppid) }, isTaken: false },
-    { lock: 'just being made', files: {}, isTaken: false },
-    { lock: 'never finished', files: {}, time: hourAgo, isTaken: true },
-    { lock: 'never finished before the clock was set back', files: {}, time: inAnHour, isTaken: true },
-    { lock: 'with an owner written in part', files: { [named]: ownerOf(1).slice(0, 9) }, time: hourAgo, isTaken: true },
-    { lock: 'with an owner never written', files: { [named]: '' }, time: hourAgo, isTaken: true },
-    {
-      lock: 'with two owners',
-      files: { [named]: ownerOf(process.pid), 'owner.json': '' },
-      time: hourAgo,
-      isTaken: false,
-    },
-    {
-      lock: 'with another name',
-      files: { [`owner.${randomUUID()}.json`]: ownerOf(process.pid) },
-      time: hourAgo,
-      isTaken: false,
-    },
-    { lock: 'without a process id', files: { [named]: ownerOf(0) }, time: hourAgo, isTaken: false },
-  ])('finds the lock $lock: taken over $isTaken', ({ files, time, isTaken }) => {
-    const target = join(folder, 'index.json');
-    const lock = `${target}.orbanquel-lock`;
-    mkdirSync(lock);
-    for (const [name, content] of Object.entries(files)) {
-      writeFileSync(join(lock, name), content);
-      if (time) utimesSync(join(lock, name), time, time);
-    }
-    if (time) utimesSync(lock, time, time);
-    if (isTaken) {
-      acquireWriteLease(target)();
-      expect(readdirSync(folder)).toEqual([]);
-    } else {
-      expect(() => acquireWriteLease(target)).toThrow(busy);
-      expect(readdirSync(lock).sort()).toEqual(Object.keys(files).sort());
-    }
   });
 });
 

@@ -1,33 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  type Stats,
-  unlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
-import { asPositiveInteger, asRecord, type JsonRecord } from '../contracts/common.ts';
+import { closeSync, fsyncSync, linkSync, lstatSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import { Failure, failureCode } from './failure.ts';
 import { KeyedQueue } from './keyed-queue.ts';
-import { hasSuccessor, processExited, systemBootId } from './process-existence.ts';
+import { createRecordFolder } from './record-folder.ts';
 import { renameWhenFreeSync } from './rename-when-free.ts';
+import { acquireWriteLease, assertHostWriter, assertNotReplaced } from './write-lease.ts';
 
 /**
  * The files that hold the system's state. Each is one JSON object and is replaced as a whole: a reader sees the old or
  * the new content and never a mixture, whatever happens to the writer, and `<file>.bak` keeps the previous content.
- * Writers of one file exclude each other by a lease that ends with its process. Nobody waits for a lease: a second
- * writer is refused at once.
+ * Writers of one file exclude each other by a lease.
  */
 
 /**
@@ -35,37 +19,6 @@ import { renameWhenFreeSync } from './rename-when-free.ts';
  * spare byte.
  */
 export type JsonForm = 'pretty' | 'compact';
-
-/** A writer lease that is held. Calling it releases the lease; that never fails and may be repeated. */
-export interface WriteLease {
-  (): void;
-  /** Fails with writer_busy if the lease was released or somebody else holds it by now. */
-  assertOwned(): void;
-}
-
-interface LeaseOwner {
-  file: string;
-  pid: number;
-  nonce: string;
-  /** Absent if the system has none, and in locks written by earlier versions. */
-  bootId: string | undefined;
-  /** When the process started, by its own clock at that time. */
-  startedAt: number | undefined;
-}
-
-const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
-const OLDER_OWNER_NAME = 'owner.json';
-/** How long a lock without an owner file is left alone, because its creator may still be writing that file. */
-export const UNFINISHED_LOCK_MS = 10_000;
-
-/**
- * Kept on the process and not in this module, because one process may load the module twice: from its source and from
- * its build.
- */
-const HELD_LEASES = Symbol.for('orbanquel.held-writer-leases');
-const processState = globalThis as { [HELD_LEASES]?: Set<string> };
-processState[HELD_LEASES] ??= new Set();
-const heldNonces = processState[HELD_LEASES];
 
 const mutations = new KeyedQueue();
 
@@ -97,22 +50,11 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
   });
 }
 
-/**
- * Creates the folder of a record, but never the workspace to which the record belongs. Somebody who moved the workspace
- * away may be about to bring it back, and would find its place taken.
- */
-function createFolder(folder: string): void {
-  const [, workspace] = /^(.+?)[\\/]\.brelk(?:[\\/]|$)/.exec(folder) ?? [];
-  if (workspace !== undefined && !existsSync(workspace)) {
-    throw new Failure(`Workspace directory is missing: ${workspace}`, { code: 'workspace_missing', status: 404 });
-  }
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-}
-
 /** Replaces the file after saving its present content in `<file>.bak`. A damaged file is refused and left as it is. */
 export function writeJsonAtomic(file: string, value: object, form: JsonForm = 'pretty'): void {
+  assertNotReplaced();
   const text = form === 'compact' ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`;
-  createFolder(dirname(file));
+  createRecordFolder(dirname(file));
   const previous = readObject(file);
   if (previous) keepBackup(file, previous.bytes);
   replaceFileAtomic(file, text);
@@ -147,6 +89,7 @@ function keepBackup(file: string, content: Buffer): void {
  * exist.
  */
 export function replaceFileAtomic(target: string, content: string | Uint8Array): void {
+  assertNotReplaced();
   const temporary = temporaryName(target);
   try {
     const descriptor = openSync(temporary, 'wx', 0o600);
@@ -169,58 +112,6 @@ function temporaryName(target: string): string {
 }
 
 /**
- * Takes the lease on a path, which need not exist, or fails at once with writer_busy. It takes a lease over only if the
- * holder is proved to be gone.
- */
-export function acquireWriteLease(target: string): WriteLease {
-  const lock = `${target}.orbanquel-lock`;
-  createFolder(dirname(lock));
-  if (!createLock(lock) && !(reclaimStaleLease(lock) && createLock(lock))) throw contended(lock);
-
-  const nonce = randomUUID();
-  const file = join(lock, `owner.${nonce}.json`);
-  try {
-    const owner = {
-      pid: process.pid,
-      nonce,
-      createdAt: new Date().toISOString(),
-      bootId: systemBootId(),
-      startedAt: Math.round(performance.timeOrigin),
-    };
-    writeFileSync(file, JSON.stringify(owner), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    // Our owner file wasn't written yet, so another process took the lock for abandoned.
-    if (failureCode(error) === 'ENOENT') throw contended(lock);
-    rmSync(file, { force: true });
-    removeLock(lock);
-    throw error;
-  }
-  if (readLease(lock)?.nonce !== nonce) {
-    removeLeaseOwner(lock, file);
-    throw contended(lock);
-  }
-  heldNonces.add(nonce);
-
-  const release = () => {
-    if (readLease(lock)?.nonce === nonce) removeLeaseOwner(lock, file);
-    heldNonces.delete(nonce);
-  };
-  const assertOwned = () => {
-    const owner = readLease(lock);
-    if (owner?.nonce !== nonce || owner.pid !== process.pid) throw busy(`Writer lease generation changed: ${lock}`);
-  };
-  return Object.assign(release, { assertOwned });
-}
-
-/** Throws unless the agent directory is free or held by this process. */
-export function assertHostWriter(agentDirectory: string): void {
-  const lock = join(agentDirectory, 'host.orbanquel-lock');
-  if (existsSync(lock) && readLease(lock)?.pid !== process.pid) {
-    throw busy('Another Host owns this Agent directory, or its owner cannot be verified');
-  }
-}
-
-/**
  * Runs `execute` as the only writer of the file: after earlier writers in this process, and refused if another process
  * is writing.
  */
@@ -235,142 +126,4 @@ export function mutateJson<Result>(file: string, execute: () => Promise<Result> 
       release();
     }
   });
-}
-
-function createLock(lock: string): boolean {
-  try {
-    mkdirSync(lock, { mode: 0o700 });
-    return true;
-  } catch (error) {
-    if (failureCode(error) === 'EEXIST') return false;
-    throw error;
-  }
-}
-
-/**
- * Returns the owner of a lock if the lock is exactly as a holder leaves it. Anything else can't be verified and gives
- * nothing.
- */
-function readLease(lock: string): LeaseOwner | undefined {
-  try {
-    if (!lstatSync(lock).isDirectory()) return undefined;
-    const [name, ...others] = readdirSync(lock);
-    if (name === undefined || others.length > 0) return undefined;
-    const file = join(lock, name);
-    if (!lstatSync(file).isFile()) return undefined;
-    const owner = asRecord(JSON.parse(readFileSync(file, 'utf8')));
-    const pid = asPositiveInteger(owner?.pid);
-    const nonce = owner?.nonce;
-    if (pid === undefined || typeof nonce !== 'string' || !NONCE_PATTERN.test(nonce)) return undefined;
-    if (name !== `owner.${nonce}.json` && name !== OLDER_OWNER_NAME) return undefined;
-    const bootId = typeof owner?.bootId === 'string' ? owner.bootId : undefined;
-    return { file, pid, nonce, bootId, startedAt: asPositiveInteger(owner?.startedAt) };
-  } catch {
-    return undefined;
-  }
-}
-
-function isGone(owner: LeaseOwner): boolean {
-  const currentBoot = systemBootId();
-  if (owner.bootId !== undefined && currentBoot !== undefined && owner.bootId !== currentBoot) return true;
-  // In a container, the process gets the same id at every start.
-  if (owner.pid === process.pid) return !heldNonces.has(owner.nonce);
-  return processExited(owner.pid) || (owner.startedAt !== undefined && hasSuccessor(owner.pid, owner.startedAt));
-}
-
-/**
- * Removes a lock whose holder is gone. Of several contenders, only the one that manages to delete the owner file
- * succeeds.
- */
-function reclaimStaleLease(lock: string): boolean {
-  const owner = readLease(lock);
-  if (!owner) return reclaimUnfinishedLock(lock);
-  if (!isGone(owner)) return false;
-  const file = join(lock, `owner.${owner.nonce}.json`);
-  if (owner.file !== file && !moveToOwnName(lock, owner, file)) return false;
-  return removeLeaseOwner(lock, file);
-}
-
-/**
- * An owner file with the older name doesn't tell one lock from its successor, so its content is read again after the
- * move.
- */
-function moveToOwnName(lock: string, { file: older, pid, nonce }: LeaseOwner, file: string): boolean {
-  try {
-    renameSync(older, file);
-  } catch {
-    return false;
-  }
-  const moved = readLease(lock);
-  if (moved?.nonce === nonce && moved.pid === pid) return true;
-  try {
-    renameSync(file, older);
-  } catch {
-    // Another contender has taken the lock and keeps it.
-  }
-  return false;
-}
-
-/** A full disk or a sudden end can leave a lock whose owner file is missing or incomplete. */
-function reclaimUnfinishedLock(lock: string): boolean {
-  try {
-    const info = lstatSync(lock);
-    const names = readdirSync(lock);
-    if (!info.isDirectory() || !isSettled(info) || names.length > 1) return false;
-    for (const file of names.map((name) => join(lock, name))) {
-      const owner = lstatSync(file);
-      if (!owner.isFile() || !isSettled(owner) || isJson(readFileSync(file, 'utf8'))) return false;
-      unlinkSync(file);
-    }
-    return removeLock(lock);
-  } catch {
-    return false;
-  }
-}
-
-/**
- * A time far in the future means that the clock was set back since. Times of fresh files can also be slightly ahead.
- */
-function isSettled(info: Stats): boolean {
-  return Math.abs(Date.now() - info.mtimeMs) >= UNFINISHED_LOCK_MS;
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** If the owner file can't be removed, the folder may already belong to a new holder and is left alone. */
-function removeLeaseOwner(lock: string, file: string): boolean {
-  try {
-    unlinkSync(file);
-  } catch {
-    return false;
-  }
-  return removeLock(lock);
-}
-
-function removeLock(lock: string): boolean {
-  try {
-    rmdirSync(lock);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** `holderPid` is missing if the lock has no owner file, or none yet. */
-function contended(lock: string): Failure {
-  return busy(
-    `Another writer owns ${lock}, or its owner cannot be verified. Stop its processes and inspect the lock before retrying.`,
-    readLease(lock)?.pid,
-  );
-}
-
-function busy(message: string, holderPid?: number): Failure {
-  return new Failure(message, { code: 'writer_busy', status: 409, holderPid });
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, readlinkSync } from 'node:fs';
 import { asRecord } from '../contracts/common.ts';
 import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
@@ -13,6 +13,8 @@ export const SYSTEM_ANSWER_MS = hostPlatform.processInspection.command ? 15_000 
 
 /** The system and the program itself record the time of the same start at different moments. */
 const START_TOLERANCE_MS = 10_000;
+/** Linux reports times in these units to every program, whatever its kernel uses. */
+const TICKS_PER_SECOND = 100;
 
 /** The program that reports on a process. On systems without one, nothing is asked. */
 type SystemQuestion = Pick<HostProfile['processInspection'], 'command' | 'args'>;
@@ -49,8 +51,8 @@ function readBootId(): string | undefined {
 
 /**
  * Whether the system itself says that there is no such process. In any doubt, such as a refused permission, the process
- * counts as alive. On Linux, a process that has ended but wasn't yet collected by its parent counts as exited, although
- * signals still reach it.
+ * counts as alive. On Linux, signals also reach what isn't a process any more: one that its parent hasn't collected yet,
+ * and a thread of another program that got the same id.
  */
 export function processExited(pid: number): boolean {
   try {
@@ -58,19 +60,55 @@ export function processExited(pid: number): boolean {
   } catch (error) {
     return failureCode(error) === 'ESRCH';
   }
-  return process.platform === 'linux' && isUncollected(pid);
+  return showsProcesses() && isRemainder(pid);
 }
 
 /**
- * Whether the id of a process that started at `startedAt` now belongs to a later one. Only Windows is asked: it reuses
- * ids at once and has no boot id by which to recognise old ones. In any doubt the answer is no.
+ * Returns when the process started, as the system counts it. Unlike the time, this doesn't depend on the clock. Other
+ * systems than Linux don't tell.
+ */
+export function processStart(pid: number | 'self'): string | undefined {
+  if (!showsProcesses()) return undefined;
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    // The program's name comes second, in parentheses, and may itself contain any character.
+    return status.slice(status.lastIndexOf(')') + 2).split(' ')[19];
+  } catch {
+    return undefined;
+  }
+}
+
+let isShown: boolean | undefined;
+
+/** In some containers, `/proc` describes the processes outside, whose ids mean nothing here. */
+function showsProcesses(): boolean {
+  isShown ??= process.platform === 'linux' && linkTarget('/proc/self') === String(process.pid);
+  return isShown;
+}
+
+/** Returns the set of processes to which this one belongs. In each set, the system counts the ids separately. */
+export function processNamespace(): string | undefined {
+  return process.platform === 'linux' ? linkTarget('/proc/self/ns/pid') : undefined;
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Whether the id of a process that started at `startedAt` now belongs to a later one. This compares times of the clock,
+ * so it is only for processes of which nothing better is known. In any doubt the answer is no.
  */
 export function hasSuccessor(
   pid: number,
   startedAt: number,
   { command, args = [] }: SystemQuestion = hostPlatform.processInspection,
 ): boolean {
-  if (command === undefined) return false;
+  if (command === undefined) return clockStart(pid) > startedAt + START_TOLERANCE_MS;
   const key = `${pid} ${startedAt}`;
   const known = successors.get(key);
   if (known !== undefined) return known;
@@ -97,11 +135,22 @@ function startOf(pid: number, command: string, args: readonly string[]): number 
   }
 }
 
-function isUncollected(pid: number): boolean {
+/** Returns when a process on Linux started, by the present clock. */
+function clockStart(pid: number): number {
+  const ticks = Number(processStart(pid));
   try {
-    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The state follows the program's name, which is in parentheses and may itself contain any character.
-    return /^ [ZX] /.test(status.slice(status.lastIndexOf(')') + 1));
+    const [, booted] = /^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'latin1')) ?? [];
+    return (Number(booted) + ticks / TICKS_PER_SECOND) * 1_000;
+  } catch {
+    return Number.NaN;
+  }
+}
+
+function isRemainder(pid: number): boolean {
+  try {
+    const status = readFileSync(`/proc/${pid}/status`, 'latin1');
+    const [, process] = /^Tgid:\s*(\d+)$/m.exec(status) ?? [];
+    return /^State:\s*[ZX]/m.test(status) || (process !== undefined && Number(process) !== pid);
   } catch (error) {
     return failureCode(error) === 'ESRCH';
   }

@@ -285,6 +285,18 @@ export const CONVERSATION_FAILURES = [
     'JSON metadata is corrupt: {{file}}. Restore a verified backup before writing.',
   ],
   [
+    '“{{machine}}”上的 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。请在它结束后重试。',
+    'Orbanquel Agent on {{machine}} (process {{process}}) is still using this data. Try again once it has ended.',
+  ],
+  [
+    '另一个 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。请在它结束后重试。',
+    'Another Orbanquel Agent (process {{process}}) is still using this data. Try again once it has ended.',
+  ],
+  [
+    '此工作台休眠期间，另一个工作台已接管这些数据。',
+    'Another Host has taken over this data while this one was asleep.',
+  ],
+  [
     '另一个工作台正在使用此 Agent 目录，或无法确认其归属。',
     'Another Host owns this Agent directory, or its owner cannot be verified',
   ],

@@ -3,8 +3,8 @@ import { connect, createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { failureCode } from '../../node/failure.ts';
-import { acquireWriteLease } from '../../node/json-storage.ts';
 import { sha256 } from '../../node/sha256.ts';
+import { acquireWriteLease } from '../../node/write-lease.ts';
 
 const KNOCK_ATTEMPTS = 20;
 const KNOCK_PAUSE_MS = 100;

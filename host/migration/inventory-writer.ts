@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { asRecord } from '../../contracts/common.ts';
+import { dataHolder } from '../../contracts/host-protocol.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
-import { acquireWriteLease, assertHostWriter, type WriteLease } from '../../node/json-storage.ts';
+import { acquireWriteLease, assertHostWriter, type WriteLease } from '../../node/write-lease.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { type InventoryFile, migrationPhase } from './inventory-file.ts';
 
@@ -21,6 +21,8 @@ const BUSY_PATIENCE_MS = 15_000;
 export class InventoryWriter {
   /** Why the last run or write failed. The data stays closed until a new run begins. */
   fault: Error | null = null;
+  /** Whether this host has searched the data since it has been its writer. Until then, the records may be outdated. */
+  hasLooked = false;
   /** Since when other processes have continuously kept this host from its data. */
   private busySince: number | null = null;
   private readonly scope: MigrationScope;
@@ -53,8 +55,8 @@ export class InventoryWriter {
    * says so.
    */
   refuse(reason: unknown): void {
-    const isAnotherHost = failureCode(reason) === 'writer_busy' && asRecord(reason)?.holderPid !== undefined;
-    if (!isAnotherHost) this.close(reason);
+    this.hasLooked = false;
+    if (!dataHolder(reason)) this.close(reason);
   }
 
   /** Whether the reason for closing the data may disappear without anybody's help. */
@@ -84,6 +86,7 @@ export class InventoryWriter {
       lease = this.take();
       this.fault = null;
       const result = await run();
+      this.hasLooked = true;
       this.busySince = null;
       return result;
     } catch (error) {

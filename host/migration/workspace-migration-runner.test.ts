@@ -13,7 +13,8 @@ import {
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { acquireWriteLease, readJsonObject, type WriteLease } from '../../node/json-storage.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { acquireWriteLease, type WriteLease } from '../../node/write-lease.ts';
 import { asked, upload, writeFile, writeLegacyFolder } from '../../tests/support/legacy-folder.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { planCitationMigration } from '../citations/citation-migration.ts';
@@ -258,6 +259,7 @@ test.each([{ isRestarted: false }, { isRestarted: true }])(
       // The host ended after the decision and before the repair.
       await migration.updateItem(id, (item) => Object.assign(item, { state: 'pending', error: null }));
       startHost();
+      await migration.initialize();
       expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
       return;
     }
@@ -343,10 +345,10 @@ test('when a host ends, its conversion stops where the next host can continue it
   expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
 });
 
-test('a conversion waits for a lock whose owner was killed', async () => {
+test('a conversion waits for a lock that is just being made', async () => {
   const { id } = await inventoried(legacyFolder('locked', [[asked('Count them', 5)]]));
   const lock = `${data.store.catalogFile}.orbanquel-lock`;
-  mkdirSync(lock);
+  writeFile(join(lock, 'owner.json'), '');
   const { mock } = vi.spyOn(data.store, 'reserveMigratedWorkspace');
   const conversion = runner.convert(id);
   await vi.waitFor(() => expect(mock.settledResults[0]?.type).toBe('rejected'), 20_000);

@@ -2,7 +2,7 @@ import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promi
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { MigrationItem } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
-import { UNFINISHED_LOCK_MS } from '../../node/json-storage.ts';
+import { UNFINISHED_LOCK_MS } from '../../node/write-lease.ts';
 import { deleteIsolatedSource } from './isolated-deletion.ts';
 import { type MigrationCollaborators, type MigrationContext, migrationItem } from './migration-context.ts';
 import { decidePrivateState, decideSource } from './migration-decisions.ts';

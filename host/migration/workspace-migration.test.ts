@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { acquireWriteLease, type WriteLease } from '../../node/write-lease.ts';
 import { startSourceProgram } from '../../tests/support/source-program.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { WorkspaceMigration } from './workspace-migration.ts';
@@ -176,7 +177,7 @@ test('a full disk blocks with its reason, keeps other hosts out, and loses nothi
   const host = startSourceProgram(
     `const { WorkspaceStore } = await load('host/workspaces/workspace-store.ts');
     const { WorkspaceMigration } = await load('host/migration/workspace-migration.ts');
-    const { acquireWriteLease } = await load('node/json-storage.ts');
+    const { acquireWriteLease } = await load('node/write-lease.ts');
     const [, root, userData, sessions] = process.argv;
     acquireWriteLease(root + '/agent/host');
     const migration = new WorkspaceMigration(new WorkspaceStore(userData, sessions), {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { dataHolder } from '../../contracts/host-protocol.ts';
 import type { WorkspaceView } from '../../contracts/workspace.ts';
 import {
   isSettled,
@@ -95,6 +96,10 @@ export class WorkspaceMigration {
           'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.';
         return this.unready('initializing', 'inventory', conflict('writer_busy', message));
       }
+      if (systemReadiness === 'ready' && !this.writer.hasLooked) {
+        const message = 'Workspace inventory has not been committed.';
+        return this.unready('initializing', 'inventory', conflict('system_not_ready', message));
+      }
       return {
         dataState: systemReadiness,
         phase,
@@ -117,6 +122,7 @@ export class WorkspaceMigration {
       report: toPosixPath(this.inventoryFile.reportFile),
       code: failureCode(reason) ?? 'metadata_corrupt',
       message: messageOf(reason).slice(0, MAXIMUM_MESSAGE),
+      holder: dataHolder(reason),
     };
   }
 

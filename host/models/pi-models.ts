@@ -4,7 +4,8 @@ import type { AvailableModel, ProviderSummary, RefreshedModels } from '../../con
 import type { ModelProvider, ModelRuntime } from '../../contracts/model-library.ts';
 import { present } from '../../contracts/parser-kit.ts';
 import { Failure } from '../../node/failure.ts';
-import { assertHostWriter, readJsonObject } from '../../node/json-storage.ts';
+import { readJsonObject } from '../../node/json-storage.ts';
+import { assertHostWriter } from '../../node/write-lease.ts';
 import { assertApiKey, MAXIMUM_API_KEY_LENGTH } from './api-key.ts';
 import type { PiModelRuntime } from './pi-model-runtime.ts';
 

@@ -2,8 +2,9 @@ import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
 import { conflict, Failure } from '../../node/failure.ts';
-import { acquireWriteLease, readJsonObject, type WriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, isWithin } from '../../node/path.ts';
+import { acquireWriteLease, type WriteLease } from '../../node/write-lease.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
 /**

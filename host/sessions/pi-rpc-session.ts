@@ -37,6 +37,8 @@ const MAXIMUM_PENDING_MESSAGES = 200;
 export interface SessionLease {
   /** Distinguishes this hold from earlier and later ones on the same directory. */
   readonly generation: string;
+  /** Exists for as long as the directory is held. */
+  readonly lockFile: string;
   /** Must be called before the process is started, so that a crash in between can't leave an unrecorded process. */
   processIntent(kind: 'pi'): RuntimeProcessIntent;
   stopping(): void;
@@ -214,7 +216,7 @@ export class PiRpcSession extends SessionState {
     this.agent = new AgentProcess({
       sessionId: this.id,
       command: runtime.command,
-      launch,
+      launch: { ...launch, env: { ...launch.env, ORBANQUEL_WORKSPACE_LEASE: this.lifecycle.lease.lockFile } },
       cwd: this.cwd,
       spawn: runtime.spawn,
       intent: this.lifecycle.lease.processIntent('pi'),

@@ -7,12 +7,14 @@ import type { ConversationRecord, ConversationTarget, StartFailure } from '../..
 import type { ConversationSnapshot } from '../../contracts/workspace-index.ts';
 import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
 import { conflict, type Failure, failureCode, messageOf } from '../../node/failure.ts';
+import { mutateJson } from '../../node/json-storage.ts';
 import { isSamePath } from '../../node/path.ts';
 import type { CloseReason, LiveSessionManager } from '../sessions/live-session-manager.ts';
 import type { PiRpcSession, PiRpcSessionOptions, SessionLease, SessionLifecycle } from '../sessions/pi-rpc-session.ts';
 import { runningWork } from '../sessions/running-work.ts';
 import type { SessionHistories } from '../sessions/session-histories.ts';
 import { orCancelled } from '../util/cancellation.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { DirectoryRuntime } from './deletion-request.ts';
 import type { WorkspaceRuntimeLease } from './runtime-lease.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
@@ -120,6 +122,8 @@ export class ConversationRuntime implements DirectoryRuntime {
     const { store, gate, verifyPlan } = this.options;
     const plan = await orCancelled(verifyPlan(store.readPlan(directory, conversation), directory), signal);
     const history = store.inspectHistory(directory, conversation);
+    // If the start couldn't be recorded, the agent would have to end again.
+    await mutateJson(workspaceMetadataPath(directory, WORKSPACE_MANIFEST), () => {});
     await this.makeWay(directory, stopCurrent, signal);
 
     const lease = gate.take(directory, manifest.id, conversationId);
@@ -497,13 +501,29 @@ export class ConversationRuntime implements DirectoryRuntime {
     return isLive ? instance.session : undefined;
   }
 
-  /** Closes every conversation and refuses new ones from now on. */
-  async shutdown(): Promise<void> {
-    this.isStopping = true;
+  /** Ends every agent without recording anything, because another host has taken over all records. */
+  async abandon(): Promise<void> {
+    await this.cancelActivations();
+    for (const { lease } of this.failedStarts.values()) {
+      lease.abandon();
+      lease.finish();
+    }
+    this.failedStarts.clear();
+    for (const { lease } of this.instances.values()) lease.abandon();
+    await Promise.allSettled([...this.instances.keys()].map((id) => this.close(id, true)));
+  }
+
+  private async cancelActivations(): Promise<void> {
     const activations = [...this.activations.values()];
     for (const activation of activations) activation.cancel();
     for (const instance of this.instances.values()) this.cancelStart(instance);
     await Promise.allSettled(activations.map(({ promise }) => promise));
+  }
+
+  /** Closes every conversation and refuses new ones from now on. */
+  async shutdown(): Promise<void> {
+    this.isStopping = true;
+    await this.cancelActivations();
     const conversations = [...this.instances.keys(), ...this.failedStarts.keys()];
     const closes = await Promise.allSettled(conversations.map((id) => this.close(id, true)));
     await this.options.sessions.shutdown();

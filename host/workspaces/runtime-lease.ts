@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { logHostError } from '../../node/diagnostic-log.ts';
 import { conflict } from '../../node/failure.ts';
-import type { WriteLease } from '../../node/json-storage.ts';
+import type { WriteLease } from '../../node/write-lease.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { observeProcess } from '../processes/process-inspection.ts';
 import {
@@ -37,6 +37,8 @@ export class WorkspaceRuntimeLease {
   active = true;
   /** Whether nobody needs the lease any more, so that only its end must still be recorded. */
   isOver = false;
+  /** Whether the records belong to another host by now. Then nothing is recorded any more. */
+  private isAbandoned = false;
   private readonly release: WriteLease;
 
   constructor(held: {
@@ -55,6 +57,10 @@ export class WorkspaceRuntimeLease {
 
   get generation(): string {
     return this.record.generation;
+  }
+
+  get lockFile(): string {
+    return this.release.file;
   }
 
   /** Must be called before the process is started, so that a crash in between can't leave an unrecorded process. */
@@ -108,11 +114,17 @@ export class WorkspaceRuntimeLease {
   }
 
   finish(): void {
-    // If the stop is already recorded, a disk that is full by now must not prevent the end.
-    if (this.record.phase !== 'stopped') this.checkpointStopped();
+    // If the stop is already recorded, a disk that is full by now must not prevent the end. If the lock is gone, the
+    // record belongs to somebody else.
+    if (this.record.phase !== 'stopped' && existsSync(this.lockFile)) this.checkpointStopped();
     this.active = false;
     activeLeases.delete(this.directory);
     this.release();
+  }
+
+  /** Called when another host has taken over, so that the work in the directory can only be ended. */
+  abandon(): void {
+    this.isAbandoned = true;
   }
 
   /**
@@ -147,6 +159,7 @@ export class WorkspaceRuntimeLease {
   }
 
   private change(update: (record: RuntimeRecord) => void): void {
+    if (this.isAbandoned) return;
     this.release.assertOwned();
     if (!this.active || activeLeases.get(this.directory) !== this) {
       throw conflict('workspace_revision_conflict', 'Runtime generation is no longer active.');

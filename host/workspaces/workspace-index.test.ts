@@ -1,7 +1,7 @@
 import { cpSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { acquireWriteLease, type WriteLease } from '../../node/json-storage.ts';
+import { acquireWriteLease, type WriteLease } from '../../node/write-lease.ts';
 import { createUserData, type UserData } from '../../tests/support/workspaces.ts';
 import { GeoInteractionService } from '../geo/geo-interaction-service.ts';
 import { WorkspaceMigration } from '../migration/workspace-migration.ts';

@@ -56,7 +56,7 @@ async function crashedHost(folder: string) {
 test('after a host was killed, a directory stays closed until everything recorded there is proved to be gone', async () => {
   const { host, generation, agent } = await crashedHost('w/a');
   for (const folder of ['w', 'w/a/inside']) expect(() => take(folder)).toThrow(refusal('workspace_busy', at('w/a')));
-  expect(() => take('w/a')).toThrow(refusal('workspace_busy', 'Another writer'));
+  expect(() => take('w/a')).toThrow(refusal('writer_busy', 'Another Orbanquel Agent'));
   take('w/ab').finish();
   await expect(gate.recover(at('w/a'), generation, 'stop-owned')).rejects.toEqual(refusal('writer_busy'));
 

@@ -3,12 +3,12 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, st
 import { userInfo } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { CONVERSATION_ID, WORKSPACE_ID } from '../../contracts/workspace.ts';
-import { conflict, Failure, failureCode, messageOf } from '../../node/failure.ts';
+import { conflict, Failure } from '../../node/failure.ts';
 import { platformDataRoot } from '../../node/host-platform.ts';
-import { acquireWriteLease, type WriteLease } from '../../node/json-storage.ts';
 import { KeyedQueue } from '../../node/keyed-queue.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { processExited } from '../../node/process-existence.ts';
+import { acquireWriteLease, lossesNoticed, type WriteLease } from '../../node/write-lease.ts';
 import { registerManagedRuntimeProcess } from '../processes/managed-process.ts';
 import {
   currentBootId,
@@ -142,7 +142,7 @@ export class WorkspaceRuntimeGate {
     const releaseCoordinator = acquireWriteLease(join(this.coordinationDirectory, 'coordinator'));
     try {
       this.assertNoOverlap(toPosixPath(directory));
-      const release = this.lockDirectory(directory);
+      const release = acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(directory))));
       try {
         const lease = this.beginGeneration(directory, workspaceId, conversationId, release);
         activeLeases.set(directory, lease);
@@ -181,23 +181,19 @@ export class WorkspaceRuntimeGate {
   }
 
   /** Whether all that a killed host has recorded is certainly gone. Nobody else would ever record that. */
-  private hasEnded({ host, processes }: RuntimeRecord): boolean {
+  private hasEnded({ directory, host, processes }: RuntimeRecord): boolean {
+    try {
+      // If the host is on another machine, only its lock tells whether it is still there.
+      acquireWriteLease(join(this.coordinationDirectory, runtimeKey(directory)))();
+    } catch {
+      return false;
+    }
     if (host.bootId !== currentBootId()) return true;
     const observations = [
       inspectRecordedProcess(host, this.pythonCommand),
       ...processes.map((process) => this.observe(process)),
     ];
     return observations.every(({ state }) => state === 'exited' || state === 'replaced');
-  }
-
-  private lockDirectory(directory: string): WriteLease {
-    try {
-      return acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(directory))));
-    } catch (error) {
-      // The user must be told if the disk is full, because then there is nobody whose work they could stop.
-      if (failureCode(error) !== 'writer_busy') throw error;
-      throw conflict('workspace_busy', messageOf(error), { cause: error });
-    }
   }
 
   private beginGeneration(
@@ -276,6 +272,8 @@ export class WorkspaceRuntimeGate {
       }
       const release = acquireWriteLease(join(this.coordinationDirectory, runtimeKey(toPosixPath(canonical))));
       try {
+        // The last host may have been on another machine, where only its agents themselves can tell that they must end.
+        await lossesNoticed();
         await this.confirmStop(canonical, generation, action);
         return this.diagnostics(canonical);
       } finally {

@@ -7,7 +7,7 @@ import { WorkspaceMigrationRunner } from '../../host/migration/workspace-migrati
 import { assertWorkspaceProcessesStopped } from '../../host/processes/process-inspection.ts';
 import { preparePythonInterpreter } from '../../host/processes/python-interpreter.ts';
 import { WorkspaceRuntimeGate } from '../../host/workspaces/workspace-runtime.ts';
-import { acquireWriteLease } from '../../node/json-storage.ts';
+import { acquireWriteLease } from '../../node/write-lease.ts';
 import { writeFile, writeLegacyFolder } from '../support/legacy-folder.ts';
 import { median } from '../support/median.ts';
 import { createUserData } from '../support/workspaces.ts';

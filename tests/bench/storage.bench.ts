@@ -12,8 +12,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createDiagnosticLogger } from '../../node/diagnostic-log.ts';
-import { acquireWriteLease, writeJsonAtomic } from '../../node/json-storage.ts';
+import { writeJsonAtomic } from '../../node/json-storage.ts';
 import { redactDiagnosticText } from '../../node/redaction.ts';
+import { acquireWriteLease } from '../../node/write-lease.ts';
 import { median } from '../support/median.ts';
 
 const ROUNDS = 400;

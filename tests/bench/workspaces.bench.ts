@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { WorkspaceMigration } from '../../host/migration/workspace-migration.ts';
-import { acquireWriteLease } from '../../node/json-storage.ts';
+import { acquireWriteLease } from '../../node/write-lease.ts';
 import { median } from '../support/median.ts';
 import { createUserData } from '../support/workspaces.ts';
 

@@ -38,6 +38,8 @@ export interface HostOptions {
   parameters?: string[];
   /** Options for Node.js itself. */
   nodeParameters?: string[];
+  /** The beginning of a command that starts the host in an environment of its own. */
+  wrapper?: readonly string[];
   /** Starts the host as the desktop shell does. Messages can be exchanged through `host.process`. */
   isDesktop?: boolean;
 }
@@ -144,9 +146,16 @@ export function launchHost(options: HostOptions = {}) {
 
   // The host ends by itself if this process is killed.
   const parameters = ['--port', '0', '--ready-json', '--parent-pid', String(process.pid)];
-  const { nodeParameters = [] } = options;
-  const command = [...nodeParameters, join(ROOT, 'bin', 'brelk'), ...parameters, ...(options.parameters ?? [])];
-  const child = spawn(process.execPath, command, {
+  const { nodeParameters = [], wrapper = [] } = options;
+  const [program = '', ...command] = [
+    ...wrapper,
+    process.execPath,
+    ...nodeParameters,
+    join(ROOT, 'bin', 'brelk'),
+    ...parameters,
+    ...(options.parameters ?? []),
+  ];
+  const child = spawn(program, command, {
     cwd: home,
     env: environment,
     stdio: ['ignore', 'pipe', 'pipe', options.isDesktop ? 'ipc' : 'ignore'],

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { call, createConversation, succeed, useModel } from '../support/conversations.ts';
@@ -28,12 +28,13 @@ test('a host opens its data by itself, but keeps it closed if the list of worksp
   expect(existsSync(catalog)).toBe(false);
 });
 
-test('a lock whose host was killed before signing it keeps the data closed only for a moment', async () => {
+test('a lock whose host was killed while signing it keeps the data closed only for a moment', async () => {
   const home = createHome();
   const lock = join(home, 'data/migrations/workspace-v1/coordinator.orbanquel-lock');
   mkdirSync(lock, { recursive: true });
+  writeFileSync(join(lock, 'owner.json'), '');
   const nineSecondsAgo = Date.now() / 1000 - 9;
-  utimesSync(lock, nineSecondsAgo, nineSecondsAgo);
+  utimesSync(join(lock, 'owner.json'), nineSecondsAgo, nineSecondsAgo);
   const host = await startHost({ home });
   // Clients may give up at the first "blocked", so they must never see one here.
   expect(await eventually('an answer', () => dataStateOf(host))).toEqual({ dataState: 'ready' });
@@ -42,7 +43,7 @@ test('a lock whose host was killed before signing it keeps the data closed only 
 test('data that is closed because of a full disk opens by itself as soon as there is room', async () => {
   const disk = createFailingDisk();
   useModel(disk, 'http://127.0.0.1:9');
-  disk.fail({ at: 1, of: 'host.orbanquel-lock', code: 'ENOSPC', times: Infinity });
+  disk.fail({ at: 1, of: 'agent/\\w+.json', code: 'ENOSPC', times: Infinity });
   const host = await startHost(disk.options);
   expect(await dataStateOf(host)).toEqual({ dataState: 'blocked', code: 'ENOSPC' });
   disk.mend();
@@ -63,7 +64,7 @@ test('a conversion that a full disk has stopped continues by itself as soon as t
   const disk = createFailingDisk();
   const places = { tasks: join(disk.home, 'data/scenario'), sessions: join(disk.home, 'agent/sessions') };
   writeLegacyFolder(places, 'North', [[asked('Count them', 5)]]);
-  disk.fail({ at: 1, of: 'coordination/\\w+.orbanquel-lock', code: 'ENOSPC', times: Infinity });
+  disk.fail({ at: 1, of: 'coordination/', code: 'ENOSPC', times: Infinity });
   const host = await startHost(disk.options);
   await host.isReady();
   const phaseIs = (wanted: string) => async () => (await succeed(host, 'GET', '/api/migration')).phase === wanted;
@@ -74,6 +75,6 @@ test('a conversion that a full disk has stopped continues by itself as soon as t
 
 test("data whose own lock couldn't be removed opens nevertheless", async () => {
   const disk = createFailingDisk();
-  disk.fail({ at: 2, of: 'workspace-v1/coordinator.orbanquel-lock/owner', code: 'EBUSY' });
+  disk.fail({ at: 1, of: 'workspace-v1/coordinator.orbanquel-lock/owner', code: 'EBUSY' });
   await (await startHost(disk.options)).isReady();
 });

@@ -3,6 +3,7 @@ import { appError } from '../../contracts/errors.ts';
 import {
   AGENT_HOST_PROTOCOL_VERSION,
   compatibleHostHealth,
+  dataHolder,
   HOST_PROTOCOL_HEADER,
 } from '../../contracts/host-protocol.ts';
 import { failureText } from '../i18n/failure-text.ts';
@@ -15,11 +16,12 @@ interface HostClientOptions {
   readonly fetch: (path: string, init: RequestInit) => Promise<Response>;
   readonly transport: { connect(): void; forceReconnect(): void };
   dispatch(action: AppAction): void;
-  translate(key: HostNotice): string;
+  translate(key: HostNotice, values: NoticeValues): string;
 }
 
 type HostNotice = Hindrance | `workspaceFlow.${'incompatibleHost' | 'indexRepairNotice' | 'indexWaitHelp'}`;
-type Hindrance = `workspaceFlow.${'dataInUse' | 'diskFull' | 'diskRefuses'}`;
+type Hindrance = `workspaceFlow.${'dataInUse' | 'dataInUseElsewhere' | 'diskFull' | 'diskRefuses'}`;
+type NoticeValues = { machine: string };
 
 export interface HostClient {
   /** Sends a request, unless the host's data isn't available. */
@@ -72,7 +74,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     const response = await fetch('/api/health', { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) });
     const health: HostHealth = await response.json();
     if (!response.ok || !compatibleHostHealth(health)) {
-      const message = translate('workspaceFlow.incompatibleHost');
+      const message = translate('workspaceFlow.incompatibleHost', noticeValues(health));
       throw appError({ code: 'unsupported_host', category: 'protocol', message, retryable: false });
     }
     failures = 0;
@@ -122,7 +124,7 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
     async hostFetch(path, options = {}) {
       const health = await probeHostHealth();
       if (health.dataState !== 'ready' && !isUngated(path, options)) {
-        const message = translate(unreadyNotice(health));
+        const message = translate(unreadyNotice(health), noticeValues(health));
         const error = { code: 'host_data_not_ready', category: 'runtime', message } as const;
         throw appError({ ...error, retryable: true });
       }
@@ -149,7 +151,15 @@ export function createHostClient({ fetch, transport, dispatch, translate }: Host
 
 /** Returns what keeps the host from its data for the moment. Once that has passed, the host continues by itself. */
 export function hindranceOf({ dataState, migration }: HostHealth): Hindrance | undefined {
-  return dataState === 'blocked' ? HINDRANCES[String(asRecord(migration)?.code)] : undefined;
+  if (dataState !== 'blocked') return undefined;
+  const holder = dataHolder(migration);
+  if (holder?.isElsewhere && holder.machine) return 'workspaceFlow.dataInUseElsewhere';
+  return HINDRANCES[String(asRecord(migration)?.code)];
+}
+
+/** Returns what the text about the hindrance mentions. */
+export function noticeValues({ migration }: HostHealth): NoticeValues {
+  return { machine: dataHolder(migration)?.machine ?? '' };
 }
 
 function unreadyNotice(health: HostHealth): HostNotice {

@@ -15,7 +15,7 @@ const hostClient = createHostClient({
   fetch: (path, init) => fetch(path, { ...init, cache: 'no-store' }),
   transport,
   dispatch: (action) => browserKernel.dispatch(action),
-  translate: (key) => i18n.t(key),
+  translate: (key, values) => i18n.t(key, values),
 });
 
 export const browserKernel: BrowserKernel = createBrowserKernel({

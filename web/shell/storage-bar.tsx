@@ -1,5 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
-import { hindranceOf } from '../runtime/host-client.ts';
+import { hindranceOf, noticeValues } from '../runtime/host-client.ts';
 import { useRuntimeState } from '../runtime/kernel-hooks.ts';
 import { Button } from '../shared/button.tsx';
 
@@ -13,7 +13,7 @@ export function StorageBar({ onOpenDiagnostics }: { onOpenDiagnostics: () => voi
   const reason = isWorking ? 'workspaceFlow.inventoryInitializing' : 'workspaceFlow.inventoryBlocked';
   return (
     <div className="storage-bar" role="status" data-state={hindrance ? 'waiting' : health.dataState}>
-      <p>{t(hindrance ?? reason)}</p>
+      <p>{t(hindrance ?? reason, noticeValues(health))}</p>
       <Button variant="outline" onClick={onOpenDiagnostics}>
         {t('workspaceFlow.openMigration')}
       </Button>
