@@ -117,6 +117,10 @@ export const CONVERSATION_FAILURES = [
     'The workspace’s folder isn’t at {{path}} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.',
   ],
   [
+    '{{path}} 中已没有此工作区的记录。请从备份恢复其隐藏文件夹 .brelk；或选择该文件夹新建会话，重新开始。',
+    '{{path}} no longer has the records of this workspace. Restore its hidden folder .brelk from a backup. Or choose the folder for a new conversation, which begins anew.',
+  ],
+  [
     '工作区的会话列表缺失。要恢复它，请将 {{backup}} 复制为 {{file}}。',
     'The workspace’s list of conversations is missing. To restore it, copy {{backup}} to {{file}}.',
   ],

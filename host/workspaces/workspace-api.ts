@@ -76,7 +76,7 @@ export function registerWorkspaceApi(router: ServerRouter<WorkspaceRouteServices
     )
     .post(
       workspace('/unlist'),
-      endpoint(({ host, id }) => host.unlist(id)),
+      endpoint(async (call) => call.host.unlist(call.id, await readInput(call))),
     )
     .post(
       workspace('/delete'),

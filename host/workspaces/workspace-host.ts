@@ -230,10 +230,13 @@ export class WorkspaceHost {
   }
 
   /** Takes a workspace off the list whose folder isn't where it was. */
-  async unlist(workspaceId: string): Promise<{ unlisted: true }> {
-    const { store, migration } = this.collaborators;
+  async unlist(workspaceId: string, { stopCurrent }: JsonRecord): Promise<{ unlisted: true }> {
+    const { store, migration, runtime } = this.collaborators;
     migration.assertSystemReady();
-    await store.unlist(workspaceId);
+    const entry = store.catalog().entries.find((candidate) => candidate.workspaceId === workspaceId);
+    const unlist = () => store.unlist(workspaceId);
+    // An agent may still be working in the folder, wherever that is now.
+    if (entry) await runtime.withWorkspaceStopped(entry.path, stopCurrent === true, unlist);
     return { unlisted: true };
   }
 

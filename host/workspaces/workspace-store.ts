@@ -120,9 +120,9 @@ export class WorkspaceStore {
     const file = manifestFile(directory);
     const written = readJsonObject(file, null);
     // The drive may not be mounted, or the folder was copied without its hidden files.
-    if (!written) throw existsSync(`${file}.bak`) ? lostRecords(file) : missingFolder(directory);
+    if (!written) throw existsSync(`${file}.bak`) ? lostRecords(file) : missingRecords(directory);
     const manifest = accepted(parseWorkspaceManifestStructured(written), corruptMetadata);
-    if (manifest.id !== workspaceId) throw missingFolder(directory);
+    if (manifest.id !== workspaceId) throw missingRecords(directory);
     return { directory, manifest };
   }
 
@@ -681,6 +681,14 @@ function missingFolder(path: string): Failure {
   return conflict(
     'workspace_missing',
     `The workspace’s folder isn’t at ${path} any more. If it is on a drive, connect that. If it was moved, start a new conversation and choose it where it is now.`,
+    { status: 404 },
+  );
+}
+
+function missingRecords(path: string): Failure {
+  return conflict(
+    'workspace_missing',
+    `${path} no longer has the records of this workspace. Restore its hidden folder .brelk from a backup. Or choose the folder for a new conversation, which begins anew.`,
     { status: 404 },
   );
 }

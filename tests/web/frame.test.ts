@@ -1,3 +1,5 @@
+import { mkdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ConversationIndexEntry, WorkspaceIndex } from '../../contracts/workspace-index.ts';
@@ -145,6 +147,32 @@ test('a conversation is found by a word in its history, renamed, moved and delet
   await deleting.getByRole('button', { name: 'Confirm deletion' }).click();
   await deleting.waitFor({ state: 'detached' });
   expect(await indexed()).toEqual(['Roads: ', 'Kerbs: Parking']);
+});
+
+test('a workspace whose folder is missing can be taken off the list, and comes back when its folder is chosen', async () => {
+  const directory = join(host.home, 'roads');
+  mkdirSync(directory);
+  const workspace = { kind: 'folder', name: 'Roads', directory };
+  const talk = await openConversation(host, await createConversation(host, { name: 'Counting', workspace }));
+  await talk.say('How many?');
+  await talk.settled();
+  renameSync(directory, `${directory}-unplugged`);
+
+  const page = await openPage();
+  await sidebar(page).getByRole('button', { name: 'Folder is missing' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText(`isn’t at ${directory} any more`).waitFor();
+  await dialog.getByRole('button', { name: 'Take off the list' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await indexed()).toEqual([]);
+
+  await sidebar(page).getByRole('button', { name: 'Open workspace' }).click();
+  await dialog.getByRole('button', { name: 'Open an existing folder' }).click();
+  await dialog.getByRole('textbox', { name: 'Folder path' }).fill(`${directory}-unplugged`);
+  await dialog.getByRole('button', { name: 'Use this directory' }).click();
+  await dialog.getByRole('button', { name: 'Enter workspace' }).click();
+  await row(page, 'Counting').click();
+  await page.getByText('How many?').first().waitFor();
 });
 
 test("a creation whose answer was lost isn't repeated", async () => {

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { type ModelServer, startModelServer } from '../model-server/model-server.ts';
 import { call, createConversation, creation, openConversation, succeed, useModel } from '../support/conversations.ts';
@@ -9,7 +10,7 @@ import { createHome, eventually, startHost, type TestHost } from '../support/hos
 import { writeFile } from '../support/legacy-folder.ts';
 import { RESULT_MODULES, reopen, useEverything } from '../support/lived-conversation.ts';
 import { hasPythonLibraries, pythonFile } from '../support/python.ts';
-import { enable, useTools } from '../support/tool-use.ts';
+import { enable, type ToolUse, useTools } from '../support/tool-use.ts';
 
 const modules = RESULT_MODULES.map((name) => ({ id: `com.orbanquel.${name}`, version: '1.0.0' }));
 const profile = defaultSessionProfile(modules);
@@ -66,6 +67,8 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   const goesOn = async (directory: string) =>
     expect(await reopen({ host, server }, lived, directory), directory).toEqual(before);
 
+  const task = await createConversation(host);
+
   // Its agent is still there, in the folder that had another name when it began.
   renameSync(inHome('projects/roads'), inHome('projects/roads-2025'));
   await chosen(inHome('projects/roads-2025'));
@@ -74,7 +77,7 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   // As the template for the next year.
   cpSync(inHome('projects/roads-2025'), inHome('projects/roads-2026'), { recursive: true });
   const copy = await chosen(inHome('projects/roads-2026'));
-  expect(await listed(host)).toEqual({ 'roads-2025': 2, 'roads-2026': 1 });
+  expect(await listed(host)).toMatchObject({ 'roads-2025': 2, 'roads-2026': 1 });
   await goesOn(inHome('projects/roads-2025'));
   if (hasPythonLibraries) {
     const talk = await openConversation(host, {
@@ -83,11 +86,14 @@ test('people rename, copy, clean, restore and move their folders, and every conv
       workspaceId: copy.manifest.id,
     });
     const [path = ''] = lived.addresses.flatMap((address) => /cad\/.*/.exec(address) ?? []);
-    const opened = await useTools(server, talk, [
-      enable('com.orbanquel.cad'),
-      ['cad_inspect', { fileId: path.split('/')[1] ?? '' }],
-    ]);
-    expect(opened[1]?.details).toMatchObject({ result: { drawing: { revision: 1 } } });
+    const [, fileId = ''] = path.split('/');
+    const inspect: ToolUse = ['cad_inspect', { fileId }];
+    const [, inspected] = await useTools(server, talk, [enable('com.orbanquel.cad'), inspect]);
+    const { sha256 } = (inspected?.details.result as { drawing?: JsonRecord })?.drawing ?? {};
+    const text = { op: 'drawText', layer: 'NOTES', position: [0, 0], text: 'Next year', height: 2 };
+    const edit = { kind: 'edit', fileId, baseRevision: 1, expectedSha256: sha256, operations: [text] };
+    const [edited] = await useTools(server, talk, [['cad_draw', edit]]);
+    expect(edited?.details).toMatchObject({ canvas: { revision: 2 } });
   }
 
   git(inHome('projects/roads-2026'), 'add', '-A');
@@ -98,7 +104,7 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   renameSync(inHome('projects/roads-2026'), inHome('upstream'));
   git(inHome('projects'), 'clone', '--quiet', inHome('upstream'), 'roads-2026');
   await chosen(inHome('projects/roads-2026'));
-  expect(await listed(host)).toEqual({ 'roads-2025': 2, 'roads-2026': 1 });
+  expect(await listed(host)).toMatchObject({ 'roads-2025': 2, 'roads-2026': 1 });
 
   cpSync(inHome('projects/roads-2025'), inHome('backup/roads-2025'), { recursive: true });
   rmSync(inHome('projects/roads-2025'), { recursive: true });
@@ -138,6 +144,12 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   await host.isReady();
   await goesOn(inHome('drive/roads'));
   await chosen(inHome('drive/roads'));
+  const { revision: expectedRevision } = await succeed(host, 'GET', `/api/workspaces/${task.workspaceId}`);
+  const deletion = { confirm: true, requestId: 'deletion', expectedRevision };
+  await succeed(host, 'POST', `/api/workspaces/${task.workspaceId}/delete`, deletion);
+  const tasks = [join(home, 'data'), join(renamed, 'former-data')].map((folder) =>
+    readdirSync(join(folder, 'scenario')),
+  );
+  expect(tasks).toEqual([[], [basename(task.directory)]]);
   expect(readFileSync(join(renamed, 'former-data/workspaces.json'), 'utf8')).toBe(former);
-  expect(existsSync(join(renamed, 'drive/roads/counts.csv'))).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { cpSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
@@ -26,7 +27,10 @@ interface Task {
   method: string;
   path: string;
   body: JsonRecord;
-  /** A request for the same thing, from somebody who doesn't know of the first one. */
+  /**
+   * A request for the same thing, from somebody who doesn't know of the first one. If that was carried out, there are
+   * two conversations afterwards.
+   */
   other?: JsonRecord;
   /** The workspaces that have the conversation afterwards, and the number of conversations in each. */
   result: [directory: string, conversations: number | undefined][];
@@ -44,6 +48,28 @@ const TASKS: [name: string, places: string[], prepare: (host: TestHost) => Promi
     async ({ home }) => {
       const task = newFolder(home);
       return { ...task, other: { ...task.body, requestId: randomUUID() } };
+    },
+  ],
+  [
+    'recognises a folder that was renamed',
+    ['workspaces.json', 'workspace-owner', 'orbanquel/conv_', '/conversations/'],
+    async (host) => {
+      const { directory } = await spokenConversation(host, newFolder(host.home).body);
+      renameSync(directory, `${directory}-renamed`);
+      return { ...folder(`${directory}-renamed`), result: [[`${directory}-renamed`, 2]] };
+    },
+  ],
+  [
+    'makes a copied folder a workspace of its own',
+    ['workspaces.json', 'workspace-owner', '/conversations/', 'copied-workspaces', '.brelk/workspace.json'],
+    async (host) => {
+      const { directory } = await spokenConversation(host, newFolder(host.home).body);
+      cpSync(directory, `${directory}-copy`, { recursive: true });
+      const result: Task['result'] = [
+        [directory, 1],
+        [`${directory}-copy`, 1],
+      ];
+      return { ...folder(`${directory}-copy`), result };
     },
   ],
   [
@@ -109,7 +135,7 @@ test.concurrent.each(TASKS)(
       }
       host = await startAgain(disk);
       await carryOut(host, task);
-      await expectWorkspaces(host, task.result, end);
+      await expectWorkspaces(host, task.result, end, task.other && 1);
     }
   },
 );
@@ -149,11 +175,16 @@ function endsAt(places: string[]): DiskFailure[] {
   return TRIES_ALL ? Array.from({ length: 1_000 }, (_, n) => ({ at: n + 1 })) : places.map((of) => ({ at: 1, of }));
 }
 
-async function expectWorkspaces(host: TestHost, expected: Task['result'], end: DiskFailure): Promise<void> {
+async function expectWorkspaces(
+  host: TestHost,
+  expected: Task['result'],
+  end: DiskFailure,
+  most = Infinity,
+): Promise<void> {
   const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
   const found = expected.map(([directory]) => [
     directory,
-    workspaces.find(({ path }) => path === directory)?.conversations.length,
+    Math.min(most, workspaces.find(({ path }) => path === directory)?.conversations.length ?? 0),
   ]);
   expect(found, `after ${JSON.stringify(end)}`).toEqual(expected);
   expect(workspaces.filter(({ availability }) => availability !== 'ready')).toEqual([]);
@@ -177,8 +208,7 @@ async function carryOut(host: TestHost, { method, path, body, other }: Task): Pr
   const isDone = async () => {
     answer = await call(host, method, path, other ?? body);
     if (answer.body.code === 'process_stop_unconfirmed') await confirmStops(host);
-    const isDoneAlready = other && /select that workspace instead/.test(answer.body.error);
-    return answer.status === 200 || isDoneAlready;
+    return answer.status === 200;
   };
   await eventually('the request is carried out', isDone, PATIENCE_MS).catch((error) => {
     throw new Error(`${error.message}: ${JSON.stringify(answer)}`);
@@ -197,13 +227,17 @@ async function confirmStops(host: TestHost): Promise<void> {
 function newFolder(home: string): Task {
   const directory = join(home, `project-${randomUUID()}`);
   writeFile(join(directory, 'counts.csv'), 'a');
+  return folder(directory);
+}
+
+function folder(directory: string): Task {
   const body = creation({ workspace: { kind: 'folder', name: 'Counts', directory } });
   return { method: 'POST', path: '/api/conversations', body, result: [[directory, 1]] };
 }
 
 /** Creates a conversation with a history, as if its agent had answered once. */
-async function spokenConversation(host: TestHost) {
-  const conversation = await createConversation(host);
+async function spokenConversation(host: TestHost, changes?: JsonRecord) {
+  const conversation = await createConversation(host, changes);
   const { id, directory } = conversation;
   const rows = [{ type: 'session', version: 3, id: randomUUID(), cwd: directory }, asked('Count them', 5)];
   const file = join(host.home, `agent/sessions/orbanquel/${id}.jsonl`);

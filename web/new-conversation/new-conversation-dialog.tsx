@@ -38,6 +38,9 @@ const PLACE_REFUSALS: readonly unknown[] = [
   'workspace_missing',
   'workspace_identity_conflict',
   'workspace_migration_required',
+  'workspace_drive_away',
+  'workspace_copy_ambiguous',
+  'workspace_of_somebody_else',
   'EACCES',
 ];
 

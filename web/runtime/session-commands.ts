@@ -44,6 +44,8 @@ export interface SessionCommands {
   updateWorkspace(workspaceId: string, body: JsonRecord): Promise<void>;
   deleteWorkspace(workspaceId: string, body: DeletionInput): Promise<void>;
   deleteIsolatedWorkspace(workspaceId: string, body: DeletionInput): Promise<void>;
+  /** Takes a workspace off the list whose folder is missing. */
+  unlistWorkspace(workspaceId: string, stopCurrent?: boolean): Promise<void>;
   /** Requests a report about the storage inventory or, with a body, settles something in it. */
   migration<Answer = JsonRecord>(path?: string, body?: JsonRecord): Promise<Answer>;
 }
@@ -228,6 +230,8 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
     deleteConversation: (conversationId, body) => changeWorkspace(conversationUrl(conversationId), 'DELETE', body),
     updateWorkspace: (workspaceId, body) => changeWorkspace(workspaceUrl(workspaceId), 'PATCH', body),
     deleteWorkspace: (workspaceId, body) => changeWorkspace(`${workspaceUrl(workspaceId)}/delete`, 'POST', body),
+    unlistWorkspace: (workspaceId, stopCurrent = false) =>
+      changeWorkspace(`${workspaceUrl(workspaceId)}/unlist`, 'POST', { stopCurrent }),
     deleteIsolatedWorkspace: (workspaceId, body) =>
       changeWorkspace(`${workspaceUrl(workspaceId)}/migration/delete`, 'POST', body),
     migration: (path = '/api/migration', body) =>

@@ -113,6 +113,7 @@ export function ConfirmationDialog({
   children,
   isBusy = false,
   dialog: Dialog = ModalDialog,
+  isHarmless = false,
   onOpenChange,
   onConfirm,
 }: {
@@ -124,6 +125,8 @@ export function ConfirmationDialog({
   /** The confirmed work is running, so it can't be started again. */
   isBusy?: boolean;
   dialog?: ComponentType<ModalDialogProps>;
+  /** What is confirmed can be undone. */
+  isHarmless?: boolean;
   onOpenChange: (open: boolean) => void;
   onConfirm: () => void;
 }) {
@@ -140,7 +143,7 @@ export function ConfirmationDialog({
           <Button variant="quiet" onClick={() => onOpenChange(false)}>
             {t('common.cancel')}
           </Button>
-          <Button variant="danger" disabled={isBusy} onClick={onConfirm}>
+          <Button variant={isHarmless ? 'primary' : 'danger'} disabled={isBusy} onClick={onConfirm}>
             {confirmLabel}
           </Button>
         </>

@@ -1,7 +1,9 @@
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { useStore } from '../runtime/use-store.ts';
 import { Alert } from '../shared/alert.tsx';
 import { ConfirmationDialog } from '../shared/modal-dialog.tsx';
+import { isAbsent } from '../sidebar/workspace-groups.ts';
 import type { Deletion, PendingDeletion } from './deletion.ts';
 
 export function DeletionDialog({ deletion }: { deletion: Deletion }) {
@@ -10,28 +12,36 @@ export function DeletionDialog({ deletion }: { deletion: Deletion }) {
   if (!pending) return null;
   const { workspace, record, isBusy, error } = pending;
   const texts = textsOf(pending);
+  const isOnlyUnlisted = !record && isAbsent(workspace);
   return (
     <ConfirmationDialog
       open
       title={t(texts.title)}
       description={t(texts.description, { name: record?.name ?? workspace.name })}
-      confirmLabel={t('workspaceFlow.confirmDelete')}
+      confirmLabel={t(texts.confirm)}
       isBusy={isBusy}
+      isHarmless={isOnlyUnlisted}
       onOpenChange={(isOpen) => !isOpen && deletion.cancel()}
       onConfirm={() => void deletion.confirm()}
     >
-      <code>{workspace.path}</code>
+      {isOnlyUnlisted ? <p>{failureText(workspace.error?.message)}</p> : <code>{workspace.path}</code>}
       <Alert>{error}</Alert>
     </ConfirmationDialog>
   );
 }
 
 function textsOf({ workspace, record }: PendingDeletion) {
+  const confirm = 'workspaceFlow.confirmDelete';
   if (record) {
-    return { title: 'workspaceFlow.deleteConversation', description: 'workspaceFlow.deleteConversationCopy' } as const;
+    const description = 'workspaceFlow.deleteConversationCopy';
+    return { title: 'workspaceFlow.deleteConversation', description, confirm } as const;
+  }
+  if (isAbsent(workspace)) {
+    const title = 'workspaceFlow.unlist';
+    return { title, description: 'workspaceFlow.unlistCopy', confirm: title } as const;
   }
   if (workspace.availability === 'isolated') {
-    return { title: 'workspaceFlow.deleteIsolated', description: 'workspaceFlow.deleteIsolatedCopy' } as const;
+    return { title: 'workspaceFlow.deleteIsolated', description: 'workspaceFlow.deleteIsolatedCopy', confirm } as const;
   }
-  return { title: 'workspaceFlow.deleteWorkspace', description: 'workspaceFlow.deleteWorkspaceCopy' } as const;
+  return { title: 'workspaceFlow.deleteWorkspace', description: 'workspaceFlow.deleteWorkspaceCopy', confirm } as const;
 }

@@ -9,8 +9,12 @@ import type { DeletionInput } from '../runtime/session-commands.ts';
 import { afterLastRun } from '../shared/last-run.ts';
 import type { Question } from '../shared/question-dialog.tsx';
 import { endingWork } from '../shared/running-work.ts';
+import { isAbsent } from '../sidebar/workspace-groups.ts';
 
-/** What the user wants to delete: a conversation or, without a record, its whole workspace. */
+/**
+ * What the user wants to delete: a conversation or, without a record, its whole workspace. A workspace whose folder is
+ * missing is only taken off the list.
+ */
 export interface PendingDeletion {
   readonly workspace: WorkspaceIndexEntry;
   readonly record: ConversationRecord | undefined;
@@ -39,7 +43,8 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
       dispatch({ type: 'session/closed', sessionId: record.id });
       return;
     }
-    if (workspace.availability === 'isolated') await session.deleteIsolatedWorkspace(workspace.id, input);
+    if (isAbsent(workspace)) await session.unlistWorkspace(workspace.id, input.stopCurrent);
+    else if (workspace.availability === 'isolated') await session.deleteIsolatedWorkspace(workspace.id, input);
     else await session.deleteWorkspace(workspace.id, input);
     for (const { id, workspaceId } of stores.session.get().sessions) {
       if (workspaceId === workspace.id) dispatch({ type: 'session/closed', sessionId: id });

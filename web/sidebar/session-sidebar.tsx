@@ -17,6 +17,7 @@ import { ConversationRow, GroupRow, heightOfRow, TroubleRow } from './sidebar-ro
 import { useHistorySearch } from './use-history-search.ts';
 import { useWorkspaceIndex } from './use-workspace-index.ts';
 import {
+  isAbsent,
   isStandalone,
   type SidebarConversation,
   type SidebarRow,
@@ -35,7 +36,10 @@ export interface SidebarActions {
   onNewSession: (workspace?: WorkspaceIndexEntry) => void;
   onManageModules: () => void;
   onSelect: (conversationId: string) => void;
-  /** Asks before deleting the conversation or, without one, the whole workspace. */
+  /**
+   * Asks before deleting the conversation or, without one, the whole workspace. If the workspace's folder is missing, it
+   * is only taken off the list.
+   */
   onDelete: (workspace: WorkspaceIndexEntry, record?: SidebarConversation['entry']['record']) => void;
   onDefaults: (workspace: WorkspaceIndexEntry) => void;
   onDiagnostics: (workspace?: WorkspaceIndexEntry) => void;
@@ -305,6 +309,10 @@ function menuItems(
     items.push({ label: t('workspaceFlow.editDefaults'), action: () => actions.onDefaults(workspace) });
   }
   items.push({ label: t('workspaceFlow.diagnostics'), action: () => actions.onDiagnostics(workspace) });
+
+  if (isAbsent(workspace)) {
+    items.push({ label: t('workspaceFlow.unlist'), action: () => actions.onDelete(workspace) });
+  }
 
   // Never delete a whole folder that belongs to the user.
   const isOurs = !isStandalone(workspace) && directoryOwnership !== 'external';

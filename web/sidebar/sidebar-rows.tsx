@@ -5,7 +5,7 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import { IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
-import type { SidebarConversation, SidebarGroup, SidebarRow } from './workspace-groups.ts';
+import { isAbsent, type SidebarConversation, type SidebarGroup, type SidebarRow } from './workspace-groups.ts';
 
 /** Must match the style sheet. The list needs the heights before it draws the rows. */
 const HEIGHTS: Readonly<Record<SidebarRow['kind'], number>> = { group: 33, trouble: 28, conversation: 31 };
@@ -74,14 +74,16 @@ export function TroubleRow({
 }) {
   const { t } = useTranslation();
   const isDeleting = workspace.availability === 'deleting';
-  const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : 'workspaceFlow.needsMigration';
+  const isGone = isAbsent(workspace);
+  const trouble = isGone ? 'workspaceFlow.folderAbsent' : 'workspaceFlow.needsMigration';
+  const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : trouble;
   return (
     <button
       type="button"
       className="sidebar-trouble"
       style={{ height: HEIGHTS.trouble }}
       title={workspace.error ? failureText(workspace.error.message) : undefined}
-      onClick={() => (isDeleting ? onDelete(workspace) : onDiagnostics(workspace))}
+      onClick={() => (isDeleting || isGone ? onDelete(workspace) : onDiagnostics(workspace))}
     >
       {isDeleting ? t('workspaceFlow.continueDelete') : `${t(state)} · ${t('workspaceFlow.inspectDetails')}`}
     </button>

@@ -22,6 +22,11 @@ export type SidebarRow =
 
 export const STANDALONE_KEY = 'standalone';
 
+/** Whether the workspace's folder is no longer where it was, or has lost its records. */
+export function isAbsent({ availability, error }: WorkspaceIndexEntry): boolean {
+  return availability === 'blocked' && error?.code === 'workspace_missing';
+}
+
 export function isStandalone(workspace: WorkspaceIndexEntry): boolean {
   return workspace.kind === 'standalone';
 }

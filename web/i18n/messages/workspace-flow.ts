@@ -38,6 +38,7 @@ export const workspaceFlowMessages = {
   'workspaceFlow.continueDelete': ['删除未完成，点击继续', 'Deletion incomplete; continue'],
   'workspaceFlow.isolated': ['已隔离', 'Isolated'],
   'workspaceFlow.needsMigration': ['需要迁移处理', 'Migration needs attention'],
+  'workspaceFlow.folderAbsent': ['文件夹不在原处', 'Folder is missing'],
   'workspaceFlow.inspectDetails': ['查看详情', 'View details'],
   'workspaceFlow.startFailed': ['启动失败', 'Activation failed'],
   'workspaceFlow.noMessages': ['尚无对话', 'No messages yet'],
@@ -97,6 +98,11 @@ export const workspaceFlowMessages = {
   'workspaceFlow.deleteWorkspaceCopy': [
     '删除“{{name}}”的整个目录及全部会话。此操作不可撤销。',
     'Delete the entire directory and all conversations in “{{name}}”. This cannot be undone.',
+  ],
+  'workspaceFlow.unlist': ['从列表中移除', 'Take off the list'],
+  'workspaceFlow.unlistCopy': [
+    '将“{{name}}”从列表中移除？磁盘上的内容不会改变。以后选择其文件夹或副本，其会话会重新出现。',
+    'Take “{{name}}” off the list? Nothing on the disk changes. Choose its folder or a copy of it later, and its conversations are back.',
   ],
   'workspaceFlow.deleteIsolatedCopy': [
     '永久删除已隔离的“{{name}}”目录及其历史记录。此操作不可撤销，且不会再尝试迁移。',

@@ -1,0 +1,195 @@
+import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { defaultSessionProfile } from '../../contracts/session-profile.ts';
+import type { ConversationTarget } from '../../contracts/workspace.ts';
+import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
+import { followRenamedWorkspaces } from './renamed-workspaces.ts';
+import { WorkspaceService } from './workspace-service.ts';
+
+let data: UserData;
+let service: WorkspaceService;
+let requests: number;
+beforeEach(async () => {
+  data = await createUserData();
+  requests = 0;
+  service = new WorkspaceService({
+    store: data.store,
+    defaultParentDirectory: place('tasks'),
+    expandHome: (path) => path,
+    directoryPrefix: (name) => name,
+    assemble: (_, directory) => frozenPlan(directory),
+    async validateModel() {},
+    assertReady() {},
+    assertAllocationAllowed() {},
+    async stopIn() {},
+  });
+  mkdirSync(place('projects'));
+});
+afterEach(() => data.remove());
+
+const place = (...names: string[]) => join(data.root, ...names);
+const move = (from: string, to: string) => renameSync(place(from), place(to));
+const copy = (from: string, to: string) => cpSync(place(from), place(to), { recursive: true });
+const refusal = (code: string, ...words: string[]) =>
+  expect.objectContaining({ code, message: expect.stringMatching(new RegExp(words.join('[^]*'))) });
+
+/** Chooses the folder for a new conversation, in which somebody then speaks. */
+async function choose(folder: string): Promise<string[]> {
+  requests += 1;
+  const target = await service.create({
+    requestId: `r${requests}`,
+    name: `Talk ${requests}`,
+    workspace: { kind: 'folder', name: 'Roads', directory: place(folder) },
+    model: 'test/scripted',
+    domainId: 'domain',
+    profile: defaultSessionProfile(),
+  });
+  data.writeHistory(target.conversation, target.directory, { id: target.conversation.id });
+  return openIn(target);
+}
+
+/** Returns the names of the conversations that can be opened. */
+function openIn({ directory, manifest }: Pick<ConversationTarget, 'directory' | 'manifest'>): string[] {
+  const { conversations } = data.store.readWorkspace(manifest.id).manifest;
+  return conversations.map((record) => {
+    expect(data.store.readPlan(directory, record).workspace).toBe(directory);
+    expect(data.store.inspectHistory(directory, record)).toMatchObject({ headerId: record.id });
+    return record.name;
+  });
+}
+
+const entryIn = (folder: string) => data.store.catalog().entries.find(({ path }) => path === place(folder));
+const listed = () => data.store.catalog().entries.map(({ path }) => path.slice(data.root.length + 1));
+
+test('a copy never takes conversations from an original that may be on a drive that is away', async () => {
+  mkdirSync(place('media/drive/roads'), { recursive: true });
+  await choose('media/drive/roads');
+  copy('media/drive/roads', 'projects/roads');
+  move('media/drive', 'unplugged');
+  mkdirSync(place('media/drive'));
+  for (const folder of ['projects/roads', 'media/drive', 'media']) {
+    await expect(choose(folder), folder).rejects.toEqual(refusal('workspace_drive_away', place('media/drive/roads')));
+  }
+  rmSync(place('media/drive'), { recursive: true });
+  move('unplugged', 'media/drive');
+  expect(await choose('projects/roads')).toEqual(['Talk 5']);
+  expect(await choose('media/drive/roads')).toEqual(['Talk 1', 'Talk 6']);
+
+  // The drive is gone for good.
+  rmSync(place('media/drive'), { recursive: true });
+  mkdirSync(place('media/drive'));
+  expect(await choose('projects/roads')).toEqual(['Talk 5', 'Talk 7']);
+  await data.store.unlist(entryIn('media/drive/roads')?.workspaceId ?? '');
+  expect(await choose('projects/roads')).toEqual(['Talk 5', 'Talk 7', 'Talk 1', 'Talk 8']);
+});
+
+test('of two folders with the same conversations, the original is never guessed', async () => {
+  mkdirSync(place('projects/roads'));
+  await choose('projects/roads');
+  copy('projects/roads', 'projects/roads-2026');
+  move('projects/roads', 'projects/roads-2025');
+  await followRenamedWorkspaces(data.store);
+  const both = refusal('workspace_copy_ambiguous', place('projects/roads-2026'), place('projects/roads-2025'));
+  await expect(choose('projects/roads-2026')).rejects.toEqual(both);
+  move('projects/roads-2026/.brelk', 'projects/roads-2026/.brelk-of-copy');
+  expect(await choose('projects/roads-2025')).toEqual(['Talk 1', 'Talk 3']);
+  move('projects/roads-2026/.brelk-of-copy', 'projects/roads-2026/.brelk');
+  expect(await choose('projects/roads-2026')).toEqual(['Talk 4']);
+  expect(listed()).toEqual(['projects/roads-2025', 'projects/roads-2026']);
+});
+
+test('only a workspace that needs its place keeps others out of the folders inside and around it', async () => {
+  const { workspaceId, directory } = await data.addWorkspace('projects/roads/task');
+  await expect(choose('projects/roads')).rejects.toEqual(refusal('workspace_identity_conflict', directory));
+  const deletion = { requestId: 'r', manifestRevision: 1, rootIdentity: 'a'.repeat(64), error: null } as const;
+  const targets = { conversationIds: [], historyKeys: [], invocationOwnerKeys: [] };
+  const { revision } = await data.store.freezeWorkspaceDeletion(workspaceId, 1, {
+    ...deletion,
+    ...targets,
+    stage: 'frozen',
+  });
+  await expect(choose('projects/roads')).rejects.toEqual(refusal('workspace_identity_conflict', 'being deleted'));
+  await data.store.editCatalog(revision, ({ entries: [entry] }) => {
+    if (entry) entry.state = 'deleted';
+  });
+  copy('projects/roads/task', 'copy-of-deleted');
+  expect(await choose('projects/roads')).toEqual(['Talk 3']);
+  expect(listed()).toEqual(['projects/roads']);
+  expect(await choose('copy-of-deleted')).toEqual(['Talk 4']);
+});
+
+test.each<[string, (file: string) => void]>([
+  ['that the list doesn’t know', () => {}],
+  [
+    'with records that nobody can read',
+    (file) => {
+      writeFileSync(file, '{');
+      rmSync(`${file}.bak`, { force: true });
+    },
+  ],
+])('a folder %s may be a colleague’s, and the refusal says how to go on', async (_, change) => {
+  mkdirSync(place('shared'));
+  await choose('shared');
+  const stranger = data;
+  data = await createUserData();
+  const folder = join(data.root, 'shared');
+  cpSync(join(stranger.root, 'shared'), folder, { recursive: true });
+  change(join(folder, '.brelk/workspace.json'));
+  const { store } = data;
+  const whose = refusal('workspace_of_somebody_else', folder, 'last changed on 20', join(stranger.root, 'shared'));
+  expect(() => store.folders.identify(folder, [])).toThrow(whose);
+  mkdirSync(join(folder, 'inner'));
+  expect(store.folders.identify(join(folder, 'inner'), [])).toEqual({ kind: 'unmarked' });
+  renameSync(join(folder, '.brelk'), join(folder, '.brelk-of-colleague'));
+  expect(store.folders.identify(folder, [])).toEqual({ kind: 'unmarked' });
+  stranger.remove();
+});
+
+test('a list from before a workspace was made learns of it again, but not from a copy', async () => {
+  mkdirSync(place('projects/roads'));
+  const before = readJsonObject(data.store.catalogFile);
+  await choose('projects/roads');
+  writeJsonAtomic(data.store.catalogFile, before);
+  copy('projects/roads', 'copy');
+  expect(await choose('copy')).toEqual(['Talk 2']);
+  expect(await choose('projects/roads')).toEqual(['Talk 1', 'Talk 3']);
+});
+
+test('a renamed task belongs to people, and its copy stays as it is', async () => {
+  const { workspaceId, directory } = await data.addWorkspace('tasks/20260816-080000-roads');
+  move('tasks/20260816-080000-roads', 'tasks/Roads');
+  symlinkSync(place('tasks/Roads'), place('tasks/link'));
+  copy('tasks/Roads', 'backup');
+  await followRenamedWorkspaces(data.store);
+  expect(data.store.entry(workspaceId)).toMatchObject({ path: place('tasks/Roads'), directoryOwnership: 'external' });
+  expect(readdirSync(place('backup/.brelk'))).toEqual(readdirSync(place('tasks/Roads/.brelk')));
+  expect(basename(directory)).toBe('20260816-080000-roads');
+});
+
+test('a history follows its conversation, unless another folder has that or may have it', async () => {
+  const { workspaceId, directory, manifest } = await data.addWorkspace('roads');
+  const [conversation] = manifest.conversations;
+  if (!conversation) throw new Error('A conversation is needed.');
+  const { store } = data;
+  mkdirSync(place('empty'));
+  mkdirSync(place('other'));
+  writeFileSync(place('other/file'), '');
+  for (const former of [place('gone'), place('other'), place('empty/gone')]) {
+    data.writeHistory(conversation, former);
+    expect(store.inspectHistory(directory, conversation).headerId, former).toBe('header');
+    await store.followHistory(directory, conversation);
+    expect(store.inspectHistory(directory, conversation).namedDirectory).toBe(directory);
+  }
+  const away = await data.addWorkspace('drive/roads');
+  rmSync(place('drive/roads'), { recursive: true });
+  copy('roads', 'copy');
+  for (const holder of [away.directory, place('copy')]) {
+    data.writeHistory(conversation, holder);
+    expect(() => store.inspectHistory(directory, conversation), holder).toThrow(
+      refusal('history_identity_mismatch', holder),
+    );
+  }
+  expect(store.findConversation(conversation.id).manifest.id).toBe(workspaceId);
+});
