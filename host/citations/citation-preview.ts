@@ -10,6 +10,7 @@ import {
   type CitationTable,
 } from '../../contracts/citation.ts';
 import { asFiniteNumber, asRecord } from '../../contracts/common.ts';
+import { preciseJson } from '../../contracts/data-numbers.ts';
 import { parseTable } from '../../contracts/delimited-text.ts';
 import { decodeText } from '../../contracts/text-encoding.ts';
 import { Failure } from '../../node/failure.ts';
@@ -104,7 +105,8 @@ function jsonTable(text: string, mimeType: string): CitationTable | undefined {
   return { columns, rows };
 }
 
-function jsonRecords(text: string, mimeType: string): unknown[] {
+function jsonRecords(json: string, mimeType: string): unknown[] {
+  const text = preciseJson(json);
   try {
     if (mimeType === 'application/x-ndjson') {
       return text

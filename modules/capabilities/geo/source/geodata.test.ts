@@ -36,6 +36,19 @@ test('published data has an id that follows from its content, and is repaired if
   expect(readdirSync(folder)).toEqual([resource.resourceId]);
 });
 
+test('long ids stay those of their own roads', async () => {
+  const road = (id: string) => `{"type":"Feature","id":${id},"properties":{"id":${id}},"geometry":null}`;
+  const features = ['5034234234234234111', '5034234234234234222'].map(road);
+  writeFileSync(join(workspace, 'roads.geojson'), `{"type":"FeatureCollection","features":[${features}]}`);
+  const { resourceId, hasUniqueIds } = await publishGeodata(workspace, 'roads.geojson');
+  expect(hasUniqueIds).toBe(true);
+  const data = readFileSync(join(workspace, '.brelk', 'geo-resources', resourceId, 'data.geojson'), 'utf8');
+  expect(JSON.parse(data).features[1]).toMatchObject({
+    id: '5034234234234234222',
+    properties: { id: '5034234234234234222' },
+  });
+});
+
 test('only a file in the workspace with longitudes and latitudes is published', async () => {
   write('projected.geojson', [656_136, 3_306_688]);
   write('../private.geojson', [121, 30]);

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
+import { preciseJson } from '../../../../contracts/data-numbers.ts';
 import { type GeoFeatureCollection, isFeatureCollection } from '../../../../contracts/geo.ts';
 import type { GeoBounds } from '../../../../contracts/geo-rules.ts';
 import { type DataOutline, outlineOf } from './data-outline.ts';
@@ -25,8 +26,9 @@ export interface GeoResource extends DataOutline {
 
 /** Copies the file to the place from which the map reads it. The copy appears there completely or not at all. */
 export async function publishGeodata(workspace: string, path: string, title?: string): Promise<GeoResource> {
-  const data = await readData(workspace, path);
-  const collection = parsedCollection(data, path);
+  const text = preciseJson((await readData(workspace, path)).toString('utf8'));
+  const collection = parsedCollection(text, path);
+  const data = Buffer.from(text);
   const { features } = collection;
   const bounds = boundsOf(collection);
   const sha256 = sha256Of(data);
@@ -55,7 +57,7 @@ async function readData(workspace: string, path: string): Promise<Buffer> {
   return readFile(file);
 }
 
-function parsedCollection(data: Buffer, path: string): GeoFeatureCollection {
+function parsedCollection(data: string, path: string): GeoFeatureCollection {
   const collection = parsedJson(data, path);
   if (isFeatureCollection(collection)) return collection;
   throw new Error(
@@ -63,9 +65,9 @@ function parsedCollection(data: Buffer, path: string): GeoFeatureCollection {
   );
 }
 
-function parsedJson(data: Buffer, path: string): unknown {
+function parsedJson(data: string, path: string): unknown {
   try {
-    return JSON.parse(data.toString('utf8'));
+    return JSON.parse(data);
   } catch (error) {
     throw new Error(`Not valid JSON: ${path}: ${error instanceof Error ? error.message : error}`);
   }
