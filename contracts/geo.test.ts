@@ -205,7 +205,8 @@ function nested(levels: number): unknown {
 test.each<[string, unknown, boolean]>([
   ['no geometry', null, true],
   ['a position of one number', { type: 'Point', coordinates: [1] }, false],
-  ['no coordinates', { type: 'LineString', coordinates: [] }, false],
+  ['nothing in it', { type: 'LineString', coordinates: [] }, true],
+  ['an empty position', { type: 'LineString', coordinates: [[]] }, false],
   ['numbers beside lists', { type: 'LineString', coordinates: [[1, 2], 3] }, false],
   ['an empty collection', { type: 'GeometryCollection', geometries: [] }, true],
   [

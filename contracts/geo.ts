@@ -403,7 +403,10 @@ function isFeature(value: unknown): boolean {
 
 function isSingleGeometry(value: unknown): boolean {
   const geometry = asRecord(value);
-  return SINGLE_GEOMETRIES.includes(geometry?.type as string) && coordinatesAreFinite(geometry?.coordinates, 1);
+  const coordinates = geometry?.coordinates;
+  // GIS programs write features that were cut away completely with an empty list.
+  const isEmpty = Array.isArray(coordinates) && coordinates.length === 0;
+  return SINGLE_GEOMETRIES.includes(geometry?.type as string) && (isEmpty || coordinatesAreFinite(coordinates, 1));
 }
 
 function coordinatesAreFinite(value: unknown, depth: number): boolean {

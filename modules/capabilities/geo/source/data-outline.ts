@@ -12,8 +12,15 @@ export interface DataOutline {
   geometryTypes: string[];
 }
 
+/** What a map knows of its data. Only published data has bounds. */
+export interface KnownData extends DataOutline {
+  bounds?: readonly number[];
+}
+
 const MAXIMUM_FIELDS = 200;
+/** Earlier versions didn't look into collections. */
 const CAN_DRAW: Partial<Record<GeoLayerType, RegExp>> = {
+  circle: /Point|Collection/,
   line: /LineString|Polygon|Collection/,
   fill: /Polygon|Collection/,
   chart: /Point|Collection/,
@@ -24,7 +31,8 @@ export function outlineOf(features: readonly GeoFeature[]): DataOutline {
   const geometryTypes = new Set<string>();
   for (const { properties, geometry } of features) {
     for (const name in properties) if (fields.size < MAXIMUM_FIELDS) fields.add(name);
-    if (typeof geometry?.type === 'string') geometryTypes.add(geometry.type);
+    const parts = Array.isArray(geometry?.geometries) ? geometry.geometries : [geometry];
+    for (const part of parts) if (part?.coordinates?.length > 0) geometryTypes.add(part.type);
   }
   return { fields: [...fields], geometryTypes: [...geometryTypes] };
 }
@@ -34,8 +42,8 @@ export function outlineOf(features: readonly GeoFeature[]): DataOutline {
  * each source.
  */
 export function gapsOf(
-  { sources, layers }: GeoScene,
-  outlines: ReadonlyMap<string, DataOutline | undefined>,
+  { view, sources, layers }: GeoScene,
+  outlines: ReadonlyMap<string, KnownData | undefined>,
 ): string[] {
   const missing = (sourceId: string, fields: readonly string[]) => {
     const known = outlines.get(sourceId)?.fields;
@@ -45,16 +53,28 @@ export function gapsOf(
     return unknown.map((field) => `source "${sourceId}" has no field "${field}"${others}`);
   };
   const drawn = ({ sourceId, type }: GeoLayer) => {
-    const types = outlines.get(sourceId)?.geometryTypes ?? [];
-    const isDrawn = types.length === 0 || types.some((name) => CAN_DRAW[type]?.test(name) ?? true);
-    return isDrawn ? [] : [`nothing is drawn, source "${sourceId}" has only: ${types.join(', ')}`];
+    const types = outlines.get(sourceId)?.geometryTypes;
+    if (!types || types.some((name) => CAN_DRAW[type]?.test(name) ?? true)) return [];
+    return [`nothing is drawn, source "${sourceId}" has only: ${types.join(', ') || 'features without a geometry'}`];
   };
+  const isElsewhere = (sourceId: string) => {
+    const box = outlines.get(sourceId)?.bounds;
+    return box !== undefined && view.mode === 'bounds' && !overlap(box, view.bounds);
+  };
+  const isEmpty = layers.length > 0 && layers.every(({ sourceId }) => isElsewhere(sourceId));
   return [
+    ...(isEmpty ? ['The view shows none of the data. Use the bounds that publish_geodata gave.'] : []),
     ...sources.flatMap(({ id, idField }) => (idField === undefined ? [] : missing(id, [idField]))),
     ...layers.flatMap((layer) =>
       [...drawn(layer), ...missing(layer.sourceId, fieldsOf(layer))].map((gap) => `Layer "${layer.id}": ${gap}`),
     ),
   ];
+}
+
+function overlap(one: readonly number[], other: readonly number[]): boolean {
+  const [west = 0, south = 0, east = 0, north = 0] = one;
+  const [left = 0, bottom = 0, right = 0, top = 0] = other;
+  return west <= right && left <= east && south <= top && bottom <= north;
 }
 
 function fieldsOf({ encoding, chart, popup }: GeoLayer): string[] {

@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest';
 import { presentVisualization } from './visualization.ts';
 
-const resource = { resourceId: `geo_${'a'.repeat(32)}`, fields: ['name', 'flow'], geometryTypes: ['LineString'] };
+const resource = {
+  resourceId: `geo_${'a'.repeat(32)}`,
+  fields: ['name', 'flow'],
+  geometryTypes: ['LineString'],
+  bounds: [120, 29, 121, 30],
+};
 const message = { toolName: 'publish_geodata', details: { resource } };
 const history = [{ type: 'message', id: '1', parentId: null, timestamp: '2026-08-16T08:00:00Z', message }];
 
-function present(resourceId: string, layer: object) {
+function present(resourceId: string, layer: object, bounds = [120.5, 29.5, 120.6, 29.6]) {
   const scene = {
-    view: { mode: 'camera', center: [121, 30], zoom: 10 },
+    view: { mode: 'bounds', bounds },
     basemap: { id: 'light' },
     sources: [{ id: 'roads', type: 'geojson-resource', resourceId }],
     layers: [{ id: 'main', sourceId: 'roads', encoding: {}, ...layer }],
@@ -25,5 +30,15 @@ test('the agent is told everything that its map would not show', () => {
   expect(present(resource.resourceId, { type: 'fill', popup }).gaps).toEqual([
     'Layer "main": nothing is drawn, source "roads" has only: LineString',
   ]);
+  expect(present(resource.resourceId, { type: 'circle' }).gaps).toEqual([
+    'Layer "main": nothing is drawn, source "roads" has only: LineString',
+  ]);
+  expect(
+    present(
+      resource.resourceId,
+      { type: 'line' },
+      [29, 120, 30, 121].map((degrees) => degrees / 2),
+    ).gaps,
+  ).toEqual(['The view shows none of the data. Use the bounds that publish_geodata gave.']);
   expect(() => present(`geo_${'b'.repeat(32)}`, { type: 'line' })).toThrow('has not published');
 });

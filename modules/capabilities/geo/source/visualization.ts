@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CanvasPresentation, parseCanvasPresentation } from '../../../../contracts/canvas.ts';
 import { GEO_CANVAS_ADAPTER_ID } from '../../../../contracts/canvas-document.ts';
-import { asRecord, type JsonRecord } from '../../../../contracts/common.ts';
+import { asFiniteNumber, asRecord, type JsonRecord } from '../../../../contracts/common.ts';
 import type { HistoryEntry } from '../../../../contracts/extension.ts';
 import {
   formatSceneValidationErrors,
@@ -14,10 +14,13 @@ import {
 } from '../../../../contracts/geo.ts';
 import { anyText, listOf, members } from '../../../../contracts/parser-kit.ts';
 import { CANVAS_PRESENTATION_PROTOCOL, CANVAS_PRESENTATION_VERSION } from '../../../../contracts/version.ts';
-import { type DataOutline, gapsOf, outlineOf } from './data-outline.ts';
+import { type DataOutline, gapsOf, type KnownData, outlineOf } from './data-outline.ts';
 
 /** Returns nothing for data that an earlier version published. */
-const readOutline = members<DataOutline>({ fields: listOf(anyText), geometryTypes: listOf(anyText) });
+const readOutline = members<DataOutline, Pick<KnownData, 'bounds'>>(
+  { fields: listOf(anyText), geometryTypes: listOf(anyText) },
+  { bounds: listOf(asFiniteNumber) },
+);
 
 export interface PresentedVisualization {
   visualization: VisualizationEnvelope;
@@ -54,7 +57,7 @@ function soundScene(value: unknown) {
 }
 
 /** If this conversation never published the data, the map would stay empty, because the host wouldn't serve it. */
-function outlineOfSource(source: GeoSource, branch: readonly HistoryEntry[]): DataOutline | undefined {
+function outlineOfSource(source: GeoSource, branch: readonly HistoryEntry[]): KnownData | undefined {
   if (source.type === 'geojson-inline') return outlineOf(source.data.features);
   const resource = branch.flatMap(({ message }) => publishedIn(message, source.resourceId)).at(-1);
   if (resource) return readOutline(resource);
