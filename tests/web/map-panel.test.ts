@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { JsonRecord } from '../../contracts/common.ts';
 import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoClientContext } from '../../contracts/geo-interaction.ts';
-import type { VisualValue } from '../../contracts/geo-layers.ts';
+import type { GeoLayer, VisualValue } from '../../contracts/geo-layers.ts';
 import { newPage } from '../support/browser.ts';
 import { eventually } from '../support/host.ts';
 import { trialAddress } from '../support/trial.ts';
@@ -16,7 +17,8 @@ async function openMap(scene: GeoScene | undefined, query: string): Promise<Page
   return page;
 }
 
-const VALUES = [5, 10, '20', null, '', 7, '7', true];
+/** GIS programs write the lowest number of their format where nobody counted. */
+const VALUES = [5, 10, '20', null, ' ', 7, '7', true, -3.4028234663852886e38, 1e20];
 const stops = [
   { value: 10, output: '#445566' },
   { value: 20, output: '#778899' },
@@ -25,11 +27,11 @@ const NO_DATA = '#9ca3af';
 const ENCODINGS: [VisualValue, string[]][] = [
   [
     { mode: 'step', field: 'v', default: '#112233', stops },
-    ['#112233', '#445566', '#778899', NO_DATA, NO_DATA, '#112233', '#112233', '#112233'],
+    ['#112233', '#445566', '#778899', NO_DATA, NO_DATA, '#112233', '#112233', '#112233', NO_DATA, '#778899'],
   ],
   [
     { mode: 'continuous', field: 'v', stops },
-    ['#445566', '#445566', '#778899', NO_DATA, NO_DATA, '#445566', '#445566', '#445566'],
+    ['#445566', '#445566', '#778899', NO_DATA, NO_DATA, '#445566', '#445566', '#445566', NO_DATA, '#778899'],
   ],
   [
     {
@@ -43,7 +45,11 @@ const ENCODINGS: [VisualValue, string[]][] = [
       ],
       fallback: '#abc',
     },
-    ['#aabbcc', '#aabbcc', '#aabbcc', '#aabbcc', '#aabbcc', '#aa0000', '#00aa00', '#0000aa'],
+    [...Array(5).fill('#aabbcc'), '#aa0000', '#00aa00', '#0000aa', '#aabbcc', '#aabbcc'],
+  ],
+  [
+    { mode: 'categorical', field: 'v', categories: [{ value: '7', output: '#00aa00' }], fallback: '#abc' },
+    [...Array(5).fill('#aabbcc'), '#00aa00', '#00aa00', ...Array(3).fill('#aabbcc')],
   ],
   // No browser knows this colour.
   [{ mode: 'constant', value: '#1234567' }, VALUES.map(() => '#123456')],
@@ -56,7 +62,7 @@ test('every feature has the colour that the scene gives its value, and never the
     features: VALUES.map((v, column) => ({
       type: 'Feature' as const,
       properties: { v },
-      geometry: { type: 'Point', coordinates: [(column - 3.5) * spacing, (1.5 - index) * spacing] },
+      geometry: { type: 'Point', coordinates: [(column - 4.5) * spacing, (2 - index) * spacing] },
     })),
   });
   const scene: GeoScene = {
@@ -71,30 +77,98 @@ test('every feature has the colour that the scene gives its value, and never the
     })),
     metadata: { title: 'Colours' },
   };
+  const drawn = await coloursOf(
+    scene,
+    ENCODINGS.flatMap((_, row) => VALUES.map((_, column) => [(column - 4.5) * 40, (row - 2) * 40])),
+  );
+  expect(drawn).toEqual(ENCODINGS.flatMap(([, colours]) => colours));
+});
+
+test('places, roads and areas in the same data are each drawn as what they are', async () => {
+  const spacing = 360 / (512 * 2 ** 10);
+  const at = (...positions: number[][]) => positions.map(([x = 0, y = 0]) => [x * spacing, -y * spacing]);
+  const feature = (type: string, coordinates: unknown, properties: JsonRecord = {}) => ({
+    type: 'Feature' as const,
+    properties,
+    geometry: { type, coordinates },
+  });
+  const radius: VisualValue = {
+    mode: 'step',
+    field: 'riders',
+    default: 4,
+    stops: [
+      { value: 10, output: 8 },
+      { value: 20, output: 22 },
+    ],
+  };
+  const layer = (type: GeoLayer['type'], colour: string, encoding = {}): GeoLayer => {
+    const constants = { color: { mode: 'constant', value: colour }, opacity: { mode: 'constant', value: 1 } } as const;
+    return { id: type, sourceId: 's', type, encoding: { ...constants, ...encoding } };
+  };
+  const scene: GeoScene = {
+    view: { mode: 'camera', center: [0, 0], zoom: 10 },
+    basemap: { id: 'none' },
+    sources: [
+      {
+        id: 's',
+        type: 'geojson-inline',
+        data: {
+          type: 'FeatureCollection',
+          features: [
+            feature('LineString', at([-200, 0], [-100, -80], [0, 0])),
+            feature('Polygon', [at([50, 0], [150, 0], [150, 80], [50, 80], [50, 0])]),
+            feature('Point', at([0, 100])[0], { riders: 30 }),
+            feature('Point', at([-100, 100])[0]),
+            feature('Polygon', []),
+          ],
+        },
+      },
+    ],
+    layers: [layer('fill', '#00aa00'), layer('line', '#aa0000'), layer('circle', '#0000aa', { radius })],
+    metadata: { title: 'Mixed' },
+  };
+  const places = {
+    bend: [-100, -80],
+    'below the bend': [-100, -30],
+    area: [100, 40],
+    'edge of the area': [100, 0],
+    'edge of the place': [16, 100],
+    'place without a number': [-100, 100],
+    ground: [200, -100],
+  };
+  const colours = await coloursOf(scene, Object.values(places));
+  const ground = colours.at(-1);
+  expect(Object.fromEntries(Object.keys(places).map((name, index) => [name, colours[index]]))).toEqual({
+    bend: '#aa0000',
+    'below the bend': ground,
+    area: '#00aa00',
+    'edge of the area': '#aa0000',
+    'edge of the place': '#0000aa',
+    'place without a number': NO_DATA,
+    ground,
+  });
+});
+
+/** Returns the colours that a picture of the map has at places given in pixels from its middle. */
+async function coloursOf(scene: GeoScene, places: readonly (readonly number[])[]): Promise<string[]> {
   const page = await openMap(scene, '');
   await page.getByRole('button', { name: 'Save screenshot' }).click();
   await page.getByText('Map screenshot saved').waitFor();
-  const drawn = await page.evaluate(
-    async ({ columns, rows }) => {
-      const { sent } = window as unknown as { sent: { screenshot: [{ dataUrl: string }] } };
-      const picture = new Image();
-      picture.src = sent.screenshot[0].dataUrl;
-      await picture.decode();
-      const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d');
-      const { clientWidth: width = 0, clientHeight: height = 0 } = document.querySelector('.map-canvas') ?? {};
-      context?.drawImage(picture, 0, 0);
-      const colorAt = (column: number, row: number) => {
-        const [x, y] = [width / 2 + (column - 3.5) * 40, height / 2 + (row - 1.5) * 40];
-        const pixel = context?.getImageData(Math.round(x), Math.round(y), 1, 1).data.subarray(0, 3) ?? [];
-        return `#${Array.from(pixel, (channel) => channel.toString(16).padStart(2, '0')).join('')}`;
-      };
-      const indices = (length: number) => Array.from({ length }, (_, index) => index);
-      return indices(rows).map((row) => indices(columns).map((column) => colorAt(column, row)));
-    },
-    { columns: VALUES.length, rows: ENCODINGS.length },
-  );
-  expect(drawn).toEqual(ENCODINGS.map(([, colors]) => colors));
-});
+  return page.evaluate(async (wanted) => {
+    const { sent } = window as unknown as { sent: { screenshot: [{ dataUrl: string }] } };
+    const picture = new Image();
+    picture.src = sent.screenshot[0].dataUrl;
+    await picture.decode();
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d');
+    const { clientWidth: width = 0, clientHeight: height = 0 } = document.querySelector('.map-canvas') ?? {};
+    context?.drawImage(picture, 0, 0);
+    return wanted.map(([x = 0, y = 0]) => {
+      const [left, top] = [Math.round(width / 2 + x), Math.round(height / 2 + y)];
+      const pixel = context?.getImageData(left, top, 1, 1).data.subarray(0, 3) ?? [];
+      return `#${Array.from(pixel, (channel) => channel.toString(16).padStart(2, '0')).join('')}`;
+    });
+  }, places);
+}
 
 test.each([
   ['patch', 'leaves the user where they are'],

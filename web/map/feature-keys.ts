@@ -1,4 +1,5 @@
-import type { GeoFeature, GeoFeatureCollection } from '../../contracts/geo.ts';
+import { isMissingNumber } from '../../contracts/data-numbers.ts';
+import type { GeoFeatureCollection } from '../../contracts/geo.ts';
 
 /**
  * The map library identifies features only by numbers, or by texts that look like numbers. But data may contain the
@@ -20,15 +21,41 @@ export function featureIdOf({ id }: { readonly id?: unknown }): FeatureId | unde
   return typeof id === 'string' || typeof id === 'number' ? (JSON.parse(String(id)) as FeatureId) : undefined;
 }
 
-export function withFeatureKeys({ features }: GeoFeatureCollection, idField?: string): GeoFeatureCollection {
-  return { type: 'FeatureCollection', features: features.map((feature) => withKey(feature, idField)) };
+/** What a scene does with the data of a source. */
+export interface DataUse {
+  /** The property that identifies each feature. */
+  readonly idField?: string;
+  readonly labelFields: readonly string[];
 }
 
-function withKey(feature: GeoFeature, idField: string | undefined): GeoFeature {
-  const id = idField === undefined ? feature.id : feature.properties?.[idField];
-  return isFeatureId(id)
-    ? { ...feature, properties: { ...feature.properties, [FEATURE_KEY]: featureKey(id) } }
-    : feature;
+/**
+ * Prepares data for the map. Its features get their ids, and their properties can all be drawn. A feature without a name
+ * gets an empty one, because labels whose field the data doesn't know are texts of their own.
+ */
+export function mapData({ features }: GeoFeatureCollection, { idField, labelFields }: DataUse): GeoFeatureCollection {
+  const known = labelFields.filter((field) =>
+    features.some(({ properties }) => Object.hasOwn(properties ?? {}, field)),
+  );
+  return {
+    type: 'FeatureCollection',
+    features: features.map((feature) => {
+      const id = idField === undefined ? feature.id : feature.properties?.[idField];
+      const properties = { ...feature.properties };
+      for (const name in properties) properties[name] = drawable(properties[name]);
+      for (const field of known) properties[field] ??= '';
+      if (isFeatureId(id)) properties[FEATURE_KEY] = featureKey(id);
+      return { ...feature, properties };
+    }),
+  };
+}
+
+/** A single number that doesn't fit into a tile would make the whole tile disappear. */
+const TOO_LARGE = 2 ** 63;
+
+function drawable(value: unknown): unknown {
+  if (typeof value === 'string') return value.trim() === '' ? null : value;
+  if (typeof value !== 'number' || Math.abs(value) < TOO_LARGE) return value;
+  return isMissingNumber(value) ? null : String(value);
 }
 
 function isFeatureId(id: unknown): id is FeatureId {
@@ -38,25 +65,25 @@ function isFeatureId(id: unknown): id is FeatureId {
 const PROTOCOL = 'geodata';
 
 /**
- * Returns an address from which the map's worker loads published data and adds the keys, so that the page isn't
+ * Returns an address from which the map's worker loads published data and prepares it, so that the page isn't
  * blocked.
  */
-export function keyedDataUrl(path: string, idField?: string): string {
-  return `${PROTOCOL}://${path}${idField === undefined ? '' : `?${encodeURIComponent(idField)}`}`;
+export function mapDataUrl(path: string, use: DataUse): string {
+  return `${PROTOCOL}://${path}?${encodeURIComponent(JSON.stringify(use))}`;
 }
 
 /** Runs once in the map's worker. */
-export function serveKeyedData(
+export function serveMapData(
   addProtocol: (
     protocol: string,
     load: (request: { url: string }, control: AbortController) => Promise<{ data: unknown }>,
   ) => void,
 ): void {
   addProtocol(PROTOCOL, async ({ url }, { signal }) => {
-    const [path = '', idField] = url.slice(`${PROTOCOL}://`.length).split('?');
+    const [path = '', use = ''] = url.slice(`${PROTOCOL}://`.length).split('?');
     const response = await fetch(path, { signal });
     const answer = await response.json();
     if (!response.ok) throw new Error(answer?.error ?? `HTTP ${response.status}`);
-    return { data: withFeatureKeys(answer, idField === undefined ? undefined : decodeURIComponent(idField)) };
+    return { data: mapData(answer, JSON.parse(decodeURIComponent(use))) };
   });
 }

@@ -151,7 +151,7 @@ export class GeoMapRuntime {
     this.failedSources.clear();
     this.publish({ type: 'data_failed', reason: undefined });
     for (const source of failed) {
-      this.map?.getSource<GeoJSONSource>(mapSourceId(source.id))?.setData(sourceData(source, conversationId));
+      this.map?.getSource<GeoJSONSource>(mapSourceId(source.id))?.setData(sourceData(source, scene, conversationId));
     }
   }
 
@@ -296,7 +296,7 @@ export class GeoMapRuntime {
       const previous = former.sources.find(({ id }) => id === source.id);
       const drawn = map.getSource<GeoJSONSource>(mapSourceId(source.id));
       if (drawn && previous && isSameKind(previous, former, source, scene)) {
-        if (contentKey(previous) !== contentKey(source)) drawn.setData(sourceData(source, this.conversationId));
+        if (contentKey(previous) !== contentKey(source)) drawn.setData(sourceData(source, scene, this.conversationId));
         continue;
       }
       if (drawn) map.removeSource(mapSourceId(source.id));

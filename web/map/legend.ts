@@ -2,16 +2,27 @@ import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoLayer, GeoValueFormat, VisualOutput, VisualValue } from '../../contracts/geo-layers.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { groundColor } from './basemaps.ts';
-import { drawableColor, NO_DATA_COLOR, USUAL_FILL_OPACITY } from './visual-values.ts';
+import {
+  drawableColor,
+  missingSize,
+  NO_DATA_COLOR,
+  USUAL_FILL_OPACITY,
+  USUAL_RADIUS,
+  USUAL_WIDTH,
+} from './visual-values.ts';
 
 /** Explains the colours and sizes of layers, in the same words beside the live map and in pictures of it. */
 
 export interface LegendClass {
   readonly label: string;
   readonly color: string;
-  /** The line's width or the circle's radius. */
+  /** The line's width or the circle's diameter in pixels, as on the map. */
   readonly size: number;
 }
+
+const MAXIMUM_DIGITS = 20;
+const LARGEST_SIZE = 80;
+const USUAL_MARK_WIDTH = 22;
 
 export interface LegendSection {
   readonly layerId: string;
@@ -28,8 +39,12 @@ export type LegendMark = 'circle' | 'line' | 'fill';
 
 const MARKS = { circle: 'circle', line: 'line', fill: 'fill', label: 'fill', chart: 'fill' } as const;
 const USUAL_COLORS = { circle: '#2563eb', line: '#2563eb', fill: '#60a5fa', label: '#64748b', chart: '#64748b' };
-const USUAL_SIZES: Record<LegendMark, number> = { circle: 5, line: 3.5, fill: 0 };
 const SIZE_CHANNELS: Partial<Record<GeoLayer['type'], string>> = { circle: 'radius', line: 'width' };
+
+/** Returns how much room the marks of a section take, so that their labels begin below each other. */
+export function markWidth({ mark, classes }: LegendSection): number {
+  return mark === 'circle' ? Math.max(USUAL_MARK_WIDTH, ...classes.map(({ size }) => size)) : USUAL_MARK_WIDTH;
+}
 
 /** Returns the mark that stands for a layer in the list of layers. */
 export function layerMark({ type, encoding, chart }: GeoLayer): {
@@ -79,35 +94,45 @@ function sectionsOf(layer: GeoLayer): LegendSection[] {
     }));
     return [{ layerId, channel: 'color', title, mark, classes }];
   }
-  const sizeChannel = SIZE_CHANNELS[type];
+  const size = encoding[SIZE_CHANNELS[type] ?? ''];
   const colors = classesOf(layer, encoding.color);
-  const sizes = classesOf(layer, sizeChannel ? encoding[sizeChannel] : undefined);
+  const sizes = classesOf(layer, size);
   const isOneScale = colors?.field === sizes?.field && colors?.labels.join('\n') === sizes?.labels.join('\n');
 
   const headingOf = (field: string) => {
     const label = fieldLabel(layer, field);
-    return title.includes(label) ? title : `${title} · ${label}`;
+    return title.toLowerCase().includes(label.toLowerCase()) ? title : `${title} · ${label}`;
+  };
+  const usual = type === 'circle' ? USUAL_RADIUS : USUAL_WIDTH;
+  const usualSize = shownSize(mark, size?.mode === 'constant' ? Number(size.value) : usual);
+  const noData = {
+    label: i18n.t('geo.legendNoData'),
+    color: NO_DATA_COLOR,
+    size: shownSize(mark, missingSize(size, usual)),
   };
   const sections: LegendSection[] = [];
   if (colors) {
     const classes = colors.labels.map((label, index) => ({
       label,
       color: drawableColor(String(colors.outputs[index])),
-      size: isOneScale ? Number(sizes?.outputs[index]) : USUAL_SIZES[mark],
+      size: isOneScale ? shownSize(mark, sizes?.outputs[index]) : usualSize,
     }));
-    if (colors.isNumeric) {
-      classes.push({ label: i18n.t('geo.legendNoData'), color: NO_DATA_COLOR, size: USUAL_SIZES[mark] });
-    }
+    if (colors.isNumeric) classes.push(isOneScale ? noData : { ...noData, size: usualSize });
     sections.push({ layerId, channel: 'color', title: headingOf(colors.field), mark, classes });
   }
   if (sizes && !isOneScale) {
     const color = colors ? USUAL_COLORS.label : (layerMark(layer).colors[0] ?? '');
-    const classes = sizes.labels.map((label, index) => ({ label, color, size: Number(sizes.outputs[index]) }));
+    const classes = sizes.labels.map((label, index) => ({ label, color, size: shownSize(mark, sizes.outputs[index]) }));
     const isNew = colors?.field !== sizes.field;
+    if (sizes.isNumeric && (isNew || !colors?.isNumeric)) classes.push(noData);
     const heading = colors ? (isNew ? fieldLabel(layer, sizes.field) : '') : headingOf(sizes.field);
     sections.push({ layerId, channel: 'size', title: heading, mark, classes });
   }
   return sections;
+}
+
+function shownSize(mark: LegendMark, size: VisualOutput | undefined): number {
+  return Math.min(LARGEST_SIZE, Math.max(1, Number(size) * (mark === 'circle' ? 2 : 1)));
 }
 
 interface Classes {
@@ -126,7 +151,10 @@ function classesOf(layer: GeoLayer, visual: VisualValue | undefined): Classes | 
     return { field, isNumeric: false, labels, outputs: [...categories.map(({ output }) => output), fallback] };
   }
   const format = layer.popup?.fields.find((shown) => shown.field === field)?.format;
-  const numbers = visual.stops.map(({ value }) => formatNumber(value, format));
+  const numbers = formatStops(
+    visual.stops.map(({ value }) => value),
+    format,
+  );
   const outputs = visual.stops.map(({ output }) => output);
   if (visual.mode === 'continuous') return { field, isNumeric: true, labels: numbers, outputs };
   const ranges = numbers.map((from, index) => {
@@ -136,10 +164,23 @@ function classesOf(layer: GeoLayer, visual: VisualValue | undefined): Classes | 
   return { field, isNumeric: true, labels: [`< ${numbers[0]}`, ...ranges], outputs: [visual.default, ...outputs] };
 }
 
-function formatNumber(value: number, format: GeoValueFormat | undefined): string {
-  const options: Intl.NumberFormatOptions =
-    format === 'percent' ? { style: 'percent', maximumFractionDigits: 1 } : { maximumFractionDigits: 4 };
-  return new Intl.NumberFormat(i18n.language, options).format(value);
+/** Writes the limits of classes with as many digits as it takes to tell them apart. */
+function formatStops(values: readonly number[], format: GeoValueFormat | undefined): string[] {
+  const isPercent = format === 'percent';
+  for (let digits = isPercent ? 1 : 4; ; digits += 1) {
+    const { format: write } = new Intl.NumberFormat(i18n.language, {
+      ...(isPercent && { style: 'percent' }),
+      maximumFractionDigits: digits,
+      // A year has no comma.
+      useGrouping: 'min2',
+    });
+    const texts = values.map((value) => write(value));
+    const isExact = values.every((value) => {
+      const shown = isPercent ? 100 * value : value;
+      return Math.abs(Number(shown.toFixed(digits)) - shown) <= Math.abs(shown) / 1_000;
+    });
+    if ((isExact && new Set(texts).size === texts.length) || digits === MAXIMUM_DIGITS) return texts;
+  }
 }
 
 /** Popups have readable names for fields. */

@@ -1,6 +1,17 @@
 import type { LayerSpecification } from 'maplibre-gl';
 import type { GeoChart, GeoLayer } from '../../contracts/geo-layers.ts';
-import { colorValue, labelValue, numberValue, type StyleValue, USUAL_FILL_OPACITY } from './visual-values.ts';
+import {
+  colorOfSized,
+  colorValue,
+  hasNumber,
+  labelValue,
+  numberValue,
+  type StyleValue,
+  sizeValue,
+  USUAL_FILL_OPACITY,
+  USUAL_RADIUS,
+  USUAL_WIDTH,
+} from './visual-values.ts';
 
 /** How a scene's layers are drawn. Each becomes one or more layers of the map, lowest first. */
 
@@ -26,7 +37,9 @@ type Part = readonly [
 
 /** The suffixes of the parts that react to the pointer. Halos, casings and marks don't. */
 const INTERACTIVE = ['', '-lines'];
-const isLine = ['in', ['geometry-type'], ['literal', ['LineString', 'MultiLineString']]];
+/** Several points, lines or areas in one feature count as one. */
+const isOf = (type: 'Point' | 'LineString' | 'Polygon'): StyleValue => ['==', ['geometry-type'], type];
+const isLine = isOf('LineString');
 
 const flag = (name: string): StyleValue => ['boolean', ['feature-state', name], false];
 const isHovered = flag('hovered');
@@ -90,8 +103,8 @@ function partsOf(layer: GeoLayer, isDark: boolean): Part[] {
 }
 
 function circleParts({ encoding }: GeoLayer, strokeColor: string, ink: string): Part[] {
-  const color = selectionColor(colorValue(encoding.color, '#2563eb'));
-  const radius = numberValue(encoding.radius, 6);
+  const color = selectionColor(colorOfSized(colorValue(encoding.color, '#2563eb'), encoding.radius));
+  const radius = sizeValue(encoding.radius, USUAL_RADIUS);
   const halo = {
     'circle-color': color,
     'circle-radius': boosted(radius, 4, 5),
@@ -105,15 +118,16 @@ function circleParts({ encoding }: GeoLayer, strokeColor: string, ink: string): 
     'circle-stroke-color': outlined(colorValue(encoding.strokeColor, strokeColor), ink),
     'circle-stroke-width': boosted(numberValue(encoding.strokeWidth, 2), 0.8, 1),
   };
+  // Otherwise, every bend of a road would look like a place.
   return [
-    ['-halo', 'circle', {}, halo],
-    ['', 'circle', {}, main],
+    ['-halo', 'circle', {}, halo, isOf('Point')],
+    ['', 'circle', {}, main, isOf('Point')],
   ];
 }
 
 function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Part[] {
   const shape = { 'line-cap': 'round', 'line-join': 'round' };
-  const width = numberValue(encoding.width, 3.5);
+  const width = sizeValue(encoding.width, USUAL_WIDTH);
   const casing = {
     'line-color': outlined(casingColor, ink),
     'line-width': ['+', width, whenMarked(3.2, 5.4, 3.2)],
@@ -123,7 +137,7 @@ function lineParts({ encoding }: GeoLayer, casingColor: string, ink: string): Pa
   // A pattern without any length can't be repeated.
   const hasDash = Array.isArray(dash) && dash.some((length) => length > 0);
   const main = {
-    'line-color': selectionColor(colorValue(encoding.color, '#2563eb')),
+    'line-color': selectionColor(colorOfSized(colorValue(encoding.color, '#2563eb'), encoding.width)),
     'line-width': boosted(width, 1.2, 1.8),
     'line-opacity': numberValue(encoding.opacity, 0.94),
     'line-blur': 0.1,
@@ -141,7 +155,7 @@ function fillParts({ encoding }: GeoLayer): Part[] {
     'fill-opacity': whenMarked(0.62, 0.72, numberValue(encoding.opacity, USUAL_FILL_OPACITY)),
     'fill-outline-color': colorValue(encoding.outlineColor, '#ffffff'),
   };
-  return [['', 'fill', {}, paint]];
+  return [['', 'fill', {}, paint, isOf('Polygon')]];
 }
 
 /**
@@ -174,7 +188,9 @@ function labelParts({ encoding }: GeoLayer, ink: string, paper: string): Part[] 
 }
 
 function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string): Part[] {
-  const isPoint = ['==', ['geometry-type'], 'Point'];
+  // A place where nobody counted has no chart, and not one that says 0.
+  const isCounted = ['any', ...chart.valueFields.map(hasNumber)];
+  const isShown = ['all', isOf('Point'), isCounted];
   const isBar = chart.type === 'bar';
   const anchor = isBar ? 'bottom' : 'center';
   const isFree = chart.collisionMode !== 'hide-overlap';
@@ -201,17 +217,18 @@ function chartParts(layerId: string, chart: GeoChart, ink: string, paper: string
     'icon-ignore-placement': true,
   };
   return [
-    ['', 'symbol', layout, paint, isPoint],
-    ['-interaction', 'symbol', marked, { 'icon-opacity': whenMarked(0.72, 1, 0) }, isPoint],
+    ['', 'symbol', layout, paint, isShown],
+    ['-interaction', 'symbol', marked, { 'icon-opacity': whenMarked(0.72, 1, 0) }, isShown],
   ];
 }
 
 /** The image's name contains the rounded shares, so that features with equal shares use the same image. */
-function chartImageName(layerId: string, { type, valueFields, maxValue = 1 }: GeoChart): StyleValue {
+function chartImageName(layerId: string, chart: GeoChart): StyleValue {
+  const { type, valueFields } = chart;
   const values = valueFields.map((field): StyleValue => ['max', 0, ['to-number', ['get', field], 0]]);
   const [first = 0] = values;
   const isGauge = type === 'donut' && values.length === 1;
-  const whole = type === 'bar' ? maxValue : isGauge ? 1 : ['+', ...values];
+  const whole = type === 'bar' || isGauge ? wholeOf(chart) : ['+', ...values];
   const shown = type === 'bar' ? [first] : values;
   const shares = shown.map((value) => ['to-string', shareOf(value, whole)]);
   return [
@@ -221,20 +238,28 @@ function chartImageName(layerId: string, { type, valueFields, maxValue = 1 }: Ge
   ];
 }
 
+/** The value of a full bar or ring. */
+function wholeOf({ maxValue = 1 }: GeoChart): number {
+  return maxValue > 0 ? maxValue : 1;
+}
+
 function shareOf(part: StyleValue, whole: StyleValue): StyleValue {
   return ['min', 100, ['round', ['/', ['*', 100, part], ['max', 1e-12, whole]]]];
 }
 
-function chartLabel({ labelField, labelFormat }: GeoChart): StyleValue {
+function chartLabel(chart: GeoChart): StyleValue {
+  const { labelField, labelFormat } = chart;
   if (labelField === undefined) return '';
   const property = ['get', labelField];
   const text = ['to-string', property];
   if (labelFormat === 'text') return text;
   const digits = labelFormat === 'percent' ? 1 : labelFormat === 'decimal' ? 2 : 0;
   const number = ['to-number', property, 0];
+  // Where a full bar or ring is 100, its label is a percentage already.
+  const isPercentage = wholeOf(chart) === 100 && chart.valueFields.join() === labelField;
   const formatted = [
     'number-format',
-    labelFormat === 'percent' ? ['*', 100, number] : number,
+    labelFormat === 'percent' && !isPercentage ? ['*', 100, number] : number,
     { 'max-fraction-digits': digits },
   ];
   return [

@@ -1,5 +1,5 @@
 import { useTranslation } from '../i18n/use-translation.ts';
-import type { LegendClass, LegendMark, LegendSection } from './legend.ts';
+import { type LegendClass, type LegendMark, type LegendSection, markWidth } from './legend.ts';
 
 /** Explains the colours and sizes of the layers that are shown. */
 export function MapLegend({ sections }: { sections: readonly LegendSection[] }) {
@@ -10,34 +10,34 @@ export function MapLegend({ sections }: { sections: readonly LegendSection[] }) 
       <summary>{t('geo.legend')}</summary>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes a long legend scrollable with the keyboard. */}
       <div tabIndex={0}>
-        {sections.map(({ layerId, channel, title, mark, classes }) => (
-          <section key={`${layerId} ${channel}`}>
-            {title && <strong title={title}>{title}</strong>}
-            <ul>
-              {classes.map((entry) => (
-                <li key={entry.label}>
-                  <LegendSample mark={mark} {...entry} />
-                  <span title={entry.label}>{entry.label}</span>
-                </li>
-              ))}
-            </ul>
-          </section>
-        ))}
+        {sections.map((section) => {
+          const { layerId, channel, title, mark, classes } = section;
+          return (
+            <section key={`${layerId} ${channel}`}>
+              {title && <strong title={title}>{title}</strong>}
+              <ul>
+                {classes.map((entry) => (
+                  <li key={entry.label}>
+                    <LegendSample mark={mark} width={markWidth(section)} {...entry} />
+                    <span title={entry.label}>{entry.label}</span>
+                  </li>
+                ))}
+              </ul>
+            </section>
+          );
+        })}
       </div>
     </details>
   );
 }
 
-function LegendSample({ mark, color, size }: LegendClass & { mark: LegendMark }) {
+function LegendSample({ mark, width, color, size }: LegendClass & { mark: LegendMark; width: number }) {
+  const height = mark === 'fill' ? 16 : Math.max(16, size);
   return (
-    <svg width="22" height="16" aria-hidden="true" fill={color}>
-      {mark === 'circle' && <circle cx="11" cy="8" r={Math.min(7, Math.max(1.5, size))} />}
-      {mark === 'line' && <Stripe width={Math.min(12, Math.max(1, size))} />}
+    <svg width={width} height={height} aria-hidden="true" fill={color}>
+      {mark === 'circle' && <circle cx={width / 2} cy={height / 2} r={size / 2} />}
+      {mark === 'line' && <rect y={(height - size) / 2} width={width} height={size} rx={Math.min(size, width) / 2} />}
       {mark === 'fill' && <rect x="3" y="2.5" width="16" height="11" rx="2" stroke="var(--line)" />}
     </svg>
   );
-}
-
-function Stripe({ width }: { width: number }) {
-  return <rect y={8 - width / 2} width="22" height={width} rx={width / 2} />;
 }

@@ -2,7 +2,7 @@ import type { Map as LibraryMap } from 'maplibre-gl';
 import type { GeoScene } from '../../contracts/geo.ts';
 import type { GeoLayer } from '../../contracts/geo-layers.ts';
 import { i18n } from '../i18n/i18n.ts';
-import { type LegendSection, legendOf } from './legend.ts';
+import { type LegendSection, legendOf, markWidth } from './legend.ts';
 
 /** Pictures of the map for reports and for the agent, with its legend, layers and description. */
 
@@ -17,7 +17,7 @@ const ROW_HEIGHT = 28;
 const LINE_HEIGHT = 18;
 
 const KEY_ROW = 17;
-const KEY_INDENT = 30;
+const KEY_GAP = 8;
 
 /** Runs `capture` once the map has drawn all its data. */
 export function waitForMapRender<Result>(
@@ -165,7 +165,9 @@ function drawKey(
   const heights = Array.from({ length: COLUMNS }, () => 0);
   let column = 0;
   let former: string | undefined;
-  for (const { layerId, title, mark, classes } of sections) {
+  for (const section of sections) {
+    const { layerId, title, mark, classes } = section;
+    const indent = markWidth(section) + KEY_GAP;
     // Keep a layer's sections together.
     if (layerId !== former) column = heights.indexOf(Math.min(...heights));
     former = layerId;
@@ -179,10 +181,12 @@ function drawKey(
     }
     context.font = `11px ${colors.font}`;
     for (const entry of classes) {
-      drawMark(context, mark, entry, { x, middle: y + KEY_ROW / 2 }, colors);
+      const rowHeight = mark === 'fill' ? KEY_ROW : Math.max(KEY_ROW, entry.size + 3);
+      const middle = y + rowHeight / 2;
+      drawMark(context, mark, entry, { x, middle, width: markWidth(section) }, colors);
       context.fillStyle = colors.secondary;
-      context.fillText(shortened(context, entry.label, columnWidth - KEY_INDENT), x + KEY_INDENT, y + 12);
-      y += KEY_ROW;
+      context.fillText(shortened(context, entry.label, columnWidth - indent), x + indent, middle + 3.5);
+      y += rowHeight;
     }
     heights[column] = y + 6 - top - 8;
   }
@@ -219,15 +223,14 @@ function drawMark(
   context: CanvasRenderingContext2D,
   mark: LegendSection['mark'],
   { color, size }: LegendSection['classes'][number],
-  { x, middle }: { readonly x: number; readonly middle: number },
+  { x, middle, width }: { readonly x: number; readonly middle: number; readonly width: number },
   { border }: Colors,
 ): void {
   context.fillStyle = color;
   context.beginPath();
-  if (mark === 'circle') context.arc(x + 11, middle, Math.min(7, Math.max(1.5, size)), 0, 2 * Math.PI);
+  if (mark === 'circle') context.arc(x + width / 2, middle, size / 2, 0, 2 * Math.PI);
   else if (mark === 'line') {
-    const width = Math.min(12, Math.max(1, size));
-    context.roundRect(x, middle - width / 2, 22, width, width / 2);
+    context.roundRect(x, middle - size / 2, width, size, Math.min(size, width) / 2);
   } else {
     context.roundRect(x + 3, middle - 5.5, 16, 11, 2);
     context.strokeStyle = border;

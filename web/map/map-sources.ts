@@ -2,7 +2,7 @@ import { type GeoJSONSourceSpecification, importScriptInWorkers, prewarm, setWor
 import mapWorkerUrl from 'maplibre-gl/dist/maplibre-gl-worker.mjs?url';
 import type { GeoScene, GeoSource } from '../../contracts/geo.ts';
 import { conversationUrl } from '../runtime/addresses.ts';
-import { FEATURE_KEY, keyedDataUrl, withFeatureKeys } from './feature-keys.ts';
+import { type DataUse, FEATURE_KEY, mapData, mapDataUrl } from './feature-keys.ts';
 import geodataWorkerUrl from './geodata-worker.ts?worker&url';
 
 /** Loads a scene's data into the map. */
@@ -41,7 +41,7 @@ export function sourceSpecification(
   scene: GeoScene,
   conversationId: string | undefined,
 ): GeoJSONSourceSpecification {
-  const data = sourceData(source, conversationId);
+  const data = sourceData(source, scene, conversationId);
   return { type: 'geojson', data, promoteId: FEATURE_KEY, buffer: tileMargin(source, scene) };
 }
 
@@ -49,7 +49,7 @@ export function sourceSpecification(
 export function isSameKind(source: GeoSource, scene: GeoScene, other: GeoSource, otherScene: GeoScene): boolean {
   return (
     source.type === other.type &&
-    source.idField === other.idField &&
+    JSON.stringify(useOf(source, scene)) === JSON.stringify(useOf(other, otherScene)) &&
     tileMargin(source, scene) === tileMargin(other, otherScene)
   );
 }
@@ -65,11 +65,19 @@ function tileMargin({ id }: GeoSource, { layers }: GeoScene): number {
 
 type SourceData = GeoJSONSourceSpecification['data'];
 
-export function sourceData(source: GeoSource, conversationId: string | undefined): SourceData {
-  if (source.type === 'geojson-inline') return withFeatureKeys(source.data, source.idField) as SourceData;
+function useOf({ id, idField }: GeoSource, { layers }: GeoScene): DataUse {
+  const labelFields = layers.flatMap(({ sourceId, encoding: { textField } }) =>
+    sourceId === id && textField?.mode === 'constant' ? [String(textField.value)] : [],
+  );
+  return { ...(idField !== undefined && { idField }), labelFields };
+}
+
+export function sourceData(source: GeoSource, scene: GeoScene, conversationId: string | undefined): SourceData {
+  const use = useOf(source, scene);
+  if (source.type === 'geojson-inline') return mapData(source.data, use) as SourceData;
   if (!conversationId) throw new Error('This map resource requires a live session');
   const path = `${conversationUrl(conversationId)}/geo-resources/${encodeURIComponent(source.resourceId)}/data`;
-  return keyedDataUrl(path, source.idField);
+  return mapDataUrl(path, use);
 }
 
 export function contentKey(source: GeoSource): string {

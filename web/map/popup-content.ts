@@ -19,7 +19,7 @@ export function popupContent(layer: GeoLayer, properties: JsonRecord): HTMLEleme
 }
 
 export function formatPopupValue(value: unknown, format?: GeoValueFormat): string {
-  if (value === undefined || value === null) return '—';
+  if (value === undefined || value === null || value === '') return '—';
   if (typeof value !== 'number') return typeof value === 'object' ? JSON.stringify(value) : String(value);
   const options: Partial<Record<GeoValueFormat, Intl.NumberFormatOptions>> = {
     integer: { maximumFractionDigits: 0 },
@@ -27,5 +27,8 @@ export function formatPopupValue(value: unknown, format?: GeoValueFormat): strin
     percent: { style: 'percent', maximumFractionDigits: 1 },
   };
   const chosen = format && options[format];
-  return chosen ? new Intl.NumberFormat(document.documentElement.lang || 'zh-CN', chosen).format(value) : String(value);
+  if (!chosen) return String(value);
+  // As in the legend, a year has no comma.
+  const language = document.documentElement.lang || 'zh-CN';
+  return new Intl.NumberFormat(language, { ...chosen, useGrouping: 'min2' }).format(value);
 }

@@ -8,6 +8,10 @@ export type StyleValue =
 const NO_NUMBER = -Number.MAX_VALUE;
 export const NO_DATA_COLOR = '#9ca3af';
 export const USUAL_FILL_OPACITY = 0.5;
+/** In pixels. */
+export const USUAL_RADIUS = 6;
+export const USUAL_WIDTH = 3.5;
+const SMALLEST_SIZE = 2;
 
 export function colorValue(visual: VisualValue | undefined, otherwise: string): StyleValue {
   return styleValue(visual, otherwise, NO_DATA_COLOR, drawableColor);
@@ -15,6 +19,29 @@ export function colorValue(visual: VisualValue | undefined, otherwise: string): 
 
 export function numberValue(visual: VisualValue | undefined, otherwise: number): StyleValue {
   return styleValue(visual, otherwise);
+}
+
+/** Returns the radius or width of features. */
+export function sizeValue(visual: VisualValue | undefined, otherwise: number): StyleValue {
+  return styleValue(visual, otherwise, missingSize(visual, otherwise));
+}
+
+/** A feature without a number has the usual size, unless that would look larger than the smallest number. */
+export function missingSize(visual: VisualValue | undefined, otherwise: number): number {
+  if (visual?.mode !== 'step' && visual?.mode !== 'continuous') return otherwise;
+  const outputs = visual.stops.map(({ output }) => Number(output));
+  if (visual.mode === 'step') outputs.push(Number(visual.default));
+  return Math.min(otherwise, Math.max(SMALLEST_SIZE, Math.min(...outputs)));
+}
+
+/** Features whose size depends on a number are grey if they lack it, because their size says nothing. */
+export function colorOfSized(color: StyleValue, size: VisualValue | undefined): StyleValue {
+  if (size?.mode !== 'step' && size?.mode !== 'continuous') return color;
+  return ['case', hasNumber(size.field), color, NO_DATA_COLOR];
+}
+
+export function hasNumber(field: string): StyleValue {
+  return ['!=', numberOf(field), NO_NUMBER];
 }
 
 /** A constant text of a label is the name of the property to show. */
@@ -34,8 +61,12 @@ function styleValue(
   if (!visual) return otherwise;
   if (visual.mode === 'constant') return Array.isArray(visual.value) ? otherwise : draw(visual.value);
   if (visual.mode === 'categorical') {
+    const property = ['get', visual.field];
+    const values = new Set(visual.categories.map(({ value }) => value));
+    const hasBothForms = new Set([...values].map(String)).size < values.size;
     const branches = visual.categories.flatMap(({ value, output }) => [
-      ['==', ['get', visual.field], value],
+      // The same code may be a number in the data and a text in the scene.
+      hasBothForms ? ['==', property, value] : ['==', ['to-string', property], String(value)],
       draw(output),
     ]);
     return branches.length > 0 ? ['case', ...branches, draw(visual.fallback)] : draw(visual.fallback);
