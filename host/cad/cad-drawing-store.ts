@@ -80,7 +80,7 @@ export class CadDrawingStore {
     const found: CadDrawingManifest[] = [];
     for (const entry of await readdir(directory, { withFileTypes: true })) {
       if (!entry.isDirectory()) continue;
-      const manifest = this.readManifest(session, entry.name);
+      const manifest = this.readableManifest(session, entry.name);
       if (manifest?.sourceRefs?.some(({ path }) => path === sourcePath)) found.push(manifest);
       // A workspace may have a great many drawings, so let other work run in between.
       await nextTurn();
@@ -88,6 +88,15 @@ export class CadDrawingStore {
     if (found.length <= 1) return found[0];
     const message = 'Multiple drawings reference this source. Open a managed revision path or the returned viewId.';
     throw serviceError(message, 409, 'cad.source_ambiguous');
+  }
+
+  /** A damaged drawing must not keep the others closed. Whoever opens it learns what is wrong. */
+  private readableManifest(session: CadWorkspace, fileId: string): CadDrawingManifest | undefined {
+    try {
+      return this.readManifest(session, fileId);
+    } catch {
+      return undefined;
+    }
   }
 
   /** Makes an exact copy of an opened file the first revision of a drawing. The drawing must be locked. */

@@ -1,6 +1,7 @@
 import { type CanvasContext, parseCanvasContext } from '../../contracts/canvas.ts';
-import { conflict, Failure } from '../../node/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { putDamagedAside } from '../util/damaged-record.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /**
@@ -15,18 +16,23 @@ function contextFile(scope: ConversationScope): string {
   return conversationStatePath(scope, 'canvas-contexts.json');
 }
 
-function readContexts(scope: ConversationScope): CanvasContext[] {
-  const { version, contexts } = readJsonObject(contextFile(scope), { version: 1, contexts: [] });
-  const parsed = Array.isArray(contexts) ? contexts.map(parseCanvasContext) : [undefined];
-  const sound = parsed.filter((context) => context !== undefined);
-  if (version === 1 && sound.length === parsed.length) return sound;
-  throw conflict('metadata_corrupt', 'Canvas context metadata is corrupt.');
+/** Damaged contexts are left out. */
+function readContexts(scope: ConversationScope): { contexts: CanvasContext[]; isDamaged: boolean } {
+  try {
+    const { version, contexts: stored } = readJsonObject(contextFile(scope), { version: 1, contexts: [] });
+    const listed = version === 1 && Array.isArray(stored) ? stored : [undefined];
+    const contexts = listed.map(parseCanvasContext).filter((context) => context !== undefined);
+    return { contexts, isDamaged: contexts.length < listed.length };
+  } catch {
+    return { contexts: [], isDamaged: true };
+  }
 }
 
 /** Reading and writing must happen without a pause in between, because two contexts may be created at once. */
 export function addCanvasContext(scope: ConversationScope, context: CanvasContext): void {
-  const contexts = [...readContexts(scope), context].slice(-MAXIMUM_CONTEXTS);
-  writeJsonAtomic(contextFile(scope), { version: 1, contexts });
+  const { contexts, isDamaged } = readContexts(scope);
+  if (isDamaged) putDamagedAside(contextFile(scope));
+  writeJsonAtomic(contextFile(scope), { version: 1, contexts: [...contexts, context].slice(-MAXIMUM_CONTEXTS) });
 }
 
 /** Returns each context once, in the order of the ids. Throws unless all of them exist. */
@@ -35,7 +41,7 @@ export function resolveCanvasContexts(scope: ConversationScope, contextIds: unkn
   if (!isList || contextIds.length < 1 || contextIds.length > MAXIMUM_PER_CALL) {
     throw new Failure(`contextIds must contain 1–${MAXIMUM_PER_CALL} Canvas context IDs.`);
   }
-  const stored = new Map(readContexts(scope).map((context) => [context.contextId, context]));
+  const stored = new Map(readContexts(scope).contexts.map((context) => [context.contextId, context]));
   return [...new Set<string>(contextIds)].map((id) => {
     const context = stored.get(id);
     if (context) return context;

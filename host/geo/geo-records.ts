@@ -37,12 +37,7 @@ export interface StoredGeoContext {
 
 const CONTEXT_ID = /^geoctx_[A-Za-z0-9_-]{12,64}$/;
 const REQUEST_ID = /^georeq_[A-Za-z0-9_-]{12,64}$/;
-const messageRefs = new MessageRefs(
-  'geo-interactions/message-refs.json',
-  'Geo',
-  'contextIds',
-  matching(CONTEXT_ID, 71),
-);
+const messageRefs = new MessageRefs('geo-interactions/message-refs.json', 'contextIds', matching(CONTEXT_ID, 71));
 
 function statePath(scope: ConversationScope, path: string): string {
   return conversationStatePath(scope, `geo-interactions/${path}`);

@@ -8,15 +8,16 @@ import { type MessageRef, MessageRefs, withMessageIds } from './message-refs.ts'
 
 export type AttachmentMessageRef = MessageRef<'attachmentIds'>;
 
-const messageRefs = new MessageRefs(
-  'attachment-message-refs.json',
-  'Attachment',
-  'attachmentIds',
-  matching(ATTACHMENT_ID_RE, 36),
-);
+const messageRefs = new MessageRefs('attachment-message-refs.json', 'attachmentIds', matching(ATTACHMENT_ID_RE, 36));
 
 export function readAttachmentMessageRefs(directory: string, conversationId: string): AttachmentMessageRef[] {
   return messageRefs.read({ cwd: directory, conversationId });
+}
+
+/** Whether a message of the conversation has the attachment, or may have it, because the records are damaged. */
+export function mayHaveAttachment(directory: string, conversationId: string, id: string): boolean {
+  const refs = messageRefs.stored({ cwd: directory, conversationId });
+  return refs?.some(({ attachmentIds }) => attachmentIds.includes(id)) ?? true;
 }
 
 export function recordAttachmentMessageRefs(

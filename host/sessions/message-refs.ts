@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { anyText, listOf, members, type Reader } from '../../contracts/parser-kit.ts';
-import { conflict } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { putDamagedAside } from '../util/damaged-record.ts';
 import { type ConversationScope, conversationStatePath } from '../util/workspace-metadata.ts';
 
 /** A message of the user with the ids of what they attached. The member with the ids is named after their kind. */
@@ -18,34 +18,38 @@ export type MessageRef<Kind extends string> = Record<Kind, string[]> & {
  */
 export class MessageRefs<Kind extends string> {
   private readonly path: string;
-  private readonly label: string;
   private readonly isRef: Reader<object>;
 
-  /**
-   * `path` is relative to the folder of the conversation. `label` names the kind in the error message for a damaged
-   * file.
-   */
-  constructor(path: string, label: string, kind: Kind, id: Reader<string>) {
+  /** `path` is relative to the folder of the conversation. */
+  constructor(path: string, kind: Kind, id: Reader<string>) {
     this.path = path;
-    this.label = label;
     this.isRef = members({ text: anyText, [kind]: listOf(id) });
   }
 
-  read(scope: ConversationScope): MessageRef<Kind>[] {
-    const { version, refs } = readJsonObject(this.file(scope), { version: 1, refs: [] });
-    if (version !== 1 || !Array.isArray(refs) || !refs.every((ref) => this.isRef(ref))) {
-      throw conflict('metadata_corrupt', `${this.label} message reference metadata is corrupt.`);
+  /** Without a file there are no records. If the file is damaged, this returns nothing. */
+  stored(scope: ConversationScope): MessageRef<Kind>[] | undefined {
+    try {
+      const { version, refs } = readJsonObject(this.file(scope), { version: 1, refs: [] });
+      return version === 1 && Array.isArray(refs) && refs.every((ref) => this.isRef(ref)) ? refs : undefined;
+    } catch {
+      return undefined;
     }
-    return refs;
+  }
+
+  read(scope: ConversationScope): MessageRef<Kind>[] {
+    return this.stored(scope) ?? [];
   }
 
   /** Replaces an earlier record of the same message. */
   record(scope: ConversationScope, ref: MessageRef<Kind>): void {
-    const refs = this.read(scope);
+    const file = this.file(scope);
+    const stored = this.stored(scope);
+    if (!stored) putDamagedAside(file);
+    const refs = stored ?? [];
     const known = refs.findIndex(({ text, timestamp }) => text === ref.text && timestamp === ref.timestamp);
     if (known < 0) refs.push(ref);
     else refs[known] = ref;
-    writeJsonAtomic(this.file(scope), { version: 1, refs });
+    writeJsonAtomic(file, { version: 1, refs });
   }
 
   private file(scope: ConversationScope): string {

@@ -20,7 +20,7 @@ import {
   resolveReadyAttachment,
   writeIndex,
 } from './attachment-index.ts';
-import { readAttachmentMessageRefs } from './attachment-message-refs.ts';
+import { mayHaveAttachment } from './attachment-message-refs.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 import { parseMultipart, type ReceivedFile, type UploadRequest } from './multipart-upload.ts';
 
@@ -116,6 +116,8 @@ export function attachmentFilePath(directory: string, record: AttachmentRecord):
 
 /** Returns the records for these ids in the same order. Throws if one of them isn't an attachment of the workspace. */
 export function resolveSessionAttachments(directory: string, ids: readonly unknown[]): AttachmentRecord[] {
+  // A damaged list of attachments only concerns messages that have some.
+  if (ids.length === 0) return [];
   const records = new Map(readIndex(directory).attachments.map((record) => [record.id, record]));
   return ids.map((id) => {
     if (typeof id !== 'string' || !ATTACHMENT_ID_RE.test(id)) throw new Failure('Invalid attachment id');
@@ -152,7 +154,7 @@ function isUsed(directory: string, id: string): boolean {
   if (!existsSync(conversations)) return false;
   return readdirSync(conversations)
     .filter((name) => CONVERSATION_ID.test(name))
-    .some((name) => readAttachmentMessageRefs(directory, name).some(({ attachmentIds }) => attachmentIds.includes(id)));
+    .some((name) => mayHaveAttachment(directory, name, id));
 }
 
 export function safeName(name: string): string {

@@ -39,16 +39,26 @@ it('adds the recorded times to their messages', () => {
 });
 
 it.each([
-  { schemaVersion: 2, records: {} },
-  { schemaVersion: 1, records: [] },
-  {
-    schemaVersion: 1,
-    records: { 'tool:t': { kind: 'tool', sourceId: 't', startedAt: 1, endedAt: 2, durationMs: -1 } },
-  },
-])('refuses a damaged file and leaves it: %j', (content) => {
-  mkdirSync(dirname(fileOf(id(2))), { recursive: true });
-  writeFileSync(fileOf(id(2)), JSON.stringify(content));
-  expect(() => new TimingMetricsStore(folder, id(2))).toThrow(expect.objectContaining({ code: 'metadata_corrupt' }));
-  expect(readFileSync(fileOf(id(2)), 'utf8')).toBe(JSON.stringify(content));
-  rmSync(fileOf(id(2)));
+  ['', []],
+  ['{"schemaVersion":2,"records":{}}', []],
+  [
+    JSON.stringify({
+      schemaVersion: 1,
+      records: {
+        'tool:t': { kind: 'tool', sourceId: 't', startedAt: 1, endedAt: 2, durationMs: -1 },
+        'tool:u': { kind: 'tool', sourceId: 'u', startedAt: 1, endedAt: 2, durationMs: 1 },
+      },
+    }),
+    ['tool:u'],
+  ],
+])('does without what is damaged, and keeps it: %s', (content, usable) => {
+  const file = fileOf(id(2));
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+  const store = new TimingMetricsStore(folder, id(2));
+  store.recordTool('new', 1, 2, 1);
+  store.save();
+  expect(Object.keys(JSON.parse(readFileSync(file, 'utf8')).records)).toEqual([...usable, 'tool:new']);
+  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe(content);
+  rmSync(dirname(file), { recursive: true });
 });

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { finite, members, oneOf, text } from '../../contracts/parser-kit.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
-import { conflict, Failure } from '../../node/failure.ts';
+import { Failure } from '../../node/failure.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { putDamagedAside } from '../util/damaged-record.ts';
 import { thinkingKey } from '../util/thinking-key.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 
@@ -40,11 +41,14 @@ export class TimingMetricsStore {
   private readonly scope: { cwd: string; conversationId: string };
   private readonly records: Map<string, TimingRecord>;
   private saving: NodeJS.Timeout | undefined;
+  /** Whether something in the file can't be used, so that it must not be replaced. */
+  private isDamaged: boolean;
 
-  /** Throws if the file is damaged, and leaves it as it is. */
   constructor(directory: string, conversationId: string) {
     this.scope = { cwd: directory, conversationId };
-    this.records = readRecords(this.file());
+    const { records, isDamaged } = readRecords(this.file());
+    this.records = records;
+    this.isDamaged = isDamaged;
   }
 
   /**
@@ -106,6 +110,8 @@ export class TimingMetricsStore {
       if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) {
         throw new Failure('Timing metadata file cannot be a symbolic link');
       }
+      if (this.isDamaged) putDamagedAside(file);
+      this.isDamaged = false;
       const updatedAt = new Date().toISOString();
       writeJsonAtomic(file, { schemaVersion: SCHEMA_VERSION, updatedAt, records: Object.fromEntries(this.records) });
     } catch (error) {
@@ -118,17 +124,21 @@ export class TimingMetricsStore {
   }
 }
 
-function readRecords(file: string): Map<string, TimingRecord> {
-  const { schemaVersion, records } = readJsonObject(file, { schemaVersion: SCHEMA_VERSION, records: {} });
-  const listed = asRecord(records);
-  if (schemaVersion !== SCHEMA_VERSION || !listed) throw conflict('metadata_corrupt', 'Timing metadata is corrupt.');
-  return new Map(
-    Object.entries(listed).map(([key, value]) => {
+/** Damaged records are left out. */
+function readRecords(file: string): { records: Map<string, TimingRecord>; isDamaged: boolean } {
+  const records = new Map<string, TimingRecord>();
+  try {
+    const { schemaVersion, records: stored } = readJsonObject(file, { schemaVersion: SCHEMA_VERSION, records: {} });
+    const listed = Object.entries((schemaVersion === SCHEMA_VERSION && asRecord(stored)) || {});
+    for (const [key, value] of listed) {
       const record = timingRecord(value);
-      if (!record) throw conflict('metadata_corrupt', 'Timing metadata record is corrupt.');
-      return [key, record];
-    }),
-  );
+      if (record) records.set(key, record);
+    }
+    const isWhole = schemaVersion === SCHEMA_VERSION && asRecord(stored) !== undefined;
+    return { records, isDamaged: !isWhole || records.size < listed.length };
+  } catch {
+    return { records, isDamaged: true };
+  }
 }
 
 function toolKey(toolCallId: unknown): string {

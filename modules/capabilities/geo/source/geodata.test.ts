@@ -30,9 +30,11 @@ test('published data has an id that follows from its content, and is repaired if
     hasUniqueIds: true,
   });
   const folder = join(workspace, '.brelk', 'geo-resources');
-  writeFileSync(join(folder, resource.resourceId, 'data.geojson'), 'edited');
-  expect((await publishGeodata(workspace, 'stations.geojson')).resourceId).toBe(resource.resourceId);
-  expect(readFileSync(join(folder, resource.resourceId, 'data.geojson'), 'utf8')).toContain('121.5');
+  for (const file of ['data.geojson', 'manifest.json']) {
+    writeFileSync(join(folder, resource.resourceId, file), '');
+    expect((await publishGeodata(workspace, 'stations.geojson')).resourceId).toBe(resource.resourceId);
+    expect(readFileSync(join(folder, resource.resourceId, file), 'utf8')).toContain('121.5');
+  }
   expect(readdirSync(folder)).toEqual([resource.resourceId]);
 });
 

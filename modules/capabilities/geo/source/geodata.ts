@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { preciseJson } from '../../../../contracts/data-numbers.ts';
@@ -124,11 +124,17 @@ async function store(folder: string, resource: GeoResource, data: Buffer): Promi
   }
 }
 
-/** If the data was edited or partly removed since, it is published again. */
+/** If anything of it was edited, damaged or removed since, the data is published again. */
 async function isStored(target: string, sha256: string): Promise<boolean> {
-  const [data, manifest] = ['data.geojson', 'manifest.json'].map((name) => join(target, name));
-  if (!data || !manifest || !existsSync(data) || !existsSync(manifest)) return false;
-  return sha256Of(await readFile(data)) === sha256 && JSON.parse(await readFile(manifest, 'utf8')).sha256 === sha256;
+  try {
+    const [data, manifest] = await Promise.all(
+      ['data.geojson', 'manifest.json'].map((name) => readFile(join(target, name))),
+    );
+    if (!data || !manifest) return false;
+    return sha256Of(data) === sha256 && JSON.parse(manifest.toString('utf8')).sha256 === sha256;
+  } catch {
+    return false;
+  }
 }
 
 function sha256Of(data: Buffer): string {
