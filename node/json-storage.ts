@@ -1,8 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, linkSync, lstatSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  linkSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
-import { Failure, failureCode } from './failure.ts';
+import { Failure, type FailureDetails, failureCode } from './failure.ts';
 import { KeyedQueue } from './keyed-queue.ts';
 import { createRecordFolder } from './record-folder.ts';
 import { renameWhenFreeSync } from './rename-when-free.ts';
@@ -43,11 +53,22 @@ function readObject(file: string): { bytes: Buffer; value: JsonRecord } | undefi
     if (failureCode(error) === 'ENOENT') return undefined;
     cause = error;
   }
-  throw new Failure(`JSON metadata is corrupt: ${file}. Restore a verified backup before writing.`, {
-    code: 'metadata_corrupt',
-    status: 409,
-    cause,
-  });
+  throw damagedFile(file, { cause });
+}
+
+/**
+ * Says what a person can do about a damaged file. It isn't restored automatically, because its previous version may
+ * contain what was deleted since.
+ */
+export function damagedFile(file: string, details: FailureDetails = {}): Failure {
+  const code = failureCode(details.cause);
+  const backup = `${file}.bak`;
+  let message = `${file} is damaged. It has no previous version. If you have a backup of your own, restore it from there.`;
+  if (existsSync(backup)) {
+    message = `${file} is damaged. Its previous version, which lacks the latest changes, is ${backup}. To restore that, copy it to ${file}.`;
+  }
+  if (code) message = `${file} can’t be read (${code}). Check its permissions and its drive.`;
+  return new Failure(message, { code: 'metadata_corrupt', status: 409, ...details });
 }
 
 /** Replaces the file after saving its present content in `<file>.bak`. A damaged file is refused and left as it is. */

@@ -285,8 +285,16 @@ export const CONVERSATION_FAILURES = [
   ],
   ['任务目录仍然存在。', 'Task directory still exists'],
   [
-    '元数据已损坏：{{file}}。写入前请恢复经核实的备份。',
-    'JSON metadata is corrupt: {{file}}. Restore a verified backup before writing.',
+    '{{file}} 已损坏。其上一版本（不含最近的更改）是 {{backup}}。若要恢复，请将它复制为 {{original}}。',
+    '{{file}} is damaged. Its previous version, which lacks the latest changes, is {{backup}}. To restore that, copy it to {{original}}.',
+  ],
+  [
+    '{{file}} 已损坏，且没有上一版本。如果您自己有备份，请从中恢复。',
+    '{{file}} is damaged. It has no previous version. If you have a backup of your own, restore it from there.',
+  ],
+  [
+    '无法读取 {{file}}（{{code}}）。请检查其权限和所在磁盘。',
+    '{{file}} can’t be read ({{code}}). Check its permissions and its drive.',
   ],
   [
     '“{{machine}}”上的 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。请在它结束后重试。',

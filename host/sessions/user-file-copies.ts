@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { hashFile } from '../../node/asset-integrity.ts';
 import { relativePosixPath } from '../../node/path.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
+import { flush, flushTree } from '../util/flush.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { createStagingFolder } from './attachment-staging.ts';
 import { type ResultKind, resultFolders } from './result-copies.ts';
@@ -37,6 +38,7 @@ export async function bringOwnFiles(
         return isOwn(path) && (info.isDirectory() || info.isFile() || info.isSymbolicLink());
       },
     });
+    await flushTree(staging);
     await placeMissing(staging, workspace);
   } finally {
     await removeWhenFree(staging);
@@ -51,6 +53,7 @@ async function placeMissing(from: string, to: string): Promise<void> {
     if (!existing) await renameWhenFree(staged, target);
     else if (entry.isDirectory() && existing.isDirectory()) await placeMissing(staged, target);
   }
+  await flush(to);
 }
 
 /** Removes the files of which the other folder has an identical copy. */

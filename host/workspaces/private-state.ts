@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
-import { copyFile, mkdir, open, readdir, stat } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, stat, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { sha256File } from '../../node/asset-integrity.ts';
 import { conflict } from '../../node/failure.ts';
 import { renameWhenFree } from '../../node/rename-when-free.ts';
+import { flushTree } from '../util/flush.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { conversationStatePath, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 
@@ -86,7 +87,13 @@ export async function stagePrivateState(
   // This removes what a killed move has left.
   await discardStagedState(targetDirectory, id);
   const copied = plan ? withoutPlan(files) : files;
-  for (const path of Object.keys(copied ?? {})) await copyDurably(join(source, path), join(staging, path));
+  for (const path of Object.keys(copied ?? {})) {
+    const [original, copy] = [join(source, path), join(staging, path)];
+    await mkdir(dirname(copy), { recursive: true, mode: 0o700 });
+    await copyFile(original, copy, constants.COPYFILE_EXCL);
+    const { atime, mtime } = await stat(original);
+    await utimes(copy, atime, mtime);
+  }
   return {
     planFile: join(staging, 'plan.json'),
     files: () => filesIn(staging),
@@ -107,6 +114,7 @@ export async function placeStagedState(directory: string, conversationId: string
     await mkdir(dirname(former), { recursive: true, mode: 0o700 });
     await renameWhenFree(place, former);
   }
+  await flushTree(staging);
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
   await renameWhenFree(staging, place);
 }
@@ -118,20 +126,6 @@ export async function discardStagedState(targetDirectory: string, conversationId
 
 function stagingFolder(directory: string, conversationId: string): string {
   return workspaceMetadataPath(directory, `.brelk/moving-${conversationId}`);
-}
-
-/** The source is removed soon afterwards, so the copy must really be on the disk by then. */
-async function copyDurably(source: string, target: string): Promise<void> {
-  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-  await copyFile(source, target, constants.COPYFILE_EXCL);
-  const { atime, mtime } = await stat(source);
-  const file = await open(target, 'r+');
-  try {
-    await file.utimes(atime, mtime);
-    await file.sync();
-  } finally {
-    await file.close();
-  }
 }
 
 function withoutPlan(files: PrivateFiles | null): PrivateFiles | null {

@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { ConversationRecord, WorkspaceView } from '../../contracts/workspace.ts';
 import { logHostError } from '../../node/diagnostic-log.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { isSamePath } from '../../node/path.ts';
+import { flush } from '../util/flush.ts';
 import { conversationStatePath } from '../util/workspace-metadata.ts';
 import { namedDirectory, ownPlace } from './conversation-place.ts';
 import { editCurrent } from './current-edits.ts';
@@ -135,9 +137,14 @@ export class TransferRecovery {
     if (!kept.record) await this.addRecord(kept.recorded);
     const history = historyFile(store.sessionsDirectory, target.record.history.key);
     if (named !== undefined && isAt(left, named)) await renameDirectory(history, directory);
-    if (kept.recorded === target) await placeStagedState(directory, conversationId);
-    if (left.workspace) await this.clearSide(left.recorded, left.workspace.directory, directory);
     await discardMovedHistory(history);
+    if (kept.recorded === target) await placeStagedState(directory, conversationId);
+    if (!left.workspace) return;
+    // The two workspaces may be on different drives, and what is removed from one must already be on the other.
+    for (const changed of [join(directory, '.brelk/conversations'), join(directory, '.brelk'), dirname(history)]) {
+      if (existsSync(changed)) await flush(changed);
+    }
+    await this.clearSide(left.recorded, left.workspace.directory, directory);
   }
 
   /** The workspace was restored to its state before the move. */

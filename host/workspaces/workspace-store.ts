@@ -19,7 +19,7 @@ import {
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
-import { mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { damagedFile, mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
@@ -80,7 +80,10 @@ export class WorkspaceStore {
     }
     const version = fileVersion(info);
     if (this.lastCatalog?.version !== version) {
-      const catalog = accepted(parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)), corruptMetadata);
+      const catalog = accepted(
+        parseWorkspaceCatalogStructured(readJsonObject(this.catalogFile)),
+        damagedAt(this.catalogFile),
+      );
       this.lastCatalog = { version, catalog };
     }
     return this.lastCatalog.catalog;
@@ -121,7 +124,7 @@ export class WorkspaceStore {
     const written = readJsonObject(file, null);
     // The drive may not be mounted, or the folder was copied without its hidden files.
     if (!written) throw existsSync(`${file}.bak`) ? lostRecords(file) : missingRecords(directory);
-    const manifest = accepted(parseWorkspaceManifestStructured(written), corruptMetadata);
+    const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
     if (manifest.id !== workspaceId) throw missingRecords(directory);
     return { directory, manifest };
   }
@@ -407,7 +410,7 @@ export class WorkspaceStore {
       const published = accepted(parseWorkspaceManifestStructured(manifest), corruptMetadata);
       for (const conversation of published.conversations) if (conversation.plan) this.readPlan(path, conversation);
       const existing = existsSync(file)
-        ? accepted(parseWorkspaceManifestStructured(readJsonObject(file)), corruptMetadata)
+        ? accepted(parseWorkspaceManifestStructured(readJsonObject(file)), damagedAt(file))
         : undefined;
       if (existing && existing.id !== workspaceId && directoryOwnership === 'external') keepCopied(path, existing);
       else if (existing && workspaceCreationDigest(existing) !== workspaceCreationDigest(published)) {
@@ -693,6 +696,11 @@ function missingRecords(path: string): Failure {
   );
 }
 
+function damagedAt(file: string): (diagnostics: readonly ContractDiagnostic[]) => Failure {
+  return (diagnostics) => damagedFile(file, { diagnostics });
+}
+
+/** For records that can't be written. */
 function corruptMetadata(diagnostics: readonly ContractDiagnostic[]): Failure {
   const message = diagnostics.map((finding) => `${finding.path}: ${finding.message}`).join('; ');
   return conflict('metadata_corrupt', message, { diagnostics });

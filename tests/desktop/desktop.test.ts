@@ -156,7 +156,7 @@ test('the user is told when the host ends or never starts', async () => {
   writeFileSync(settings, '{');
   expect(await startShell(home).ended).toBe(0);
   expect(asked(home)).toContain('--title=Orbanquel Agent failed to start\n--text=Agent Host exited (1)\n');
-  expect(asked(home)).toContain(`\nJSON metadata is corrupt: ${settings}. `);
+  expect(asked(home)).toContain(`\n${settings} is damaged. `);
   rmSync(settings);
 
   const shell = startShell(home);
