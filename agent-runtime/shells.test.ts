@@ -38,6 +38,5 @@ test.runIf(process.platform === 'linux')(
     await stopAllShells();
     await expect.poll(() => sleeping()).toEqual([`sleep ${SECONDS}.6`]);
     execFileSync('pkill', ['-f', `^sleep ${SECONDS}.6`]);
-    await expect.poll(() => changes.at(-1)).toEqual([]);
   },
 );

@@ -72,6 +72,8 @@ export function stopShell({ pid }: ChildProcess): void {
 
 /** Resolves when nothing that the agent started is still running, except what it opened for its user. */
 export async function stopAllShells(): Promise<void> {
+  // The host keeps the last list, so that it can tell the user what has ended.
+  announce = () => {};
   const sessions = [...shells.keys()];
   if (isWindows) {
     // Wait for these commands, because they would end together with this process.

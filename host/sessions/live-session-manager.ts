@@ -9,6 +9,7 @@ import { boundedDiagnostics } from '../../contracts/diagnostics.ts';
 import { appError, protocolError } from '../../contracts/errors.ts';
 import type { BroadcastClock, SessionMetadata } from '../../contracts/live-session.ts';
 import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
+import { logHostEvent } from '../../node/diagnostic-log.ts';
 import { Failure } from '../../node/failure.ts';
 import type { PiRpcSession, SessionRegistry, SessionRuntimeDependencies } from './pi-rpc-session.ts';
 import { SessionJobs } from './session-jobs.ts';
@@ -19,6 +20,9 @@ import { SessionJobs } from './session-jobs.ts';
  */
 const MAXIMUM_QUEUED_BYTES = 8 * 1024 * 1024;
 const MAXIMUM_SESSIONS = 32;
+
+/** How the reason begins if an agent has ended by itself. */
+const EXIT_REASON = 'process_exit:';
 
 /** The reason for closing a session that clients are told. An agent that ended by itself gives its own reason. */
 export type CloseReason =
@@ -217,7 +221,15 @@ export class LiveSessionManager implements SessionRegistry {
     await session.lifecycle.closed(session);
     this.sessions.delete(sessionId);
     this.liveMetadataSignatures.delete(sessionId);
-    this.broadcast({ type: 'live_session_closed', sessionId, reason });
+    // Nobody was asked before an agent ended by itself, so at least tell what has ended with it.
+    const endedCommands = reason.startsWith(EXIT_REASON) ? session.backgroundCommands : [];
+    if (endedCommands.length > 0) logHostEvent('warn', 'background_ended', { sessionId, endedCommands });
+    this.broadcast({
+      type: 'live_session_closed',
+      sessionId,
+      reason,
+      ...(endedCommands.length > 0 && { endedCommands }),
+    });
     return true;
   }
 

@@ -96,7 +96,8 @@ describe('a run', () => {
 
 describe('an agent that ends badly', () => {
   it('closes its session if it is killed, and the conversation opens again with an incomplete row in its history', async () => {
-    server.play([{ text: 'One.' }, { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600' } }] }]);
+    const bash = (command: string) => ({ toolCalls: [{ name: 'bash', arguments: { command } }] });
+    server.play([bash('sleep 601 &'), { text: 'One.' }, bash('sleep 600')]);
     const { conversation, file } = await live.create();
     const session = await live.runtime.activate(conversation.id);
     await session.send({ type: 'prompt', message: 'First' });
@@ -108,12 +109,13 @@ describe('an agent that ends badly', () => {
     process.kill(session.pid ?? 0, 'SIGKILL');
     await expect(command).rejects.toMatchObject({ message: 'Pi process exited (SIGKILL)', delivery: 'unknown' });
     await eventually('the session is closed', () => closeOf(session));
-    expect(closeOf(session)?.reason).toBe('process_exit:SIGKILL');
+    expect(closeOf(session)).toMatchObject({ reason: 'process_exit:SIGKILL', endedCommands: ['sleep 601'] });
 
     appendFileSync(file, '{"type":"message","id":"torn","mess');
     const next = await live.runtime.activate(conversation.id);
     const roles = messagesOf(next.entries).map(({ role }) => role);
-    expect(roles).toEqual(['user', 'assistant', 'user', 'assistant', 'toolResult']);
+    const first = ['user', 'assistant', 'toolResult', 'assistant'];
+    expect(roles).toEqual([...first, 'user', 'assistant', 'toolResult']);
     expect(readFileSync(file, 'utf8')).not.toContain('torn');
   });
 

@@ -99,8 +99,8 @@ export function createActionDispatcher(
       }
     },
     'session/runtimeReceived': ({ runtime: received }) => receiveRuntime(received),
-    'session/runtimeClosed': ({ liveSessionId }) => {
-      const conversationId = session.runtimeClosed(liveSessionId);
+    'session/runtimeClosed': ({ liveSessionId, endedPrograms }) => {
+      const conversationId = session.runtimeClosed(liveSessionId, endedPrograms);
       if (!conversationId) return;
       endAgent(conversationId);
       toolExecution.dropSession(conversationId);

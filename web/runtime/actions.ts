@@ -32,7 +32,7 @@ type SessionAction =
   | { type: 'session/indexReceived'; index: WorkspaceIndex }
   | { type: 'session/runtimesReceived'; runtimes: readonly LiveRuntime[] }
   | { type: 'session/runtimeReceived'; runtime: LiveRuntime }
-  | { type: 'session/runtimeClosed'; liveSessionId: string }
+  | { type: 'session/runtimeClosed'; liveSessionId: string; endedPrograms?: readonly string[] }
   | { type: 'session/listReceived'; sessions: readonly ConversationView[] }
   | { type: 'session/created'; session: ConversationView }
   | { type: 'session/updated'; session: ConversationUpdate }

@@ -8,6 +8,8 @@ export interface ConversationView extends Partial<Omit<SessionMetadata, 'id' | '
   readonly conversationId?: string;
   /** Null while no agent runs for the conversation. */
   readonly liveSessionId?: string | null;
+  /** What the last agent had left running when it ended unexpectedly. */
+  readonly endedPrograms?: readonly string[];
   readonly workspaceRevision?: number;
   /** Absent until the workspace index or a snapshot has supplied it. */
   readonly record?: ConversationRecord;

@@ -1,4 +1,4 @@
-import { asRecord, isFilledText, type JsonRecord } from '../../contracts/common.ts';
+import { asRecord, isFilledText, type JsonRecord, textsIn } from '../../contracts/common.ts';
 import type { ParseResult } from '../../contracts/diagnostic.ts';
 import { type AppError, appError } from '../../contracts/errors.ts';
 import {
@@ -74,7 +74,7 @@ export function createEventNormalizer(options: NormalizerOptions = {}): EventNor
       case 'live_session_closed': {
         const id = liveSessionId ?? session?.id;
         if (!isFilledText(id)) return protocolFault('malformed_message', 'live_session_closed without a session id');
-        return [{ type: 'session/runtimeClosed', liveSessionId: id }];
+        return [{ type: 'session/runtimeClosed', liveSessionId: id, endedPrograms: textsIn(frame.endedCommands) }];
       }
       case 'live_session_snapshot':
         return normalizeSnapshot(frame, session);

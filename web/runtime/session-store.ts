@@ -111,9 +111,9 @@ export class SessionStore {
   }
 
   /** Returns the conversation that the live session belonged to. */
-  runtimeClosed(liveSessionId: string): string | null {
+  runtimeClosed(liveSessionId: string, endedPrograms?: readonly string[]): string | null {
     const conversationId = this.conversationForRuntime(liveSessionId);
-    this.change((state) => withoutRuntime(state, liveSessionId));
+    this.change((state) => withoutRuntime(state, liveSessionId, endedPrograms));
     return conversationId;
   }
 
@@ -121,7 +121,10 @@ export class SessionStore {
     const listed = new Set(runtimes.map(({ id }) => id));
     this.change((state) => {
       const closed = Object.keys(state.runtimes).filter((id) => !listed.has(id));
-      return runtimes.reduce(withRuntime, closed.reduce(withoutRuntime, state));
+      return runtimes.reduce(
+        withRuntime,
+        closed.reduce((former, id) => withoutRuntime(former, id), state),
+      );
     });
   }
 
@@ -291,7 +294,11 @@ function withRuntime(state: SessionState, runtime: LiveRuntime): SessionState {
   );
 }
 
-function withoutRuntime(state: SessionState, liveSessionId: string): SessionState {
+function withoutRuntime(
+  state: SessionState,
+  liveSessionId: string,
+  endedPrograms: readonly string[] = [],
+): SessionState {
   const { [liveSessionId]: closed, ...runtimes } = state.runtimes;
   if (!closed) return state;
   const view = state.sessions.find(({ id }) => id === closed.conversationId);
@@ -308,6 +315,8 @@ function withoutRuntime(state: SessionState, liveSessionId: string): SessionStat
       resolvedSessionPlan: undefined,
       pendingExtensionUiRequests: [],
       piQueue: NOTHING_QUEUED,
+      backgroundCommands: [],
+      endedPrograms,
     },
   );
 }

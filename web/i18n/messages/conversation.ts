@@ -12,6 +12,7 @@ export const conversationMessages = {
   'conversation.failed': ['模型请求失败', 'Model request failed'],
   'conversation.cancelled': ['已取消', 'Cancelled'],
   'conversation.background': ['后台运行中', 'Running in the background'],
+  'conversation.backgroundEnded': ['随 Agent 意外结束', 'Ended unexpectedly with the agent'],
   'conversation.start': ['启动会话', 'Start conversation'],
   'conversation.startInstead': [
     '此操作需要启动会话，而同一工作区的另一个会话正开着。启动此会话会关闭它，其记录会保留。',
