@@ -59,11 +59,11 @@ export class InventoryWriter {
     if (!dataHolder(reason)) this.close(reason);
   }
 
-  /** Whether the reason for closing the data may disappear without anybody's help. */
+  /** Whether the reason for closing the data may disappear without anybody's help here. */
   get isPassing(): boolean {
     if (!this.fault) return this.isLocked;
     const code = failureCode(this.fault) ?? '';
-    return BUSY_FAILURES.has(code) || STORAGE_FAILURES.has(code);
+    return BUSY_FAILURES.has(code) || STORAGE_FAILURES.has(code) || code === 'data_copied';
   }
 
   /** Whether the reason will probably disappear within moments. */

@@ -129,18 +129,16 @@ test('people rename, copy, clean, restore and move their folders, and every conv
 
   const another = createHome(`${home}-on-another-computer`);
   cpSync(home, another, { recursive: true });
-  const closed = await startIn(another);
+  home = another;
+  host = await startIn(home);
   const status = await eventually('an answer', async () => {
-    const { dataState, migration } = await (await closed.request('/api/health')).json();
+    const { dataState, migration } = await (await host.request('/api/health')).json();
     return dataState !== 'initializing' && migration;
   });
   expect(status).toMatchObject({ dataState: 'blocked', code: 'data_copied' });
-  expect(status.message).toContain(join(home, 'data'));
-  await closed.stop();
-  const former = readFileSync(join(home, 'data/workspaces.json'), 'utf8');
-  renameSync(join(home, 'data'), join(home, 'former-data'));
-  home = another;
-  host = await startIn(home);
+  expect(status.message).toContain(join(renamed, 'data'));
+  const former = readFileSync(join(renamed, 'data/workspaces.json'), 'utf8');
+  renameSync(join(renamed, 'data'), join(renamed, 'former-data'));
   await host.isReady();
   await goesOn(inHome('drive/roads'));
   await chosen(inHome('drive/roads'));

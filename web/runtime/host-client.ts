@@ -20,7 +20,7 @@ interface HostClientOptions {
 }
 
 type HostNotice = Hindrance | `workspaceFlow.${'incompatibleHost' | 'indexRepairNotice' | 'indexWaitHelp'}`;
-type Hindrance = `workspaceFlow.${'dataInUse' | 'dataInUseElsewhere' | 'diskFull' | 'diskRefuses'}`;
+type Hindrance = `workspaceFlow.${'dataCopied' | 'dataInUse' | 'dataInUseElsewhere' | 'diskFull' | 'diskRefuses'}`;
 type NoticeValues = { machine: string };
 
 export interface HostClient {
@@ -40,6 +40,7 @@ const BLOCKED_PROBE_MS = 1_000;
 const HINDRANCES: Record<string, Hindrance> = {
   // Only one host may use the data at a time.
   writer_busy: 'workspaceFlow.dataInUse',
+  data_copied: 'workspaceFlow.dataCopied',
   ENOSPC: 'workspaceFlow.diskFull',
   EDQUOT: 'workspaceFlow.diskFull',
   EACCES: 'workspaceFlow.diskRefuses',

@@ -1,3 +1,4 @@
+import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { hindranceOf, noticeValues } from '../runtime/host-client.ts';
 import { useRuntimeState } from '../runtime/kernel-hooks.ts';
@@ -13,7 +14,11 @@ export function StorageBar({ onOpenDiagnostics }: { onOpenDiagnostics: () => voi
   const reason = isWorking ? 'workspaceFlow.inventoryInitializing' : 'workspaceFlow.inventoryBlocked';
   return (
     <div className="storage-bar" role="status" data-state={hindrance ? 'waiting' : health.dataState}>
-      <p>{t(hindrance ?? reason, noticeValues(health))}</p>
+      <p>
+        {hindrance === 'workspaceFlow.dataCopied'
+          ? failureText(health.migration)
+          : t(hindrance ?? reason, noticeValues(health))}
+      </p>
       <Button variant="outline" onClick={onOpenDiagnostics}>
         {t('workspaceFlow.openMigration')}
       </Button>

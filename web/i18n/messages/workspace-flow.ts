@@ -12,6 +12,10 @@ export const workspaceFlowMessages = {
     '另一个正在运行的 Orbanquel Agent 正在使用这些数据。它结束后，这里会自动继续。',
     'Another running Orbanquel Agent is using this data. Work continues here once it has ended.',
   ],
+  'workspaceFlow.dataCopied': [
+    '这些数据是副本，而原数据仍在原处。',
+    'This data is a copy, and the original is still in its place.',
+  ],
   'workspaceFlow.dataInUseElsewhere': [
     '“{{machine}}”上的 Orbanquel Agent 正在使用这些数据。它结束后，这里会自动继续。',
     'Orbanquel Agent on “{{machine}}” is using this data. Work continues here once it has ended.',
