@@ -239,6 +239,7 @@ const conversations = new ConversationRuntime({
   sessions,
   gate,
   assertReady: assertWorkspaceReady,
+  assertHistoryInPlace: (conversation) => migration.assertHistoryInPlace(conversation),
   verifyPlan: (plan, directory) => modules.assembler.verify(plan, directory),
   createSession: (options) => new PiRpcSession(sessions, options),
   histories,

@@ -38,8 +38,8 @@ export const MIGRATION_FAILURES = [
     'This legacy directory is outside the configured application workspace roots.',
   ],
   [
-    '此工作区的历史属于另一个 SESSIONS_DIR。启动前请恢复该配置，或查看其来源报告。',
-    'This workspace history belongs to a different configured SESSIONS_DIR. Restore that configuration or review its source report before activation.',
+    '此会话的历史在另一个文件夹中，因为当时以其他方式启动了 Orbanquel。请再次以那种方式启动，或将 {{found}} 复制为 {{own}}。',
+    'The history of this conversation is in another folder, because Orbanquel was started differently then. Start it that way again, or copy {{found}} to {{own}}.',
   ],
   ['受保护的迁移来源与此工作区重叠。', 'A protected migration source overlaps this workspace.'],
   ['历史指向的工作区目录已不存在。', 'History points to a missing workspace directory.'],

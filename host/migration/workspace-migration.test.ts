@@ -149,9 +149,11 @@ test("a conversation that began under another sessions directory doesn't start a
   expect(moved.status()).toMatchObject({ dataState: 'initializing', code: 'system_not_ready' });
   await moved.initialize();
   moved.assertWorkspaceReady(workspaceId);
-  for (const conversation of manifest.conversations) data.writeHistory(conversation, directory);
-  expect(() => moved.assertWorkspaceReady(workspaceId)).toThrow(refusal('workspace_migration_required'));
-  migration.assertWorkspaceReady(workspaceId);
+  for (const conversation of manifest.conversations) {
+    data.writeHistory(conversation, directory);
+    expect(() => moved.assertHistoryInPlace(conversation)).toThrow(refusal('history_missing'));
+    migration.assertHistoryInPlace(conversation);
+  }
 });
 
 test("progress is saved item by item, without changing the item's identity", async () => {

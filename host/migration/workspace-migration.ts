@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { dataHolder } from '../../contracts/host-protocol.ts';
-import type { WorkspaceView } from '../../contracts/workspace.ts';
+import type { ConversationRecord, WorkspaceView } from '../../contracts/workspace.ts';
 import {
   isSettled,
   type MigrationInventory,
@@ -11,7 +12,6 @@ import {
 } from '../../contracts/workspace-migration.ts';
 import { conflict, failureCode, messageOf } from '../../node/failure.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
-import { historyHeader } from '../util/history-files.ts';
 import { location, locationOrPath } from '../util/location.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { LiveDirectories } from '../workspaces/live-directories.ts';
@@ -161,7 +161,6 @@ export class WorkspaceMigration {
     if (protecting) {
       throw this.migrationRequired('A protected migration source overlaps this workspace.', protecting);
     }
-    this.assertHistoriesInPlace(workspace, scopes);
     return workspace;
   }
 
@@ -180,35 +179,18 @@ export class WorkspaceMigration {
    * If the host once ran with another sessions directory, a conversation's history may be there alone. Continuing here
    * would start it again from nothing.
    */
-  private assertHistoriesInPlace({ directory, manifest }: WorkspaceView, scopes: readonly MigrationScope[]): void {
-    if (scopes.length === 1) return;
-    // If a drive has come back since the start, two of these may be the same directory.
-    const others = new Set(scopes.map(({ sessionsDirectory }) => locationOrPath(sessionsDirectory)));
-    others.delete(locationOrPath(this.scope.sessionsDirectory));
-    for (const sessionsDirectory of others) {
-      for (const { state, history } of manifest.conversations) {
-        if (state === 'deleted') continue;
-        const refuse = (message: string) =>
-          conflict('workspace_migration_required', message, {
-            report: toPosixPath(this.inventoryFile.reportFile),
-            historyKey: history.key,
-            sessionsDirectory,
-          });
-        let cwd: string;
-        try {
-          if (!existsSync(workspaceMetadataPath(sessionsDirectory, history.key))) continue;
-          if (existsSync(workspaceMetadataPath(this.scope.sessionsDirectory, history.key))) continue;
-          cwd = historyHeader(sessionsDirectory, history.key).cwd;
-        } catch {
-          throw refuse('A history under a previous configured scope cannot be verified.');
-        }
-        if (cwd === directory) {
-          throw refuse(
-            'This workspace history belongs to a different configured SESSIONS_DIR. Restore that configuration or review its source report before activation.',
-          );
-        }
-      }
-    }
+  assertHistoryInPlace({ history }: Pick<ConversationRecord, 'history'>): void {
+    const own = workspaceMetadataPath(this.scope.sessionsDirectory, history.key);
+    if (existsSync(own)) return;
+    const others = this.inventoryFile
+      .committed()
+      .scopes.map(({ sessionsDirectory }) => join(sessionsDirectory, history.key));
+    const found = others.find((file) => existsSync(file));
+    if (!found) return;
+    throw conflict(
+      'history_missing',
+      `The history of this conversation is in another folder, because Orbanquel was started differently then. Start it that way again, or copy ${found} to ${own}.`,
+    );
   }
 
   /** Throws if a new workspace would be inside, or around, anything in the inventory. */

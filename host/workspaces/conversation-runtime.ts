@@ -37,6 +37,8 @@ export interface ConversationRuntimeOptions {
   gate: WorkspaceRuntimeGate;
   /** Throws unless the workspace may be used now. */
   assertReady(workspaceId: string): void;
+  /** Throws if the conversation has a history that this host doesn't use. */
+  assertHistoryInPlace(conversation: ConversationRecord): void;
   /** Returns the plan for the launch after checking that everything in it is unchanged. */
   verifyPlan(plan: ResolvedSessionPlan, directory: string): Promise<ResolvedSessionPlan>;
   createSession(options: PiRpcSessionOptions): PiRpcSession;
@@ -86,6 +88,7 @@ export class ConversationRuntime implements DirectoryRuntime {
     if (state === 'deleting' || state === 'deleted') {
       throw conflict('conversation_missing', 'Conversation has been deleted or is being deleted.');
     }
+    this.options.assertHistoryInPlace(target.conversation);
     return target;
   }
 

@@ -86,6 +86,7 @@ export async function createSessions({ baseUrl, models = ['scripted'], agentScri
     sessions: manager,
     gate: new WorkspaceRuntimeGate('python3', folder('logs'), folder('coordination')),
     assertReady() {},
+    assertHistoryInPlace() {},
     verifyPlan: async (plan) => withPrompt(plan, packageRoot),
     createSession: (options) => new PiRpcSession(manager, options),
     histories,
