@@ -182,10 +182,10 @@ async function expectWorkspaces(
   most = Infinity,
 ): Promise<void> {
   const { workspaces }: { workspaces: WorkspaceIndexEntry[] } = await succeed(host, 'GET', '/api/workspaces');
-  const found = expected.map(([directory]) => [
-    directory,
-    Math.min(most, workspaces.find(({ path }) => path === directory)?.conversations.length ?? 0),
-  ]);
+  const found = expected.map(([directory]) => {
+    const workspace = workspaces.find(({ path }) => path === directory);
+    return [directory, workspace && Math.min(most, workspace.conversations.length)];
+  });
   expect(found, `after ${JSON.stringify(end)}`).toEqual(expected);
   expect(workspaces.filter(({ availability }) => availability !== 'ready')).toEqual([]);
 }
