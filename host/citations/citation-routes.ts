@@ -145,7 +145,6 @@ async function sendCitedFile(
     'Accept-Ranges': 'none',
     'Content-Type': mimeType === 'text/html' ? 'text/plain; charset=utf-8' : mimeType,
     'Content-Disposition': `${disposition}; ${encodedFilename(basename(resolved))}`,
-    'Cache-Control': 'private, no-cache',
     ETag: `"${content.sha256}"`,
     // The registry is a file in the workspace and may have been edited. A type that the host wouldn't have written gets
     // the strictest headers.

@@ -150,7 +150,7 @@ async function serveGeoResource(
     const { manifest, dataPath } = locate(session.cwd, resourceId);
     assertUnchanged(await digests.of(dataPath), manifest);
     assertGeoResourceAccess(session, resourceId, manifest.sha256);
-    const headers = { ETag: `"${manifest.sha256}"`, 'Cache-Control': 'private, max-age=0, must-revalidate' };
+    const headers = { ETag: `"${manifest.sha256}"` };
     if (req.headers['if-none-match'] === headers.ETag) {
       res.writeHead(304, headers);
       res.end();
