@@ -435,6 +435,8 @@ const server = createServer(
     // If a client reuses a connection just as it times out, its request is lost. With the default of five seconds that
     // happens every day.
     keepAliveTimeout: 65_000,
+    // Over a slow line, an upload takes longer than the default of five minutes.
+    requestTimeout: 60 * 60_000,
   },
   createRequestEntry({
     webDirectory: WEB_CLIENT_DIR,
