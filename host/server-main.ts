@@ -48,7 +48,7 @@ import { errorMessage, errorStatus, writeJson } from './http/answers.ts';
 import { createApiDispatch } from './http/api-dispatch.ts';
 import { Authentication } from './http/authentication.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './http/origin.ts';
-import { isFromAgent, isFromOwnUser } from './http/peer-user.ts';
+import { isFromAgent, isFromOwnUser, TELLS_USERS } from './http/peer-user.ts';
 import { readBody } from './http/request-body.ts';
 import { createRequestEntry } from './http/request-entry.ts';
 import { freshAddress } from './http/static-files.ts';
@@ -85,7 +85,7 @@ import { SessionHistories } from './sessions/session-histories.ts';
 import { buildSessionPiLaunch } from './sessions/session-launch.ts';
 import { forEachService, SESSION_SERVICES } from './sessions/session-services.ts';
 import { bringOwnFiles } from './sessions/user-file-copies.ts';
-import { isLoopbackHost, validateHostAccess } from './settings.ts';
+import { isOpenToOthers, loginRequirement, validateHostAccess } from './settings.ts';
 import { SPATIAL_RESULTS, SpatialAnalysisService } from './spatial/spatial-analysis-service.ts';
 import { SpatialInvocations } from './spatial/spatial-invocations.ts';
 import { UpdatePreparation } from './update-preparation.ts';
@@ -110,6 +110,10 @@ import { WorkspaceTransfer } from './workspaces/workspace-transfer.ts';
 
 let addresses: HostAddresses = { endpoint: '', lanUrl: '', tailscaleUrl: '' };
 let cadHealth: CadHealth | undefined;
+
+/** Only Linux can tell who opens a connection. Elsewhere, the accounts of a machine aren't kept apart. */
+const tellsUsers = TELLS_USERS || process.platform !== 'linux';
+const requirement = loginRequirement(BRELK_SETTINGS, tellsUsers);
 
 // --- Services, in the order in which they need each other ---
 
@@ -314,7 +318,7 @@ const rpc = new RpcDispatch({
     createPlatformRpcHandlers({
       overview: (sessionId) => currentPlatformOverview(overviewOptions, sessions.get(sessionId ?? '')),
       async openModuleDirectory(moduleId) {
-        if (!isLoopbackHost(BRELK_SETTINGS.host)) {
+        if (isOpenToOthers(BRELK_SETTINGS)) {
           throw new Failure('Module folders can only be opened on the local workstation');
         }
         const module = modules.registry.get(moduleId);
@@ -329,7 +333,7 @@ const rpc = new RpcDispatch({
     createAuthRpcHandlers({
       // The desktop shell logs its own window in, so there is nothing to switch.
       isConfigured: AUTH_CONFIGURED && !DESKTOP_MODE,
-      isRequired: !isLoopbackHost(BRELK_SETTINGS.host),
+      requirement,
       isEnabled: () => authentication.isEnabled,
       setEnabled(isEnabled) {
         authentication.isEnabled = isEnabled;
@@ -422,7 +426,7 @@ const router = createApiRouter({
 
 const authentication = new Authentication(
   BRELK_SETTINGS,
-  AUTH_CONFIGURED && (DESKTOP_MODE || BRELK_SETTINGS.authEnabled !== false),
+  AUTH_CONFIGURED && (DESKTOP_MODE || requirement !== undefined || BRELK_SETTINGS.authEnabled !== false),
   (secret) => saveBrelkSetting('cookieSecret', secret),
 );
 
@@ -444,6 +448,7 @@ const server = createServer(
     servicePaths: router.agentPaths,
     isForAccount,
     isFromAgent: (req) => isFromAgent(req, addresses.endpoint),
+    publicHealth: () => publicHealth(health()),
     handleApiRoute: createApiDispatch({
       preparation,
       migration,
@@ -465,8 +470,8 @@ const server = createServer(
 const webSocket = attachWebSocketHandler({
   server,
   sessions,
-  isAllowedOrigin: (req) =>
-    isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalAddress(req)) && isForAccount(req),
+  isAllowedOrigin: async (req) =>
+    isAllowedApiOrigin(req) && (authentication.isEnabled || hasLocalAddress(req)) && (await isForAccount(req)),
   isLoggedIn: async (req) => (await authentication.checkAuth(req)).ok,
 });
 
@@ -508,7 +513,7 @@ const lifecycle = new HostLifecycle({
  * whoever uses the host's port next. On systems that tell who opened a connection, another account therefore can't use
  * the login, unless the host is open to other machines.
  */
-function isForAccount({ socket }: IncomingMessage): boolean {
+async function isForAccount({ socket }: IncomingMessage): Promise<boolean> {
   return (BRELK_SETTINGS.remoteAccess && authentication.isEnabled) || isFromOwnUser(socket);
 }
 
@@ -556,7 +561,7 @@ function coordinationDirectory(): string | undefined {
 
 /** Starts to serve, or throws before any port is open. */
 export async function startCli(): Promise<void> {
-  validateHostAccess(BRELK_SETTINGS);
+  validateHostAccess(BRELK_SETTINGS, tellsUsers);
   if (DESKTOP_MODE) {
     const channel = desktopMessageChannel();
     if (channel) {

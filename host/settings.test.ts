@@ -73,15 +73,17 @@ test('saves one setting and keeps the rest of the file', () => {
 });
 
 const login = { user: 'a', pass: 'b' };
-test.each([
-  ['--host ::1', undefined, true],
-  ['--host localhost', undefined, false],
-  ['--host 0.0.0.0', login, false],
-  ['--host 0.0.0.0 --remote', undefined, false],
-  ['--host 0.0.0.0 --remote', { ...login, authEnabled: false }, false],
-  ['--host 0.0.0.0 --remote', login, true],
-])('listening with %s and %j is allowed: %s', (flags, stored, isAllowed) => {
+test.each<[string, object | undefined, string | undefined]>([
+  ['--host ::1', undefined, undefined],
+  ['--host localhost', undefined, 'Non-loopback listening requires --remote'],
+  ['--host 0.0.0.0', login, 'Non-loopback listening requires --remote'],
+  ['--host 0.0.0.0 --remote', undefined, 'Non-loopback listening requires --remote'],
+  // The login stays on all the same.
+  ['--host 0.0.0.0 --remote', { ...login, authEnabled: false }, undefined],
+  ['--remote', undefined, 'Authentication is required while --remote'],
+  ['--remote', login, undefined],
+])('listening with %s and %j is refused with %j', (flags, stored, refusal) => {
   const check = () => validateHostAccess(read({ flags, stored }));
-  if (isAllowed) check();
-  else expect(check).toThrow('Non-loopback listening requires --remote');
+  if (refusal) expect(check).toThrow(refusal);
+  else check();
 });

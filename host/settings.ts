@@ -110,13 +110,31 @@ export function isLoopbackHost(address: string): boolean {
   return address === '127.0.0.1' || address === '::1';
 }
 
-/** Anybody who can reach the host can run commands on this machine, so beyond loopback it always requires a login. */
-export function validateHostAccess(settings: BrelkSettings): void {
-  if (isLoopbackHost(settings.host)) return;
-  if (settings.remoteAccess && settings.user && settings.pass && settings.authEnabled !== false) return;
-  throw new Error(
-    'Non-loopback listening requires --remote (or BRELK_REMOTE=1), user/password and enabled authentication',
-  );
+/** Behind a proxy, the host listens on this machine only, and other machines reach it all the same. */
+export function isOpenToOthers({ host, remoteAccess }: BrelkSettings): boolean {
+  return remoteAccess || !isLoopbackHost(host);
+}
+
+/**
+ * Returns why the host can't do without a login, or nothing if it can. Whoever reaches it can run commands on this
+ * machine. `tellsUsers` says whether it can recognise its own user.
+ */
+export function loginRequirement(settings: BrelkSettings, tellsUsers: boolean): string | undefined {
+  if (!isLoopbackHost(settings.host)) return 'Authentication is required for non-loopback listening';
+  if (settings.remoteAccess) return 'Authentication is required while --remote opens the host to other machines';
+  if (tellsUsers) return undefined;
+  return 'Authentication is required, because /proc/net/tcp cannot be read and so nothing tells which account connects';
+}
+
+export function validateHostAccess(settings: BrelkSettings, tellsUsers = true): void {
+  const hasLogin = settings.user !== '' && settings.pass !== '';
+  if (!isLoopbackHost(settings.host) && !(settings.remoteAccess && hasLogin)) {
+    throw new Error(
+      'Non-loopback listening requires --remote (or BRELK_REMOTE=1), user/password and enabled authentication',
+    );
+  }
+  const requirement = loginRequirement(settings, tellsUsers);
+  if (requirement && !hasLogin) throw new Error(`${requirement}. Set BRELK_USER and BRELK_PASS`);
 }
 
 function settingsFile(agentDir: string): string {

@@ -69,7 +69,12 @@ async function servePages() {
         // To the host, all that comes through this server comes from its own user. Other accounts are turned away here.
         name: 'own-account',
         configureServer({ httpServer }) {
-          httpServer.on('connection', (socket) => isFromOwnUser(socket) || socket.destroy());
+          const [serve] = httpServer.listeners('connection');
+          httpServer.removeListener('connection', serve);
+          httpServer.on('connection', async (socket) => {
+            if (await isFromOwnUser(socket)) serve.call(httpServer, socket);
+            else socket.destroy();
+          });
         },
       },
       {

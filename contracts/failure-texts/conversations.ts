@@ -57,6 +57,15 @@ export const CONVERSATION_FAILURES = [
   ],
   ['工作台正在退出。', 'Host is shutting down.'],
   ['工作台正在准备更新。', 'Host is preparing an update'],
+  ['其他计算机可以访问此工作台，因此必须登录。', 'Authentication is required for non-loopback listening'],
+  [
+    '工作台以 --remote 启动，其他计算机可以访问，因此必须登录。',
+    'Authentication is required while --remote opens the host to other machines',
+  ],
+  [
+    '无法读取 /proc/net/tcp，工作台不知道是哪个账户在访问，因此必须登录。',
+    'Authentication is required, because /proc/net/tcp cannot be read and so nothing tells which account connects',
+  ],
   [
     '此工作区的会话正在执行。请返回该会话，或明确停止后再切换。',
     'The workspace conversation is busy. Return to it or explicitly stop it before switching.',

@@ -6,6 +6,11 @@ import { failureCode, messageOf } from '../../node/failure.ts';
 /** How the host answers over HTTP: with JSON bodies, and with the status and code that a failure carries. */
 
 const DEFAULT_FAILURE_STATUS = 400;
+const REFUSAL_PERIOD_MS = 10 * 60_000;
+const REFUSALS_IN_FULL = 10;
+const LONGEST_ROUTE = 200;
+
+let refusals = 0;
 
 export function writeJson(
   res: ServerResponse,
@@ -13,17 +18,39 @@ export function writeJson(
   body: unknown,
   headers: Record<string, string> = {},
 ): void {
-  if (status >= 400) {
-    const { error, code, path } = asRecord(body) ?? {};
-    logHostEvent(status >= 500 ? 'error' : 'warn', 'http_failed', {
-      status,
-      method: res.req.method,
-      route: res.req.url?.split('?', 1)[0],
-      code,
-      path,
-      message: typeof error === 'string' ? error : undefined,
-    });
-  }
+  if (status >= 400) logFailure(res, status, body);
+  sendJson(res, status, body, headers);
+}
+
+/**
+ * Refuses a request of a stranger or a foreign page. After the first few, these are only counted, because whoever sends
+ * enough of them could otherwise replace the whole log.
+ */
+export function refuse(res: ServerResponse, status: number, body: { error: string; code?: string }): void {
+  if (refusals === 0) setTimeout(sumUpRefusals, REFUSAL_PERIOD_MS).unref();
+  refusals += 1;
+  if (refusals <= REFUSALS_IN_FULL) logFailure(res, status, body);
+  sendJson(res, status, body);
+}
+
+function sumUpRefusals(): void {
+  if (refusals > REFUSALS_IN_FULL) logHostEvent('warn', 'requests_refused', { requests: refusals });
+  refusals = 0;
+}
+
+function logFailure(res: ServerResponse, status: number, body: unknown): void {
+  const { error, code, path } = asRecord(body) ?? {};
+  logHostEvent(status >= 500 ? 'error' : 'warn', 'http_failed', {
+    status,
+    method: res.req.method,
+    route: res.req.url?.split('?', 1)[0]?.slice(0, LONGEST_ROUTE),
+    code,
+    path,
+    message: typeof error === 'string' ? error : undefined,
+  });
+}
+
+function sendJson(res: ServerResponse, status: number, body: unknown, headers: Record<string, string> = {}): void {
   const text = JSON.stringify(body);
   res.writeHead(status, {
     'Content-Type': 'application/json',

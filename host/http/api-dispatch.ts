@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { AGENT_HOST_PROTOCOL_VERSION, HOST_PROTOCOL_HEADER } from '../../contracts/host-protocol.ts';
 import { failureCode, messageOf } from '../../node/failure.ts';
 import type { UpdatePreparation } from '../update-preparation.ts';
-import { errorStatus, writeFailure, writeJson } from './answers.ts';
+import { errorStatus, refuse, writeFailure, writeJson } from './answers.ts';
 import type { ResourceRoute } from './conversation-resource.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './origin.ts';
 import type { ServerRouter } from './router.ts';
@@ -39,6 +39,8 @@ export function createApiDispatch(options: ApiDispatchOptions) {
     url: URL,
     isKnown: boolean,
   ): Promise<void> {
+    // If the client went away while it was being identified, its route would wait for the end of the body for ever.
+    if (res.destroyed) return;
     const path = url.pathname;
     const isHealth = path === '/api/health';
     if (!isHealth) {
@@ -50,15 +52,15 @@ export function createApiDispatch(options: ApiDispatchOptions) {
     }
 
     const isAllowed = setCorsForAllowedOrigin(req, res) && (isLoginRequired() || isHealth || hasLocalAddress(req));
-    if (!isAllowed) return writeJson(res, 403, { error: 'Origin not allowed' });
-    if (isHealth && req.method === 'GET' && !(isKnown && (isLoginRequired() || hasLocalAddress(req)))) {
-      return writeJson(res, 200, publicHealth());
-    }
+    if (!isAllowed) return refuse(res, 403, { error: 'Origin not allowed' });
+    const isForAnybody = isHealth && !(isKnown && (isLoginRequired() || hasLocalAddress(req)));
+    if (isForAnybody && req.method === 'GET') return writeJson(res, 200, publicHealth());
     if (req.method === 'OPTIONS') {
       res.writeHead(200);
       res.end();
       return;
     }
+    if (isForAnybody) return refuse(res, 404, { error: 'Not found' });
 
     const needsProtocol = PROTOCOL_METHODS.includes(req.method ?? '') && !path.startsWith('/api/internal/');
     if (needsProtocol && req.headers[HOST_PROTOCOL_HEADER.toLowerCase()] !== String(AGENT_HOST_PROTOCOL_VERSION)) {

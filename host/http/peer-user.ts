@@ -1,25 +1,49 @@
 import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
+import { release } from 'node:os';
+import { failureCode } from '../../node/failure.ts';
 
 /** The files in which Linux lists every connection with the user who opened it. No other system offers this. */
-const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
-const ESTABLISHED = '01';
+const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'] as const;
+const OPENING = '02';
+const NO_INODE = '0';
 const ROOT = 0;
 /** A program can use an IPv4 address in its IPv6 form, and the connection is then listed in that form. */
 const MAPPED = '(?:0{16}FFFF0000)?';
 const LOOPBACK = /^(?:::ffff:)?127\.|^::1$/;
 
-const answers = new WeakMap<Socket, boolean>();
+/**
+ * Whether this system tells who opened a connection. This is settled once: if the tables can't be read only for a
+ * moment, perhaps because somebody has used up the host's files, nobody must get in by that.
+ */
+export const TELLS_USERS = canBeRead(TABLES[0]);
+
+/** It takes milliseconds to read the tables. If that happened more often, others would have to wait for it. */
+const PAUSE_MS = 100;
+
+const users = new WeakMap<Socket, number>();
+let askedAt = 0;
+/** The last look at the tables that has begun in the background, and the one after it. */
+let look: Promise<unknown> = Promise.resolve();
+let nextLook: Promise<string> | undefined;
 
 /**
- * Whether a connection over loopback was opened by the user who runs this host, or by root. Every account on the
- * machine can reach 127.0.0.1, and whoever controls an agent can use its user's files and shell.
+ * Whether a connection was opened by the user who runs this host, or by root. Every account on the machine can reach
+ * 127.0.0.1, and whoever controls an agent can use its user's files and shell. What isn't proved counts as foreign,
+ * except on systems that tell nothing: there, everybody counts as the user.
  */
-export function isFromOwnUser(socket: Socket): boolean {
-  const isOwn = answers.get(socket) ?? askSystem(socket);
-  answers.set(socket, isOwn);
-  return isOwn;
+export async function isFromOwnUser(socket: Socket): Promise<boolean> {
+  return !TELLS_USERS || [process.getuid?.(), ROOT].includes(await userOf(socket));
+}
+
+/** Returns the account of this machine that opened a connection, or nothing if it can't be proved. */
+export async function userOf(socket: Socket): Promise<number | undefined> {
+  if (!TELLS_USERS) return undefined;
+  const user = users.get(socket) ?? (await askSystem(socket).catch(() => undefined));
+  if (user !== undefined) users.set(socket, user);
+  return user;
 }
 
 /**
@@ -27,44 +51,111 @@ export function isFromOwnUser(socket: Socket): boolean {
  * address that they were given. Behind a proxy, strangers' requests come from this machine too, but ask for another
  * address.
  */
-export function isFromAgent({ socket, headers }: IncomingMessage, endpoint: string): boolean {
+export async function isFromAgent({ socket, headers }: IncomingMessage, endpoint: string): Promise<boolean> {
   const { remoteAddress = '', localAddress } = socket;
   const isLocal = remoteAddress === localAddress || LOOPBACK.test(remoteAddress);
   return isLocal && headers.host === new URL(endpoint).host && isFromOwnUser(socket);
 }
 
-function askSystem({ localAddress, localPort, remoteAddress, remotePort }: Socket): boolean {
-  const here = listedEnd(localAddress, localPort);
-  const there = listedEnd(remoteAddress, remotePort);
-  const peer = connection(there, here);
-  // If the peer closed its socket at once, while the request was still on its way, the table shows it without a user,
-  // which looks like root.
-  if (peer) return peer.state === ESTABLISHED && [process.getuid?.(), ROOT].includes(peer.user);
-  // If the peer isn't listed, it is outside the container in which the host runs, or its socket was torn down together
-  // with ours.
-  return connection(here, there)?.state === ESTABLISHED || !TABLES.some(listed);
+async function askSystem(socket: Socket): Promise<number | undefined> {
+  const { localAddress, localPort, remoteAddress, remotePort } = socket;
+  // A connection that has already ended has no addresses any more.
+  if (!localAddress || !localPort || !remoteAddress || !remotePort) return undefined;
+  const tables = performance.now() - askedAt > PAUSE_MS ? readTables : shareTables;
+  askedAt = performance.now();
+  const listedUsers = async (names: readonly string[]) =>
+    connectionUsers(await tables(names), [remoteAddress, remotePort], [localAddress, localPort]);
+  const likely = remoteAddress.includes('.') ? TABLES.slice(0, 1) : TABLES.slice(1);
+  let listed = await listedUsers(likely);
+  // An entry can also be left out because others were removed while the table was being read.
+  if (listed.length === 0) listed = await listedUsers(TABLES);
+  // User and inode are read one after the other, so a socket that is closed in between looks like an open one of root.
+  if (listed.includes(ROOT)) listed = await listedUsers(TABLES);
+  if (!isConnected(socket)) return undefined;
+  if (listed.length === 0 && isWindowsProgram(remoteAddress)) return process.getuid?.();
+  return listed.every((user) => user === listed[0]) ? listed[0] : undefined;
 }
 
-function connection(from: string, to: string): { state: string; user: number } | undefined {
-  const entry = new RegExp(` ${MAPPED}${from} ${MAPPED}${to} (\\w+)(?: +\\S+){3} +(\\d+)`);
-  for (const table of TABLES) {
-    const [, state, user] = entry.exec(listed(table)) ?? [];
-    if (state !== undefined) return { state, user: Number(user) };
-  }
-  return undefined;
+/**
+ * Whether the other end is still the same. If it has reset the connection, another program may already use its port, and
+ * would be taken for the sender. Node.js keeps the addresses of a connection, so they don't tell.
+ */
+function isConnected(socket: Socket): boolean {
+  const { _handle: handle } = socket as { _handle?: { getpeername?(into: object): number } | null };
+  return !socket.destroyed && (handle?.getpeername?.({}) ?? 0) === 0;
 }
 
-/** Returns an empty text if the system has no such table or nobody can read it. */
-function listed(table: string): string {
+function readTables(names: readonly string[]): string {
+  return names
+    .map((table) => {
+      try {
+        return readFileSync(table, 'latin1');
+      } catch (error) {
+        return emptyIfMissing(error);
+      }
+    })
+    .join('');
+}
+
+/**
+ * Returns the tables as they are after this call, without holding up others. Whoever asks while they are being read
+ * shares the next look.
+ */
+function shareTables(): Promise<string> {
+  nextLook ??= look.then(() => {
+    nextLook = undefined;
+    const texts = Promise.all(TABLES.map((table) => readFile(table, 'latin1').catch(emptyIfMissing)));
+    look = texts.catch(() => {});
+    return texts.then((all) => all.join(''));
+  });
+  return nextLook;
+}
+
+/** Without IPv6, its table doesn't exist. */
+function emptyIfMissing(error: unknown): string {
+  if (failureCode(error) === 'ENOENT') return '';
+  throw error;
+}
+
+/**
+ * Returns the users of the sockets that connect one end to the other, according to the text of the tables. A socket
+ * without an inode belongs to nobody: its program has closed it, while its last request may still be on its way. Older
+ * versions of Linux list it as root's.
+ */
+export function connectionUsers(text: string, from: End, to: End): (number | undefined)[] {
+  const entry = new RegExp(
+    ` ${MAPPED}${listedEnd(from)} ${MAPPED}${listedEnd(to)} (\\w+)(?: +\\S+){3} +(\\d+) +\\d+ +(\\d+)`,
+    'g',
+  );
+  return (
+    [...text.matchAll(entry)]
+      // Through another network interface, anybody can try to open a connection between the same two ends.
+      .filter(([, state]) => state !== OPENING)
+      .map(([, , user, inode]) => (inode === NO_INODE ? undefined : Number(user)))
+  );
+}
+
+/** Address and port. */
+type End = [address: string, port: number];
+
+/**
+ * Under Windows, its programs can reach those of Linux over loopback, and aren't in the tables. Accounts of Linux are no
+ * boundary there, because the Windows user can become any of them.
+ */
+function isWindowsProgram(address: string): boolean {
+  return /microsoft/i.test(release()) && LOOPBACK.test(address);
+}
+
+function canBeRead(table: string): boolean {
   try {
-    return readFileSync(table, 'latin1');
+    return readFileSync(table, 'latin1') !== '';
   } catch {
-    return '';
+    return false;
   }
 }
 
 /** Returns address and port in the tables' own form, where the bytes of each word are reversed. */
-function listedEnd(address = '', port = 0): string {
+function listedEnd([address, port]: End): string {
   const older = address.replace(/^::ffff:(?=.*\.)/, '');
   const digits = older.includes('.')
     ? older.split('.').map((byte) => hexadecimal(Number(byte), 2))

@@ -1,10 +1,12 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { writeFailure, writeJson } from './answers.ts';
-import { type Authentication, sendAuthRequired } from './authentication.ts';
+import { refuse, writeFailure, writeJson } from './answers.ts';
+import { type Authentication, type AuthVerdict, sendAuthRequired } from './authentication.ts';
 import { isAskedByOtherSite, isCalledLocalhost, unmistakableAddress } from './origin.ts';
 import { requestUrl } from './request-url.ts';
 import { sendLeavingWorker } from './service-worker.ts';
 import { serveWebClientFile, writeText } from './static-files.ts';
+
+const NO_LOGIN: AuthVerdict = { ok: false, via: 'none' };
 
 export interface RequestEntryOptions {
   webDirectory: string;
@@ -15,9 +17,11 @@ export interface RequestEntryOptions {
    */
   servicePaths: ReadonlySet<string>;
   /** Whether the account that opened the connection may use this host at all. */
-  isForAccount(req: IncomingMessage): boolean;
+  isForAccount(req: IncomingMessage): Promise<boolean>;
   /** Whether an agent of this host can have sent the request. */
-  isFromAgent(req: IncomingMessage): boolean;
+  isFromAgent(req: IncomingMessage): Promise<boolean>;
+  /** Returns what anybody may know about the host. */
+  publicHealth(): object;
   handleApiRoute(req: IncomingMessage, res: ServerResponse, url: URL, isKnown: boolean): Promise<void>;
 }
 
@@ -26,7 +30,8 @@ export interface RequestEntryOptions {
  * to the API or serves a file of the workbench.
  */
 export function createRequestEntry(options: RequestEntryOptions) {
-  const { webDirectory, authentication, servicePaths, isForAccount, isFromAgent, handleApiRoute } = options;
+  const { webDirectory, authentication, servicePaths, isForAccount, isFromAgent, publicHealth, handleApiRoute } =
+    options;
 
   async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
     const url = requestUrl(req);
@@ -34,32 +39,34 @@ export function createRequestEntry(options: RequestEntryOptions) {
     if (req.headers['service-worker'] === 'script') return sendLeavingWorker(res);
     const path = url.pathname;
     const isApi = path.startsWith('/api/');
-    if (isCalledLocalhost(req)) return leadAway(res, unmistakableAddress(req, url), isApi);
-    if (isApi && isAskedByOtherSite(req)) return writeJson(res, 403, { error: 'Origin not allowed' });
+    const isHealth = path === '/api/health';
+    // Another program may use this port tomorrow, and its page could read what the browser has cached.
+    if (isApi) res.setHeader('Cache-Control', 'private, no-store');
+    if (isCalledLocalhost(req)) {
+      // Scripts everywhere look for a host under this name.
+      if (isHealth && req.method === 'GET') return writeJson(res, 200, publicHealth());
+      return leadAway(res, unmistakableAddress(req, url), isApi);
+    }
+    if (isApi && isAskedByOtherSite(req)) return refuse(res, 403, { error: 'Origin not allowed' });
     if (req.method === 'GET' && path === '/api/auth/session') {
       return writeJson(res, 200, { enabled: false, username: null });
     }
     if (req.method === 'POST' && servicePaths.has(path)) {
       // This comes before any of the body is stored, because these callers identify themselves only in the body.
-      if (!isFromAgent(req)) return writeJson(res, 403, { error: 'Only agents of this host are answered here' });
+      if (!(await isFromAgent(req))) return refuse(res, 403, { error: 'Only agents of this host are answered here' });
       return handleApiRoute(req, res, url, false);
     }
 
-    const isHealth = path === '/api/health';
-    const isInvited = isForAccount(req);
+    const isInvited = await isForAccount(req);
     if (!isInvited && !isHealth) {
       const error = 'This host answers only the user who started it. With a login and --remote it answers others too';
-      return writeJson(res, 403, { error, code: 'another_user' });
+      return refuse(res, 403, { error, code: 'another_user' });
     }
-    const verdict = await authentication.checkAuth(req);
+    const verdict = isInvited ? await authentication.checkAuth(req) : NO_LOGIN;
     if (!verdict.ok && !isHealth) return sendAuthRequired(req, res, verdict);
     authentication.maybeSetSessionCookie(req, res, verdict);
 
-    if (isApi) {
-      // Another program may use this port tomorrow, and its page could read what the browser has cached.
-      res.setHeader('Cache-Control', 'private, no-store');
-      return handleApiRoute(req, res, url, isInvited && verdict.ok);
-    }
+    if (isApi) return handleApiRoute(req, res, url, verdict.ok);
     // Earlier versions used this address, and there may still be bookmarks.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');
     return serveWebClientFile(req, res, webDirectory);
@@ -74,7 +81,7 @@ export function createRequestEntry(options: RequestEntryOptions) {
 function leadAway(res: ServerResponse, address: string, isApi: boolean): void {
   if (isApi) {
     const error = `The name localhost may lead to a server of somebody else: ask for http:${address}`;
-    writeJson(res, 403, { error, code: 'ambiguous_name' });
+    refuse(res, 403, { error, code: 'ambiguous_name' });
     return;
   }
   // The redirect is temporary, because the same address may belong to another program tomorrow.

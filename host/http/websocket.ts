@@ -23,7 +23,7 @@ export interface WebSocketOptions {
     list(): SessionMetadata[];
     clock(): BroadcastClock;
   };
-  isAllowedOrigin(req: IncomingMessage): boolean;
+  isAllowedOrigin(req: IncomingMessage): boolean | Promise<boolean>;
   isLoggedIn(req: IncomingMessage): boolean | Promise<boolean>;
 }
 
@@ -47,7 +47,7 @@ export function attachWebSocketHandler(options: WebSocketOptions): WebSocketEndp
   server.on('upgrade', async (req: IncomingMessage, socket: Duplex, head: Buffer) => {
     // Without a listener, a client that resets the connection while it is being refused would end the host.
     socket.on('error', () => socket.destroy());
-    if (!options.isAllowedOrigin(req)) return refuse(socket, 'HTTP/1.1 403 Forbidden');
+    if (!(await options.isAllowedOrigin(req))) return refuse(socket, 'HTTP/1.1 403 Forbidden');
     if (!(await isLoggedIn(req))) {
       return refuse(socket, 'HTTP/1.1 401 Unauthorized', 'WWW-Authenticate: Basic realm="Brelk"');
     }

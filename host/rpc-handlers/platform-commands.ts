@@ -5,8 +5,8 @@ import { answering, type RpcHandlerTable } from './rpc-command.ts';
 export interface AuthCommandServices {
   /** Whether a user and a password are configured. */
   isConfigured: boolean;
-  /** Whether other machines can reach the host. */
-  isRequired: boolean;
+  /** Why the login can't be switched off. Absent if it can. */
+  requirement: string | undefined;
   isEnabled(): boolean;
   /** Switches the login on or off, for the running host and for the next start. */
   setEnabled(isEnabled: boolean): void;
@@ -17,7 +17,7 @@ export interface AuthCommandServices {
 }
 
 export function createAuthRpcHandlers(services: AuthCommandServices): RpcHandlerTable {
-  const { isConfigured, isRequired } = services;
+  const { isConfigured, requirement } = services;
   return {
     get_auth: { handle: (_, reply) => reply.success({ configured: isConfigured, enabled: services.isEnabled() }) },
     set_auth: {
@@ -26,7 +26,7 @@ export function createAuthRpcHandlers(services: AuthCommandServices): RpcHandler
           return reply.failure('No credentials configured. Set brelk.user and brelk.pass in settings.json');
         }
         const enabled = command.enabled === true;
-        if (!enabled && isRequired) return reply.failure('Authentication is required for non-loopback listening');
+        if (!enabled && requirement) return reply.failure(requirement);
         const wasEnabled = services.isEnabled();
         services.setEnabled(enabled);
         services.notifyChanged(enabled);

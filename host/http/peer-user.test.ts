@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { connectionUsers } from './peer-user.ts';
+
+const CALLER: [string, number] = ['127.0.0.1', 0xb544];
+const HOST: [string, number] = ['127.0.0.1', 0x10ae];
+
+test.each<[string, string, (number | undefined)[]]>([
+  [
+    'open',
+    '   1: 0100007F:B544 0100007F:10AE 01 00000000:00000000 00:00000000 00000000  1000        0 9154 1 0000000041',
+    [1000],
+  ],
+  // Recorded under Linux 6.1, where such a socket of any account looks like an open one of root.
+  [
+    'closed by its program before everything was sent',
+    '   1: 0100007F:B544 0100007F:10AE 01 0026EDE0:00000000 01:00000012 00000000     0        0 0 3 000000004191d0a5 2',
+    [undefined],
+  ],
+  [
+    'between the same ends, but still opening through another network interface',
+    '   1: 0100007F:B544 0100007F:10AE 02 00000001:00000000 01:00000012 00000000  1001        0 9155 1 0000000042',
+    [],
+  ],
+  [
+    "the host's own end",
+    '   1: 0100007F:10AE 0100007F:B544 01 00000000:00000000 00:00000000 00000000  1000        0 9156 1 0000000043',
+    [],
+  ],
+])('the user of a listed socket: %s', (_, line, users) => {
+  expect(connectionUsers(line, CALLER, HOST)).toEqual(users);
+});
