@@ -47,6 +47,7 @@ import { HostLifecycle } from './host-lifecycle.ts';
 import { errorMessage, errorStatus, writeJson } from './http/answers.ts';
 import { createApiDispatch } from './http/api-dispatch.ts';
 import { Authentication } from './http/authentication.ts';
+import { answerBrokenRequests } from './http/broken-requests.ts';
 import { hasLocalAddress, isAllowedApiOrigin } from './http/origin.ts';
 import { isFromAgent, isFromOwnUser, TELLS_USERS } from './http/peer-user.ts';
 import { readBody } from './http/request-body.ts';
@@ -466,6 +467,8 @@ const server = createServer(
     }),
   }),
 );
+
+answerBrokenRequests(server);
 
 const webSocket = attachWebSocketHandler({
   server,

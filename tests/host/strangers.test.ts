@@ -161,3 +161,14 @@ test('whoever uses the port after a host finds none of its answers in the browse
   expect(await read('force-cache')).toContain('foreign');
   await browser.context().close();
 });
+
+test('a page that sets too many cookies for all ports keeps nobody out', async () => {
+  const host = await startHost();
+  const { port } = (await serve(0, '127.0.0.1', page())).address() as AddressInfo;
+  const browser = await newPage();
+  await browser.goto(`http://127.0.0.1:${port}`);
+  await browser.evaluate(`for (let count = 0; count < 40; count++) document.cookie = count + '=' + 'a'.repeat(4000)`);
+  expect((await browser.goto(host.url))?.status()).toBe(431);
+  expect((await browser.goto(host.url))?.status()).toBe(200);
+  await browser.context().close();
+});
