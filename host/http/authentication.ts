@@ -49,7 +49,7 @@ export class Authentication {
     if (valid) return { ok: true, via: 'cookie', expiresAt };
     const header = req.headers.authorization;
     if (!header?.startsWith('Basic ')) return { ok: false, via: 'none' };
-    const isRight = await this.passwordChecks.check(req.socket.remoteAddress ?? '', () => this.isPassword(header));
+    const isRight = await this.passwordChecks.check(req, () => this.isPassword(header));
     return isRight ? { ok: true, via: 'basic' } : { ok: false, via: 'none', isPutOff: isRight === undefined };
   }
 

@@ -57,9 +57,10 @@ test('without a login, only pages of the host itself reach the API', async () =>
     expect([method, headers, answer.status]).toEqual([method, headers, status]);
   }
   await host.isReady();
-  expect(JSON.parse((await send(host, '/api/health', { Host: rebound })).text).migration).toEqual({
-    dataState: 'ready',
-  });
+  // Scripts look for a host under the second name, and learn as little as a stranger.
+  for (const Host of [rebound, `localhost:${host.port}`]) {
+    expect(JSON.parse((await send(host, '/api/health', { Host })).text).migration).toEqual({ dataState: 'ready' });
+  }
 });
 
 test.runIf(CAN_ACT_AS_OTHERS)(
@@ -141,6 +142,9 @@ test('a login survives a restart, and ends with the password', async () => {
   const guesses = Array.from({ length: 30 }, guess);
   expect(await Promise.race(guesses)).toBe(429);
   expect((await first.request('/', { headers: { Cookie } })).status).toBe(200);
+  // Another visitor of the same proxy gets in although all places are taken.
+  const visitor = { ...basic('one:two'), 'X-Forwarded-For': '10.0.0.1, 10.0.0.7' };
+  expect((await first.request('/', { headers: visitor })).status).toBe(200);
   expect(first.log()).toContainEqual(expect.objectContaining({ event: 'login_failed', failures: 4 }));
   Promise.allSettled(guesses);
   await first.stop();
@@ -153,4 +157,20 @@ test('a login survives a restart, and ends with the password', async () => {
   const third = await startHost({ home, ...login('three') });
   const refused = await third.request('/', { headers: { Cookie } });
   expect([refused.status, refused.headers.get('set-cookie')]).toEqual([401, expect.stringContaining('Max-Age=0')]);
+});
+
+test('a host that is open to others never does without its login', async () => {
+  const home = mkdtempSync(join(folder, 'home-'));
+  mkdirSync(join(home, 'agent'));
+  writeFileSync(join(home, 'agent', 'settings.json'), JSON.stringify({ brelk: { authEnabled: false } }));
+  const open = await startHost({ home, env: { BRELK_USER: 'li', BRELK_PASS: 'pass' }, parameters: ['--remote'] });
+  expect((await open.request('/')).status).toBe(401);
+  const command = {
+    method: 'POST',
+    headers: { Authorization: `Basic ${Buffer.from('li:pass').toString('base64')}` },
+    body: { type: 'set_auth', enabled: false },
+  };
+  expect(await (await open.request('/api/rpc', command)).json()).toMatchObject({ success: false });
+  expect((await open.request('/')).status).toBe(401);
+  await open.stop();
 });
