@@ -1,31 +1,87 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  statfsSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { ROOT, runTool, setup } from './setup.mjs';
+import { oneAtATime } from './one-at-a-time.mjs';
+import { FULL_DISK, giveUp, LOCK, ROOT, setup } from './setup.mjs';
 
 /** The compiler writes these files whenever a part of the host changes. `bin/brelk` checks them too. */
 export const HOST_RECORDS = ['contracts', 'node', 'host'].map((name) => `dist/.types/${name}.tsbuildinfo`);
 
+const BUILD_SIZE = 100 * 1024 * 1024;
+
 /** Builds whatever in `dist/` is older than its sources. */
-export async function build() {
-  await compile();
-  await whenStale('host', [...HOST_RECORDS, 'package-lock.json', 'scripts/build-host.mjs'], async () => {
-    const { buildHost } = await import('./build-host.mjs');
-    await buildHost();
-  });
-  await whenStale('workbench', ['web', 'contracts', 'package-lock.json'], async () => {
-    const { build: bundle } = await import('vite');
-    await bundle({ configFile: join(ROOT, 'web', 'vite.config.ts'), logLevel: 'warn' });
+export function build() {
+  return alone(async () => {
+    await compileAll();
+    await whenStale('host', [...HOST_RECORDS, 'package-lock.json', 'scripts/build-host.mjs'], async () => {
+      const { buildHost } = await load('./build-host.mjs');
+      await buildHost();
+    });
+    await whenStale('workbench', ['web', 'contracts', 'package-lock.json'], async () => {
+      const { build: bundle } = await load('vite');
+      await bundle({ configFile: join(ROOT, 'web', 'vite.config.ts'), logLevel: 'warn' });
+    });
   });
 }
 
 /** Builds what the programs need to run unbundled. */
-export async function compile() {
-  runTool('typescript/bin/tsc', '-b');
+export function compile() {
+  return alone(compileAll);
+}
+
+function alone(work) {
+  return oneAtATime(LOCK, 'building', async () => {
+    try {
+      await work();
+    } catch (error) {
+      // Each tool has its own way to fail on a full disk, and none is easy to understand.
+      const { bavail, bsize } = statfsSync(ROOT);
+      if (bavail * bsize < BUILD_SIZE) giveUp(FULL_DISK);
+      throw error;
+    }
+  });
+}
+
+async function compileAll() {
+  if (!(await runs('inherit', '-b'))) {
+    // The compiler has said what is wrong with the code. If it can't even tell its version, the code isn't to blame.
+    if (!(await runs('ignore', '--version'))) blameLibraries();
+    throw new Error('The code could not be compiled');
+  }
   await whenStale('modules', ['modules', 'contracts', 'scripts/build-modules.mjs'], async () => {
-    const { buildModules } = await import('./build-modules.mjs');
+    const { buildModules } = await load('./build-modules.mjs');
     await buildModules();
   });
+}
+
+async function runs(stdio, parameter) {
+  const compiler = join(ROOT, 'node_modules', 'typescript', 'bin', 'tsc');
+  const [status] = await once(spawn(process.execPath, [compiler, parameter], { cwd: ROOT, stdio }), 'exit');
+  return status === 0;
+}
+
+async function load(tool) {
+  try {
+    return await import(tool);
+  } catch (error) {
+    return blameLibraries(error);
+  }
+}
+
+function blameLibraries(error) {
+  if (error) console.error(error);
+  giveUp(`The libraries are damaged. Delete the folder ${join(ROOT, 'node_modules')} and start again.`);
 }
 
 async function whenStale(name, sources, make) {

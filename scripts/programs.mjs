@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { accessSync, existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 
@@ -84,13 +85,13 @@ const PROGRAMS = {
  * @param {(keyof typeof PROGRAMS)[]} needed
  * @param {(keyof typeof PROGRAMS)[]} helpful
  */
-export function requirePrograms(needed, helpful = []) {
+export async function requirePrograms(needed, helpful = []) {
   const findMissing = (names) => names.map((name) => PROGRAMS[name]).filter((program) => !program.find());
   let missing = findMissing([...needed, ...helpful]);
   if (missing.length === 0) return;
   const isDebian = existsSync('/etc/debian_version') && Boolean(onPath('apt-get'));
   if (isDebian && process.getuid?.() === 0) {
-    installPackages(missing.flatMap((program) => program.debian));
+    await installPackages(missing.flatMap((program) => program.debian));
     missing = findMissing([...needed, ...helpful]);
     if (missing.length === 0) return;
   }
@@ -107,15 +108,16 @@ export function requirePrograms(needed, helpful = []) {
   console.error('Everything else works without.');
 }
 
-function installPackages(names) {
+async function installPackages(names) {
   console.log(`Installing ${names.join(', ')}`);
   const options = {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   };
   // This fails without a network. The programs that are still missing are reported afterwards.
-  if (spawnSync('apt-get', ['update'], options).status === 0) {
-    spawnSync('apt-get', ['install', '--yes', '--no-install-recommends', ...names], options);
+  const [status] = await once(spawn('apt-get', ['update'], options), 'exit');
+  if (status === 0) {
+    await once(spawn('apt-get', ['install', '--yes', '--no-install-recommends', ...names], options), 'exit');
   }
 }
 
@@ -135,11 +137,21 @@ function onPath(...commands) {
   const endings = process.platform === 'win32' ? ['.exe', '.cmd', ''] : [''];
   for (const command of commands) {
     for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-      const file = endings.map((ending) => join(folder, command + ending)).find((candidate) => existsSync(candidate));
+      const file = endings.map((ending) => join(folder, command + ending)).find(isThere);
       if (folder && file) return file;
     }
   }
   return undefined;
+}
+
+/** For the commands that the Windows store puts on the search path, `existsSync` says that they are missing. */
+function isThere(file) {
+  try {
+    accessSync(file);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Git for Windows comes with programs that it doesn't put on the search path. */

@@ -1,51 +1,90 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { IS_RECENT_PYTHON, programFile, SUPPORTED_PYTHON } from './programs.mjs';
 
 const SYSTEM = 'f"{sys.platform}-{platform.machine()}-{sys.version_info.major}.{sys.version_info.minor}"';
+/** Succeeds if this Python can be used and has the libraries that it is given, each as its name or with its version. */
+const HAS_LIBRARIES = `
+import importlib.metadata, sys
+wanted = (library.partition("==") for library in sys.argv[1:])
+sys.exit(not (${IS_RECENT_PYTHON} and all(version in ("", importlib.metadata.version(name)) for name, _, version in wanted)))`;
+/** Some machines can reach only one of several package sources, or none, so this attempt is short. */
+const SHORT_ATTEMPT = ['--retries', '0', '--timeout', '5'];
+/** They would put the libraries elsewhere, or lead to those of other programs. */
+const FOREIGN_SETTINGS = /^(PYTHON.*|PIP_(USER|TARGET|PREFIX|ROOT))$/i;
 
 /**
  * Creates the virtual environment of the modules' Python scripts in `.venv`, where the host looks for it, and installs
- * their libraries there. Without the libraries (no network at the first start) everything but drawings and spatial
- * analyses works.
+ * their libraries there. Agents install their own libraries beside them, so each start makes sure that these are still
+ * the ones that were tested. Without them (no network at the first start) everything but drawings and spatial analyses
+ * works.
  * @param {string} root
  */
 export async function installPythonPackages(root) {
   const environment = join(root, '.venv');
   const stamp = join(environment, 'installed.txt');
+  /** Stands in place of an environment that could not be filled. */
+  const failure = join(environment, 'failed.txt');
+  const settings = join(environment, process.platform === 'win32' ? 'pip.ini' : 'pip.conf');
   const wanted = readFileSync(join(root, 'modules', 'requirements.txt'), 'utf8');
   const interpreter = join(
     environment,
     ...(process.platform === 'win32' ? ['Scripts', 'python.exe'] : ['bin', 'python']),
   );
-  const isUsable = existsSync(stamp) && (await findsLibraries(interpreter));
-  if (isUsable && readFileSync(stamp, 'utf8') === wanted) return;
+  const has = async (...libraries) =>
+    (await run(interpreter, ['-c', HAS_LIBRARIES, ...libraries])).problem === undefined;
+  const isThere = existsSync(stamp);
+  const isCurrent = isThere && existsSync(settings) && readFileSync(stamp, 'utf8') === wanted;
+  if (isCurrent && (await has(...versions(wanted)))) return;
 
+  const isUsable = isThere && (await has('ezdxf'));
   console.log('Installing the Python libraries');
+  const isFirstAttempt = !isUsable && !existsSync(failure);
   // Existing libraries are updated in place: a running host may be using them, and without a network they still work.
-  const problem = (isUsable ? undefined : await makeEnvironment(environment)) ?? (await install(isUsable));
+  const problem = (isUsable ? undefined : await makeEnvironment(environment)) ?? (await install());
   if (problem === undefined) {
     writeFileSync(stamp, wanted);
-    return;
+    return holdVersions();
   }
   if (isUsable) {
+    holdVersions();
     console.error(`${problem}\nDrawings and spatial analyses go on with the Python libraries of before.`);
     return;
   }
   rmSync(environment, { recursive: true, force: true });
   const consequence = `Drawings and spatial analyses won't work until these libraries can be installed.`;
   console.error(`${problem}\n${consequence} They are made for ${SUPPORTED_PYTHON}.`);
+  mkdirSync(environment);
+  writeFileSync(failure, problem);
 
-  async function install(isUpdate) {
+  async function install() {
+    // Their older versions would be held.
+    rmSync(settings, { force: true });
     const system = await run(interpreter, ['-c', `import platform, sys; print(${SYSTEM})`]);
     const list = join(environment, 'requirements.txt');
     writeFileSync(list, requirementsFor(system.output, wanted));
-    const parameters = ['-m', 'pip', 'install', '--quiet', '--requirement', list];
-    // Some machines can reach only one of several package sources, so the first attempt doesn't spend time on retries.
-    const { problem } = await run(interpreter, [...parameters, '--retries', '0']);
-    return problem && !isUpdate ? (await run(interpreter, parameters)).problem : problem;
+    const parameters = ['-m', 'pip', 'install', '--quiet', '--no-user', '--requirement', list];
+    const { problem } = await run(interpreter, [...parameters, ...SHORT_ATTEMPT]);
+    return problem && isFirstAttempt ? (await run(interpreter, parameters)).problem : problem;
   }
+
+  /**
+   * From now on pip refuses whatever would replace one of these libraries, and names it: what an agent installs for one
+   * task must not break the drawings of all others.
+   */
+  function holdVersions() {
+    const constraints = join(environment, 'constraints.txt');
+    writeFileSync(constraints, `${versions(wanted).join('\n')}\n`);
+    // pip would take a path with a blank for two paths.
+    writeFileSync(settings, `[install]\nconstraint = ${pathToFileURL(constraints)}\n`);
+  }
+}
+
+/** Those that only some systems need aren't among them. */
+function versions(list) {
+  return [...list.matchAll(/^([\w.-]+==\S+) *\\?$/gm)].map(([, library]) => library);
 }
 
 /**
@@ -62,21 +101,19 @@ async function makeEnvironment(environment) {
   return (await run(programFile('python') ?? 'python3', ['-m', 'venv', environment])).problem;
 }
 
-/**
- * A virtual environment is bound to the Python that created it, and a system upgrade leaves it without its libraries.
- */
-async function findsLibraries(interpreter) {
-  const question = `import importlib.util, sys; sys.exit(not (${IS_RECENT_PYTHON} and importlib.util.find_spec('ezdxf')))`;
-  return (await run(interpreter, ['-c', question])).problem === undefined;
-}
-
 /** Runs a program. Returns what it printed and, if it failed, what went wrong. */
 function run(command, parameters) {
+  const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !FOREIGN_SETTINGS.test(name)));
   return new Promise((resolve) => {
-    execFile(command, parameters, { encoding: 'utf8' }, (error, stdout, stderr) => {
+    const child = execFile(command, parameters, { encoding: 'utf8', env }, (error, stdout, stderr) => {
+      process.off('exit', end);
       // Python's venv explains itself on standard output, and names the command that helps in the middle of its text.
-      const explanation = stderr.trim().split('\n').slice(-3).join('\n') || stdout.trim();
+      const explanation = stderr.includes('(from versions: none)')
+        ? 'No source of Python libraries answers. Is there a network?'
+        : stderr.trim().split('\n').slice(-3).join('\n') || stdout.trim();
       resolve({ output: stdout.trim(), problem: error ? explanation || error.message : undefined });
     });
+    const end = () => child.kill();
+    process.on('exit', end);
   });
 }

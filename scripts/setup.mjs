@@ -1,56 +1,91 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { oneAtATime } from './one-at-a-time.mjs';
 import { requirePrograms } from './programs.mjs';
 import { installPythonPackages } from './python-packages.mjs';
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
+export const LOCK = join(ROOT, 'dist', '.types', 'at-work');
+
+/** The libraries for Node.js and Python, and what is built from them. */
+const NEEDED_ROOM = '900 MB';
+export const FULL_DISK = `There isn't enough room on the disk: setting up needs ${NEEDED_ROOM}. Make room and start again.`;
+const NO_NETWORK = `The libraries can't be fetched, because the network doesn't answer. Connect this machine and start again.`;
+const NETWORK_FAILURES =
+  /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ERR_SOCKET_TIMEOUT|FETCH_ERROR)\b/;
 
 /** Prepares a fresh clone for building and running. It does nothing if everything is in place. */
-export async function setup(needed, helpful) {
-  const [major, minor] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 19)) {
-    console.error(`Node.js 20.19 or later is needed; this is ${process.versions.node}.`);
-    process.exit(1);
-  }
-  requirePrograms(needed, helpful);
-  const pythonPackages = installPythonPackages(ROOT);
-  try {
+export function setup(needed, helpful) {
+  return oneAtATime(LOCK, 'setting up', async () => {
+    await requirePrograms(needed, helpful);
+    const pythonPackages = installPythonPackages(ROOT);
     if (!hasNodePackages()) await installNodePackages();
-  } finally {
-    // If setup returned earlier, a second start could run into this installation.
     await pythonPackages;
-  }
+  });
 }
 
+/**
+ * Whether each library is there in the version that was tested. npm's own list of them isn't asked: it stays whole when
+ * another program deletes what it lists.
+ */
 function hasNodePackages() {
-  // npm writes this file at the end of every installation.
-  const installed = join(ROOT, 'node_modules', '.package-lock.json');
-  const lock = join(ROOT, 'package-lock.json');
-  return (
-    existsSync(installed) && (statSync(installed).mtimeMs >= statSync(lock).mtimeMs || isInstalled(installed, lock))
-  );
+  const wanted = Object.entries(JSON.parse(readFileSync(join(ROOT, 'package-lock.json'), 'utf8')).packages);
+  return wanted.every(([path, { version, optional }]) => {
+    if (path === '') return true;
+    const there = installedVersion(path);
+    return there === version || (optional && there === undefined);
+  });
+}
+
+function installedVersion(path) {
+  try {
+    return JSON.parse(readFileSync(join(ROOT, path, 'package.json'), 'utf8')).version;
+  } catch {
+    return undefined;
+  }
 }
 
 async function installNodePackages() {
   console.log('Installing the libraries');
-  // Some libraries ask for a later Node.js because of features that aren't used here. Such warnings would only alarm
-  // people.
-  const command = 'npm ci --no-audit --no-fund --loglevel=error';
+  // Without a network npm would otherwise wait for more than a minute before it says so.
+  const patience = ['--fetch-retry-mintimeout=2000', '--fetch-retry-maxtimeout=10000'];
+  // The tools that build the workbench count as development libraries, which some machines leave out.
+  const parameters = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=warn', ...patience];
   // npm is a script on Windows, and only a shell can start it.
-  const [status] = await once(spawn(command, { cwd: ROOT, stdio: 'inherit', shell: true }), 'exit');
-  if (status !== 0) throw new Error(`'${command}' ended with ${status}`);
+  const npm = spawn('npm', parameters, {
+    cwd: ROOT,
+    stdio: ['ignore', 'inherit', 'pipe'],
+    shell: process.platform === 'win32',
+  });
+  const end = () => npm.kill();
+  process.on('exit', end);
+  let report = '';
+  npm.stderr.setEncoding('utf8').on('data', (text) => {
+    report += text;
+  });
+  const [status] = await once(npm, 'close');
+  process.off('exit', end);
+  // npm only warns of files that it could not write.
+  const isIncomplete = report.includes('TAR_ENTRY_ERROR');
+  if (status === 0 && !isIncomplete) return;
+  // Otherwise the next start might take what is there for complete.
+  rmSync(join(ROOT, 'node_modules'), { recursive: true, force: true });
+  giveUp(explain(report));
 }
 
-/** Runs a program that came with a library, with the Node.js that runs this script. */
-export function runTool(script, ...parameters) {
-  execFileSync(process.execPath, [join(ROOT, 'node_modules', script), ...parameters], { cwd: ROOT, stdio: 'inherit' });
+function explain(report) {
+  if (report.includes('ENOSPC')) return FULL_DISK;
+  if (NETWORK_FAILURES.test(report)) return NO_NETWORK;
+  // Some libraries ask for a later Node.js because of features that aren't used here.
+  const lines = report.split('\n').filter((line) => line.trim() && !line.includes('EBADENGINE'));
+  return `npm could not install the libraries:\n${lines.join('\n')}`;
 }
 
-function isInstalled(installed, lock) {
-  const there = JSON.parse(readFileSync(installed, 'utf8')).packages;
-  const wanted = Object.entries(JSON.parse(readFileSync(lock, 'utf8')).packages).filter(([name]) => name !== '');
-  return wanted.every(([name, entry]) => entry.optional || there[name]?.version === entry.version);
+/** Ends the command with a sentence that says what to do, in place of a stack trace. */
+export function giveUp(reason) {
+  console.error(`\n${reason}`);
+  process.exit(1);
 }
