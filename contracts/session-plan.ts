@@ -39,6 +39,11 @@ export interface ResolvedSessionPlan {
   /** The directory to which the plan belongs. */
   workspace: string;
   createdAt: string;
+  /**
+   * The modules and data that weren't there when the present session started, so that it does without them. Never
+   * stored.
+   */
+  missing?: string[];
 }
 
 export interface ResolvedPlanModule {

@@ -34,7 +34,7 @@ export class AssetResolver {
   errors: string[] = [];
   private readonly index = new Map<string, { declaration: ModuleAsset; module: AssetModule }>();
   /** Directories with which the user replaced declared ones, by asset id. */
-  private overrides: ReadonlyMap<string, string>;
+  overrides: ReadonlyMap<string, string>;
 
   constructor(registry: AssetRegistry, overrides: ReadonlyMap<string, string> = new Map()) {
     this.overrides = overrides;

@@ -4,9 +4,10 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { parseResolvedSessionPlanStructured, type ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts';
+import { AssetResolver } from '../asset-resolver.ts';
 import { ModuleRegistry } from './module-registry.ts';
 import { ensureSessionModuleTrust, ModuleTrustStore } from './module-trust.ts';
-import { verifyPlan } from './plan-verification.ts';
+import { SessionAssembler } from './session-assembly.ts';
 
 /**
  * Plans written by released versions, with every module that was included at the time. Users have such plans in their
@@ -29,7 +30,8 @@ test.each(readdirSync(RELEASED))('the conversations that began with %s go on', a
   const registry = new ModuleRegistry(platformVersion).load(
     manifests.map((manifestPath) => ({ manifestPath, origin: 'builtin' })),
   );
-  const verified = await verifyPlan(plan, workspace, registry);
+  const assembler = new SessionAssembler(registry, new AssetResolver(registry), platformVersion, {}, {});
+  const verified = await assembler.verify(plan, workspace);
   const nobodyIsAsked = new ModuleTrustStore(join(workspace, 'trust.json'), async () => false);
   await ensureSessionModuleTrust(verified, manifests, nobodyIsAsked);
   expect(verified.modules.every(({ packageRoot }) => packageRoot.startsWith(MODULES))).toBe(true);

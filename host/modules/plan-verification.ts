@@ -17,10 +17,23 @@ import type { ModuleRegistry } from './module-registry.ts';
 import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
 
 /**
- * Checks that everything named in a plan is on the disk as it was when the plan was made. Built-in modules are an
- * exception, because they are updated with the application: a plan needs their entries, in any version, and their
- * present data.
+ * Checks that everything named in a plan is on the disk as it was when the plan was made. There are exceptions:
+ *
+ * - Built-in modules are updated with the application. A plan needs their entries, in any version, and their present data.
+ * - A conversation goes on without what the user has removed, except for its domain. A later version takes its place.
+ * - Data with which the user has replaced that of a module is the user's own, and may change and move.
  */
+
+export type PlanParts = Pick<ResolvedSessionPlan, 'modules' | 'assets'>;
+
+/** What is there now in place of the parts of a plan. */
+export interface PresentModules {
+  registry: ModuleRegistry;
+  /** Returns the module in its present version, with everything that it needs, if it isn't older than planned. */
+  laterVersion(planned: ResolvedPlanModule): Promise<PlanParts | undefined>;
+  /** The directories with which the user replaces assets, by asset id. */
+  ownData: ReadonlyMap<string, string>;
+}
 
 export type SessionPlanErrorCode =
   | 'workspace_mismatch'
@@ -42,30 +55,57 @@ export class SessionPlanError extends Failure {
 export async function verifyPlan(
   plan: ResolvedSessionPlan,
   workspace: string,
-  registry: ModuleRegistry,
+  present: PresentModules,
 ): Promise<ResolvedSessionPlan> {
   if (!isSamePath(realpathSync(plan.workspace), realpathSync(workspace))) {
     const [expected, actual] = [resolve(workspace), resolve(plan.workspace)];
     const message = 'Resolved session plan belongs to another workspace.';
     throw new SessionPlanError('workspace_mismatch', message, { expected, actual });
   }
-  const modules: ResolvedPlanModule[] = [];
-  let { assets } = plan;
+  const modules = new Map<string, ResolvedPlanModule>();
+  const assets = new Map<string, ResolvedPlanAsset>();
+  const missing: string[] = [];
   for (const planned of plan.modules) {
-    const packageRoot = movedPackageRoot(planned, registry);
-    const module = packageRoot === undefined ? planned : moveModule(planned, packageRoot);
-    const manifest = await verifyModule(module);
-    if (module.origin === 'builtin') {
-      assets = await Promise.all(
-        assets.map((asset) =>
-          asset.moduleId === planned.id ? presentAsset(asset, planned, module.packageRoot, manifest) : asset,
-        ),
-      );
+    const own = plan.assets.filter(({ moduleId }) => moduleId === planned.id);
+    const parts = await verifiedParts(planned, own, present).catch(async (error) => {
+      if (planned.origin === 'builtin' || !(error instanceof SessionPlanError)) throw error;
+      const later = await present.laterVersion(planned);
+      if (!later && planned.id === plan.domain.id) throw error;
+      return later;
+    });
+    if (!parts) missing.push(planned.id);
+    for (const module of parts?.modules ?? []) if (!modules.has(module.id)) modules.set(module.id, module);
+    for (const asset of parts?.assets ?? []) {
+      if (existsSync(asset.path)) assets.set(asset.id, asset);
+      else missing.push(asset.id);
     }
-    modules.push(module);
   }
-  for (const asset of assets) await verifyAsset(asset);
-  return { ...plan, modules, assets };
+  const found = { ...plan, modules: [...modules.values()], assets: [...assets.values()] };
+  return missing.length === 0 ? found : { ...found, missing };
+}
+
+async function verifiedParts(
+  planned: ResolvedPlanModule,
+  plannedAssets: readonly ResolvedPlanAsset[],
+  { registry, ownData }: PresentModules,
+): Promise<PlanParts> {
+  const packageRoot = movedPackageRoot(planned, registry);
+  const module = packageRoot === undefined ? planned : moveModule(planned, packageRoot);
+  const manifest = await verifyModule(module);
+  const assets: ResolvedPlanAsset[] = [];
+  for (const asset of plannedAssets) {
+    const inPackage = pathInPackage(planned.packageRoot, asset.path);
+    if (inPackage === undefined) {
+      const { integrityFile: _, integrityFileSha256: __, ...own } = asset;
+      assets.push({ ...own, path: resolve(ownData.get(asset.id) ?? asset.path), integrityStatus: 'unverified' });
+      continue;
+    }
+    const isUpdated = module.origin === 'builtin';
+    const present = isUpdated ? await presentAsset(asset, inPackage, module.packageRoot, manifest) : asset;
+    await verifyAsset(present);
+    assets.push(present);
+  }
+  return { modules: [module], assets };
 }
 
 /**
@@ -128,18 +168,13 @@ function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPl
   };
 }
 
-/**
- * Returns the present data of a built-in package with its present checksum file. If the directory is outside the
- * package, the user put it in the asset's place, and it neither moves nor changes with the application.
- */
+/** Returns the present data of a built-in package with its present checksum file. */
 async function presentAsset(
   asset: ResolvedPlanAsset,
-  module: ResolvedPlanModule,
+  inPackage: string,
   packageRoot: string,
   { contributes }: ModuleManifest,
 ): Promise<ResolvedPlanAsset> {
-  const inPackage = pathInPackage(module.packageRoot, asset.path);
-  if (inPackage === undefined) return asset;
   const declared = contributes?.assets?.find(({ id }) => id === asset.id);
   const locate = (path: string) => preferUnpackedPath(join(packageRoot, path));
   const {

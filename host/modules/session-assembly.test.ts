@@ -17,14 +17,14 @@ mkdirSync(workspace);
 const PACKAGES = ['capabilities/web-bridge', 'capabilities/citation', 'official/urban-rail-vitality', 'official/cli'];
 
 /** Returns an assembler for the real packages, in an application at this place. */
-function application(directory: string): SessionAssembler {
+function application(directory: string, ownData?: ReadonlyMap<string, string>): SessionAssembler {
   const sources = PACKAGES.map((path) => ({
     manifestPath: join(directory, 'modules', path, 'manifest.json'),
     origin: 'builtin' as const,
   }));
   const registry = new ModuleRegistry('3.24.0').load(sources);
   expect(registry.errors).toEqual([]);
-  return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
+  return new SessionAssembler(registry, new AssetResolver(registry, ownData), '3.24.0', {}, {});
 }
 
 /** Changes the version and the data, as the next release of the application may do. */
@@ -77,4 +77,21 @@ test('a plan stays valid wherever the application moves and whatever its version
     status: 409,
     details: [{ moduleId: 'com.orbanquel.urban-rail-vitality' }],
   });
+});
+
+test("the user's own data behind a module may change, move and be away", async () => {
+  const directory = fileURLToPath(new URL('../..', import.meta.url));
+  const [own, moved] = [join(root, 'own'), join(root, 'moved')];
+  cpSync(join(directory, 'modules/official/urban-rail-vitality/demo/data'), own, { recursive: true });
+  const id = 'data:urban-rail-vitality-demo';
+  const profile = defaultSessionProfile([{ id: 'com.orbanquel.urban-rail-vitality', version: '1.0.0' }]);
+  const plan = await application(directory, new Map([[id, own]])).assemble('com.orbanquel.cli', workspace, profile);
+  expect(plan.assets).toMatchObject([{ id, path: own }]);
+
+  appendFileSync(join(own, 'demo_poi.csv'), 'a new point\n');
+  expect((await application(directory).verify(plan)).assets).toMatchObject([{ id, path: own }]);
+  renameSync(own, moved);
+  const present = await application(directory, new Map([[id, moved]])).verify(plan);
+  expect(present).toMatchObject({ assets: [{ id, path: moved }] });
+  expect(await application(directory).verify(plan)).toMatchObject({ assets: [], missing: [id] });
 });

@@ -11,6 +11,7 @@ import {
 } from '../../contracts/session-plan.ts';
 import { defaultSessionProfile, type SessionProfileV1 } from '../../contracts/session-profile.ts';
 import { hashFile } from '../../node/asset-integrity.ts';
+import { logHostError } from '../../node/diagnostic-log.ts';
 import { Failure } from '../../node/failure.ts';
 import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
 import type { AssetResolver, ResolvedAsset } from '../asset-resolver.ts';
@@ -21,8 +22,9 @@ import {
   missingRuntimeMessage,
   moduleRuntimeCompatible,
 } from './module-registry.ts';
+import { compareVersions } from './module-versions.ts';
 import { resolvePackagePath, runtimeExecutables } from './package-files.ts';
-import { frozenModuleManifest, verifyPlan } from './plan-verification.ts';
+import { frozenModuleManifest, type PlanParts, verifyPlan } from './plan-verification.ts';
 import { readModuleToolContracts } from './tool-bindings.ts';
 
 /**
@@ -80,11 +82,32 @@ export class SessionAssembler {
   }
 
   /**
-   * Returns the plan with the present locations of built-in modules, which may have moved with the application.
-   * Everything else must be unchanged. The stored plan isn't modified.
+   * Returns the plan as it can be carried out now, with the present locations of built-in modules and without what the
+   * user has removed. The stored plan isn't modified.
    */
   verify(plan: ResolvedSessionPlan, workspace: string = plan.workspace): Promise<ResolvedSessionPlan> {
-    return verifyPlan(plan, workspace, this.registry);
+    return verifyPlan(plan, workspace, {
+      registry: this.registry,
+      ownData: this.assets.overrides,
+      laterVersion: (planned) => this.laterVersion(planned, plan.domain.id),
+    });
+  }
+
+  private async laterVersion({ id, version }: ResolvedPlanModule, domainId: string): Promise<PlanParts | undefined> {
+    const present = this.registry.get(id);
+    if (!present?.enabled || compareVersions(present.manifest.version, version) < 0) return undefined;
+    const parts: PlanParts = { modules: [], assets: [] };
+    try {
+      for (const record of this.registry.dependencyOrder(id)) {
+        parts.assets.push(...(await this.resolveAssets(record)));
+        parts.modules.push(await resolveModule(record, domainId));
+      }
+    } catch (error) {
+      // The conversation can still go on without the module.
+      logHostError('module_version_unusable', error, { moduleId: id });
+      return undefined;
+    }
+    return parts;
   }
 
   /** Returns the domain with its dependencies, and then each selected module, preceded by any further dependencies. */

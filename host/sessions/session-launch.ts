@@ -12,7 +12,7 @@ import {
 import { Failure } from '../../node/failure.ts';
 import { assertPiResourceBoundary, piProcessEnv } from './pi-runtime.ts';
 import { SERVICE_DEFINITIONS, SESSION_SERVICES, type SessionService } from './session-services.ts';
-import { loadProjectPrompt, loadSystemPrompt, type PromptSettings } from './system-prompts.ts';
+import { loadProjectPrompt, loadSystemPrompt, missingPartsNote, type PromptSettings } from './system-prompts.ts';
 
 /** Determines the arguments and the environment with which a conversation's agent process is started. */
 
@@ -77,7 +77,9 @@ export function buildSessionPiLaunch(input: SessionLaunchInput, settings: Sessio
     ...files('--extension', planExtensions(plan), 'Built-in extension'),
     ...files('--skill', planSkills(plan), 'Built-in skill'),
     '--append-system-prompt',
-    [loadProjectPrompt(settings, cwd, plan), input.appendSystemPrompt.trim()].filter(Boolean).join('\n\n'),
+    [loadProjectPrompt(settings, cwd, plan), missingPartsNote(plan), input.appendSystemPrompt.trim()]
+      .filter(Boolean)
+      .join('\n\n'),
     ...(sessionFile ? ['--session', sessionFile] : []),
     ...(modelSpec ? ['--model', modelSpec] : []),
   ];

@@ -49,6 +49,15 @@ export function loadProjectPrompt(settings: PromptSettings, directory: string, p
   return renderProjectPrompt(settings, readFileSync(file, 'utf8'), directory, plan);
 }
 
+/** Tells the agent what its conversation has lost, because earlier messages may speak of it. */
+export function missingPartsNote({ missing = [] }: ResolvedSessionPlan): string {
+  if (missing.length === 0) return '';
+  const names = missing.map((id) => `\`${id}\``).join('、');
+  return `### 本会话缺少的部分
+
+以下模块或数据已被移除或暂不可用，本次启动不包含它们：${names}。不要尝试使用它们。用户的请求需要它们时，请如实说明；重新安装或恢复后，会话下次启动时会自动使用。`;
+}
+
 function renderProjectPrompt(
   { appRoot, pythonCommand }: PromptSettings,
   template: string,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -5,13 +6,13 @@ import type { JsonRecord } from '../../contracts/common.ts';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import { startModelServer } from '../model-server/model-server.ts';
 import { createConversation, openConversation, succeed, useModel } from '../support/conversations.ts';
-import { answerTrustQuestions, startHost, type TestHost } from '../support/host.ts';
+import { answerTrustQuestions, eventually, startHost, type TestHost } from '../support/host.ts';
 import { enable, type ToolUse, toolResults, using } from '../support/tool-use.ts';
 
 const profileWith = (id: string) => defaultSessionProfile([{ id, version: '1.0.0' }]);
 
-function writeModule(directory: string): void {
-  const manifest = { manifestVersion: 2, id: 'audit', name: 'Audit', version: '1.0.0', type: 'module' };
+function writeModule(directory: string, version = '1.0.0'): void {
+  const manifest = { manifestVersion: 2, id: 'audit', name: 'Audit', version, type: 'module' };
   const entrypoints = { skills: ['SKILL.md'] };
   mkdirSync(directory);
   writeFileSync(join(directory, 'SKILL.md'), '---\nname: audit\ndescription: Audits\n---\n# Audit\n');
@@ -80,6 +81,20 @@ test('a module made in a conversation is installed if the user agrees, and works
   await succeed(host, 'POST', `${next.path}/close`, {});
   const { data } = await command(host, 'uninstall_module', removal);
   expect(data.overview.modules.map(({ id }: JsonRecord) => id)).not.toContain('audit');
+
+  const ask = async () => {
+    const { runtime } = await succeed(host, 'POST', `${next.path}/activate`, {});
+    server.play([{ text: 'Ready.' }]);
+    const count = server.requests.length;
+    await command(host, 'prompt', { sessionId: runtime.id, message: 'Audit', clientCommandId: randomUUID() });
+    await eventually('the request', () => server.requests.length > count);
+    return { missing: runtime.resolvedSessionPlan.missing, prompt: server.requests.at(-1)?.messages[0]?.content };
+  };
+  expect(await ask()).toEqual({ missing: ['audit'], prompt: expect.stringContaining('本次启动不包含它们：`audit`') });
+  await succeed(host, 'POST', `${next.path}/close`, { stopCurrent: true });
+  writeModule(join(host.home, 'audit'), '1.2.0');
+  await command(host, 'install_module', { sourcePath: join(host.home, 'audit') });
+  expect(await ask()).toEqual({ missing: undefined, prompt: expect.stringContaining('audit: Audits') });
   await server.close();
 });
 

@@ -189,6 +189,7 @@ export function ConversationThread({
               expandThinking={false}
             />
           )}
+          <MissingParts names={session?.resolvedSessionPlan?.missing} />
           {isCompacting && (
             <p className="run-status" role="status">
               <span className="beacon" />
@@ -246,6 +247,17 @@ function MissingThread({ onReload }: { onReload: () => void }) {
         {t('common.retry')}
       </Button>
     </div>
+  );
+}
+
+/** Says without which modules and data the agent has started. */
+function MissingParts({ names = [] }: { names: readonly string[] | undefined }) {
+  const { t } = useTranslation();
+  if (names.length === 0) return null;
+  return (
+    <p className="run-status" role="status">
+      {t('conversation.missingParts', { names: names.join(t('common.semicolon')) })}
+    </p>
   );
 }
 

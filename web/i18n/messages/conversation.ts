@@ -226,6 +226,10 @@ export const conversationMessages = {
   'conversation.ready': ['就绪', 'Ready'],
   'conversation.removeAttachment': ['移除附件 {{name}}', 'Remove attachment {{name}}'],
   'conversation.steerPlaceholder': ['输入内容以引导当前任务…', 'Guide the current task…'],
+  'conversation.missingParts': [
+    '本会话暂时没有以下模块或数据：{{names}}。它们已被移除或不可用；重新安装或恢复后，会话下次启动时会自动使用。',
+    'This conversation goes on without {{names}}, which was removed or isn’t available. Once it is back, the conversation uses it again from its next start.',
+  ],
   'conversation.compacting': ['正在整理上下文…', 'Compacting context…'],
   'conversation.contextUsage': [
     '上下文占用 {{used}} / {{limit}} tokens（{{percent}}）',
