@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../contracts/common.ts';
 import { messageOf } from '../node/failure.ts';
-import type { AssistantMessage, ToolCallPart } from './messages.ts';
+import { type AssistantMessage, TAGGED, type ToolCallPart } from './messages.ts';
 import { parsePartialObject } from './partial-json.ts';
+import { TaggedThoughts, type TextPiece } from './tagged-thoughts.ts';
 import type { AnswerSink, ToolCallDelta } from './wire/protocol.ts';
 
 /**
@@ -29,17 +30,26 @@ export class AnswerBuilder implements AnswerSink {
   private pending: { channel: Channel; delta: string } | undefined;
   private timer: NodeJS.Timeout | undefined;
   private readonly begunChannels = new Set<Channel>();
+  private readonly tags = new TaggedThoughts();
   private length = 0;
   private hasBegun = false;
+  private isHeld: boolean;
 
-  constructor(message: AssistantMessage, announce: (event: JsonRecord) => void) {
+  /** If the message is held, nobody hears of it before `release`. */
+  constructor(message: AssistantMessage, announce: (event: JsonRecord) => void, isHeld = false) {
     this.message = message;
     this.announce = announce;
+    this.isHeld = isHeld;
   }
 
-  /** Announces the start of the message, unless its first piece has done so. */
-  begin(): void {
-    if (this.hasBegun) return;
+  /** Announces the message, unless its first piece has done so. */
+  release(): void {
+    this.isHeld = false;
+    this.begin();
+  }
+
+  private begin(): void {
+    if (this.hasBegun || this.isHeld) return;
     this.hasBegun = true;
     this.announce({ type: 'message_start', message: this.message });
   }
@@ -48,32 +58,29 @@ export class AnswerBuilder implements AnswerSink {
     return this.hasBegun;
   }
 
-  text(delta: string, origin: { phase?: string } = {}): void {
-    this.gather('text_delta', delta);
+  /** Whether there is nothing in it that answers the user, only thoughts at most. */
+  get isEmpty(): boolean {
+    this.endText();
+    return !this.message.content.some((part) => part.type === 'toolCall' || (part.type === 'text' && part.text.trim()));
+  }
+
+  text(delta: string, { phase }: { phase?: string } = {}): void {
+    this.addPieces(this.tags.read(delta));
+    if (phase === undefined) return;
+    this.endText();
     const last = this.message.content.at(-1);
-    if (last?.type === 'text' && last.phase === undefined) {
-      last.text += delta;
-      Object.assign(last, origin);
-    } else {
-      this.message.content.push({ type: 'text', text: delta, ...origin });
-    }
+    if (last?.type === 'text') last.phase = phase;
   }
 
   thinking(delta: string, origin: { field?: string; signature?: string }): void {
-    this.gather('thinking_delta', delta);
-    const last = this.message.content.at(-1);
-    // A signature ends the reasoning that it belongs to, so what comes next starts a new part.
-    if (last?.type === 'thinking' && last.signature === undefined) {
-      last.thinking += delta;
-      Object.assign(last, origin);
-    } else {
-      this.message.content.push({ type: 'thinking', thinking: delta, ...origin });
-    }
+    this.endText();
+    this.addThinking(delta, origin);
   }
 
   toolCall(index: number, delta: ToolCallDelta): void {
     let call = this.calls.get(index);
     if (!call) {
+      this.endText();
       this.flush();
       this.begin();
       const part: ToolCallPart = { type: 'toolCall', id: newCallId(), name: delta.name ?? '', arguments: {} };
@@ -95,6 +102,7 @@ export class AnswerBuilder implements AnswerSink {
    * fault by the id of the call.
    */
   finish(): Map<string, string> {
+    this.endText();
     this.flush();
     const faults = new Map<string, string>();
     for (const { part, argumentText } of this.calls.values()) {
@@ -106,6 +114,49 @@ export class AnswerBuilder implements AnswerSink {
       this.update({ type: 'toolcall_end', ...this.callMembers(part), delta: '' });
     }
     return faults;
+  }
+
+  /** Adds what might have become a tag. */
+  private endText(): void {
+    this.addPieces(this.tags.end());
+  }
+
+  private addPieces(pieces: readonly TextPiece[]): void {
+    for (const { kind, text } of pieces) {
+      if (kind === 'words') this.addWords(text);
+      else if (kind === 'thoughts') this.addThinking(text, { field: TAGGED });
+      else this.takeWordsForThoughts();
+    }
+  }
+
+  private addWords(delta: string): void {
+    this.gather('text_delta', delta);
+    const last = this.message.content.at(-1);
+    if (last?.type === 'text' && last.phase === undefined) last.text += delta;
+    else this.message.content.push({ type: 'text', text: delta });
+  }
+
+  private addThinking(delta: string, origin: { field?: string; signature?: string }): void {
+    this.gather('thinking_delta', delta);
+    const last = this.message.content.at(-1);
+    // A signature ends the reasoning that it belongs to, so what comes next starts a new part.
+    if (last?.type === 'thinking' && last.signature === undefined) {
+      last.thinking += delta;
+      Object.assign(last, origin);
+    } else {
+      this.message.content.push({ type: 'thinking', thinking: delta, ...origin });
+    }
+  }
+
+  /** Announces the message again from its start, because all that was shown as its text belongs elsewhere. */
+  private takeWordsForThoughts(): void {
+    this.flush();
+    const { content } = this.message;
+    const words = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('');
+    content.splice(0, content.length, ...content.filter(({ type }) => type !== 'text'));
+    this.hasBegun = false;
+    this.begin();
+    this.addThinking(words, { field: TAGGED });
   }
 
   /**
@@ -146,6 +197,7 @@ export class AnswerBuilder implements AnswerSink {
   }
 
   private update(assistantMessageEvent: JsonRecord): void {
+    if (this.isHeld) return;
     this.announce({ type: 'message_update', message: this.message, assistantMessageEvent });
   }
 }

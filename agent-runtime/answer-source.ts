@@ -3,22 +3,24 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../contracts/common.ts';
 import { AnswerBuilder } from './answer-builder.ts';
 import { planCompaction, summarise } from './compaction.ts';
-import type { AssistantMessage, StopReason, Usage } from './messages.ts';
+import { Concessions, REFUSALS, TOO_LARGE } from './concessions.ts';
+import { type AssistantMessage, entryMessage, type StopReason, type Usage } from './messages.ts';
 import type { UsableModel } from './model-catalogue.ts';
 import type { Compaction } from './model-context.ts';
+import { withoutTexts } from './refused-texts.ts';
 import { type RequestParts, RequestWriter } from './request-writer.ts';
 import type { Answer, ToolRunner } from './tool-runner.ts';
 import { ModelFailure } from './wire/model-failure.ts';
 
 const MAX_RETRIES = 3;
 const FIRST_RETRY_MS = 2_000;
-const LONGEST_RETRY_MS = 60_000;
+const LONGEST_RETRY_MS = 5 * 60_000;
 const COMPACT_AT_SHARE = 0.8;
 /** How many times a request that is too long is shortened. */
 const MAX_SHORTENINGS = 4;
-/** A gateway may also answer this if it refuses bodies of this size, however much the model can read. */
-const TOO_LARGE = 413;
-const CONTENT_REFUSALS = [400, TOO_LARGE, 415, 422];
+/** How often a server is asked whether its model is loaded. It may need minutes, so only the user gives up. */
+const LOADING_MS = 2_000;
+const NOTHING_TO_COMPACT = 'Nothing to compact';
 
 export interface AnswerParts extends RequestParts {
   tools: ToolRunner;
@@ -37,24 +39,30 @@ export class AnswerSource {
   /** The answer that is coming in, and the model that is giving it or gave the last one. */
   private answering: AnswerBuilder | undefined;
   private model: UsableModel | undefined;
+  /** The number of rows before the current run. */
+  private runStart = 0;
 
   constructor(parts: AnswerParts) {
     this.parts = parts;
-    this.requests = new RequestWriter(parts);
+    this.requests = new RequestWriter(parts, () => this.runStart);
   }
 
-  /** Throws if there is no model to ask, with the reason. */
-  requireModel(): void {
+  /** Called before the first message of a run is stored. Throws if there is no model to ask, with the reason. */
+  beginRun(): void {
     this.model = this.parts.models.require();
+    this.runStart = this.parts.history.entries.length;
   }
 
   /** Gets one answer from the model, however many attempts it takes, and stores and announces it. */
   async answer(signal: AbortSignal): Promise<Answer> {
     await this.compactWhenFull(signal);
     this.requests.begin();
+    // Some models end their work silently.
+    const mostSilent = this.isAfterResults() ? 1 : MAX_RETRIES;
     let retries = 0;
     let shortenings = 0;
     let refusal: ModelFailure | undefined;
+    let isFilteredLate = false;
     let isRetrying = false;
     const endRetry = (outcome: { success: boolean; finalError?: string }) => {
       if (isRetrying) this.parts.announce({ type: 'auto_retry_end', ...outcome });
@@ -62,35 +70,51 @@ export class AnswerSource {
     };
     for (;;) {
       const model = this.nextModel();
-      const builder = this.newAnswer(() => endRetry({ success: true }));
-      const failure = await this.ask(model, builder, signal);
-      if (!(failure instanceof ModelFailure)) return failure;
+      // If a filter only reads what is complete, the user would see the beginning of each attempt.
+      const builder = this.newAnswer(() => endRetry({ success: true }), isFilteredLate);
+      const outcome = this.requests.isProbing
+        ? await this.probe(model, isFilteredLate, signal)
+        : await this.ask(model, builder, signal);
+      if (outcome === 'accepted') continue;
+      if (!(outcome instanceof ModelFailure)) return outcome;
+
+      const failure = outcome;
       if (signal.aborted) {
         endRetry({ success: false, finalError: 'Retry cancelled' });
         return this.storeAnswer(builder, 'aborted');
       }
-      if (isContentRefused(failure) && !builder.isBegun) {
-        refusal ??= failure;
-        if (this.requests.leaveOutMore(model)) continue;
+      // The service's first words about a cause were about the complete request, so they say best what is wrong.
+      if (isRefused(failure) && refusal?.refused !== failure.refused) refusal = failure;
+      const { isBegun } = builder;
+      if ((!isBegun || failure.refused === 'content') && this.requests.concede(model, failure)) {
+        isFilteredLate ||= isBegun;
+        if (isBegun) await this.storeBroken(builder, failure, signal);
+        continue;
       }
-      const canBeShorter = failure.isContextOverflow || failure.status === TOO_LARGE;
-      if (canBeShorter && !builder.isBegun && shortenings < MAX_SHORTENINGS) {
+      const canBeShorter = failure.refused === 'length' || failure.status === TOO_LARGE;
+      if (canBeShorter && !isBegun && shortenings < MAX_SHORTENINGS) {
         shortenings += 1;
         if (await this.shorten(model, failure, signal)) continue;
       }
-      if (!failure.isTemporary || retries === MAX_RETRIES) {
-        // The service's first refusal was about the complete request, so it says best what is wrong.
-        const { message: errorMessage } = isContentRefused(failure) && refusal ? refusal : failure;
+      if (failure.refused === 'loading') {
+        if (!isRetrying) this.announceRetry(1, LOADING_MS, failure);
+        isRetrying = true;
+        await pause(failure.retryAfterMs ?? LOADING_MS, signal);
+        continue;
+      }
+      const isSilent = failure instanceof NoAnswer;
+      if (!failure.isTemporary || retries >= (isSilent ? mostSilent : MAX_RETRIES)) {
+        const { message: errorMessage } = isRefused(failure) && refusal ? refusal : failure;
         endRetry({ success: false, finalError: errorMessage });
-        return this.storeAnswer(builder, 'error', { errorMessage });
+        // What the user has written meanwhile can still be answered.
+        return this.storeAnswer(builder, isSilent ? 'stop' : 'error', { errorMessage });
       }
-      if (builder.isBegun) {
-        const broken = this.storeAnswer(builder, 'error', { errorMessage: failure.message });
-        await this.parts.tools.runAll(broken, signal);
-      }
+      if (isBegun) await this.storeBroken(builder, failure, signal);
       isRetrying = true;
       retries += 1;
-      await this.waitForRetry(retries, failure, signal);
+      const delayMs = Math.min(LONGEST_RETRY_MS, failure.retryAfterMs ?? FIRST_RETRY_MS * 2 ** (retries - 1));
+      this.announceRetry(retries, delayMs, failure);
+      await pause(delayMs, signal);
     }
   }
 
@@ -101,8 +125,10 @@ export class AnswerSource {
       const { request, askedWith } = this.requests.write(model, signal);
       if (askedWith !== undefined) builder.message.askedWith = askedWith;
       const { stopReason, usage } = await model.protocol.ask(request, builder);
+      if (stopReason === 'stop' && builder.isEmpty) return new NoAnswer();
       // This must happen before the answer is stored: after it, the parts left out would no longer count as refused.
-      this.requests.keep(model);
+      const leftOut = this.requests.accept(model);
+      if (leftOut.length > 0) builder.message.leftOut = leftOut;
       return this.storeAnswer(builder, stopReason, { usage });
     } catch (error) {
       if (error instanceof ModelFailure) return error;
@@ -112,12 +138,36 @@ export class AnswerSource {
     }
   }
 
-  private async waitForRetry(attempt: number, failure: ModelFailure, signal: AbortSignal): Promise<void> {
-    const delayMs = Math.min(LONGEST_RETRY_MS, failure.retryAfterMs ?? FIRST_RETRY_MS * 2 ** (attempt - 1));
-    const errorMessage = failure.message;
+  /** Only finds out whether the service accepts a request. Unless it refuses late, its first words are enough. */
+  private async probe(model: UsableModel, isWhole: boolean, signal: AbortSignal): Promise<'accepted' | ModelFailure> {
+    const begun = new AbortController();
+    // The reader must have left its current event, or the end of the request would end this process.
+    const begin = () => {
+      if (!isWhole) setImmediate(() => begun.abort());
+    };
+    try {
+      const { request } = this.requests.write(model, AbortSignal.any([signal, begun.signal]));
+      await model.protocol.ask(request, { text: begin, thinking: begin, toolCall: begin });
+    } catch (error) {
+      if (!(error instanceof ModelFailure)) throw error;
+      if (signal.aborted || !begun.signal.aborted) return error;
+    }
+    this.requests.accept(model);
+    return 'accepted';
+  }
+
+  /** Stores an answer that is followed by another attempt. */
+  private async storeBroken(builder: AnswerBuilder, { message }: ModelFailure, signal: AbortSignal): Promise<void> {
+    await this.parts.tools.runAll(this.storeAnswer(builder, 'error', { errorMessage: message }), signal);
+  }
+
+  private announceRetry(attempt: number, delayMs: number, { message: errorMessage }: ModelFailure): void {
     this.parts.announce({ type: 'auto_retry_start', attempt, maxAttempts: MAX_RETRIES, delayMs, errorMessage });
-    // An abort ends the wait, and the next attempt notices it.
-    await delay(delayMs, undefined, { signal }).catch(() => {});
+  }
+
+  private isAfterResults(): boolean {
+    const last = this.parts.history.entries.findLast(({ type }) => type === 'message');
+    return last !== undefined && entryMessage(last)?.role === 'toolResult';
   }
 
   /** If the model disappears from the settings, the run that it began still ends with it. */
@@ -126,7 +176,7 @@ export class AnswerSource {
     return this.model;
   }
 
-  private newAnswer(begins: () => void = () => {}): AnswerBuilder {
+  private newAnswer(begins: () => void = () => {}, isHeld = false): AnswerBuilder {
     const { record } = this.nextModel();
     const message: AssistantMessage = {
       role: 'assistant',
@@ -140,7 +190,7 @@ export class AnswerSource {
       if (event.type === 'message_start') begins();
       this.parts.announce(event);
     };
-    return new AnswerBuilder(message, announce);
+    return new AnswerBuilder(message, announce, isHeld);
   }
 
   private storeAnswer(
@@ -148,7 +198,7 @@ export class AnswerSource {
     stopReason: StopReason,
     { usage, errorMessage }: { usage?: Usage | undefined; errorMessage?: string } = {},
   ): Answer {
-    builder.begin();
+    builder.release();
     const faults = builder.finish();
     const { message } = builder;
     message.stopReason = stopReason;
@@ -189,13 +239,9 @@ export class AnswerSource {
    * Makes the context fit after a refusal. The window may be smaller than anybody has stated, or the text may have more
    * tokens than estimated.
    */
-  private async shorten(
-    model: UsableModel,
-    { isContextOverflow }: ModelFailure,
-    signal: AbortSignal,
-  ): Promise<boolean> {
+  private async shorten(model: UsableModel, { refused }: ModelFailure, signal: AbortSignal): Promise<boolean> {
     const tokensBefore = this.contextTokens();
-    const answerTokens = (isContextOverflow && this.requests.outputLimit(model)) || 0;
+    const answerTokens = (refused === 'length' && this.requests.outputLimit(model)) || 0;
     this.requests.shrinkWindow(model, tokensBefore + answerTokens);
     // The request may only have been too long together with the answer it asked for, and that limit is lower now.
     if (!this.isFull()) return true;
@@ -218,15 +264,14 @@ export class AnswerSource {
   /** Replaces the older part of the context with a summary, or throws with the reason why it can't. */
   async compact(signal: AbortSignal): Promise<void> {
     const { history, announce } = this.parts;
-    const plan = planCompaction(history.entries, this.requests.window(this.nextModel()));
-    if (!plan) throw new Error('Nothing to compact');
+    const model = this.nextModel();
+    if (!planCompaction(this.requests.entries(model), this.requests.window(model))) throw new Error(NOTHING_TO_COMPACT);
     const tokensBefore = this.contextTokens();
     let result: { estimatedTokensAfter: number } | undefined;
     this.isCompacting = true;
     announce({ type: 'compaction_start' });
     try {
-      const summary = await summarise(plan, this.nextModel(), signal);
-      const compaction: Compaction = { summary, firstKeptId: plan.firstKeptId, tokensBefore };
+      const compaction: Compaction = { ...(await this.summarise(signal)), tokensBefore };
       history.append('compaction', { ...compaction });
       result = { estimatedTokensAfter: this.contextTokens() };
     } finally {
@@ -234,9 +279,40 @@ export class AnswerSource {
       announce({ type: 'compaction_end', ...(result ? { result } : {}) });
     }
   }
+
+  /** Leaves out the texts that the service refuses. */
+  private async summarise(signal: AbortSignal): Promise<Pick<Compaction, 'summary' | 'firstKeptId'>> {
+    const { history } = this.parts;
+    const concessions = new Concessions(history, () => this.runStart);
+    for (;;) {
+      const model = this.nextModel();
+      const entries = withoutTexts(history.entries, concessions.of(model.record).texts);
+      const plan = planCompaction(entries, this.requests.window(model));
+      if (!plan) throw new Error(NOTHING_TO_COMPACT);
+      try {
+        const summary = await summarise(plan, model, signal);
+        if (concessions.accept(model.record)) return { summary, firstKeptId: plan.firstKeptId };
+      } catch (error) {
+        const isFiltered = error instanceof ModelFailure && error.refused === 'content';
+        if (!isFiltered || !concessions.arrange(model.record, error, plan.replaced)) throw error;
+      }
+    }
+  }
 }
 
-/** Whether the service objects to something in the request itself. */
-function isContentRefused(failure: ModelFailure): boolean {
-  return !failure.isContextOverflow && CONTENT_REFUSALS.includes(failure.status ?? 0);
+/** The model ended its turn without a word. */
+class NoAnswer extends ModelFailure {
+  constructor() {
+    super('The model gave no answer', { isTemporary: true });
+  }
+}
+
+/** Whether the service objects to something in the request itself, other than its length. */
+function isRefused({ refused, status = 0 }: ModelFailure): boolean {
+  return refused === 'content' || (refused !== 'length' && REFUSALS.includes(status));
+}
+
+/** An abort ends the wait, and the next attempt notices it. */
+async function pause(delayMs: number, signal: AbortSignal): Promise<void> {
+  await delay(delayMs, undefined, { signal }).catch(() => {});
 }

@@ -1,7 +1,8 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
-import { entryMessage, type Message, partsOf } from './messages.ts';
+import { AnswerBuilder } from './answer-builder.ts';
+import { type AssistantMessage, entryMessage, type Message, partsOf } from './messages.ts';
 import { outputLimitOf, type UsableModel } from './model-catalogue.ts';
-import { estimateTokens, messageTokens, sinceCompaction } from './model-context.ts';
+import { type ContextRow, estimateTokens, messageTokens, sinceCompaction, summaryRow } from './model-context.ts';
 import { ModelFailure } from './wire/model-failure.ts';
 import type { ModelRequest } from './wire/protocol.ts';
 
@@ -11,6 +12,8 @@ export interface CompactionPlan {
   /** In tokens, as far as it is known. */
   contextWindow: number;
   firstKeptId: string;
+  /** The rows that the summary replaces. */
+  replaced: ContextRow[];
   /** The text that the model is asked to summarise. */
   transcript: string;
   /**
@@ -32,19 +35,26 @@ const SHORTEST_SUMMARY = 1_000;
 const LONGEST_RESULT = 2_000;
 const LONGEST_MESSAGE = 20_000;
 
+/** Stands between the summary and the user's latest message. */
+export const TASK_HEADING = "The user's latest message, word for word:";
+
 const COMPACTION_PROMPT = `You write the memory of an agent whose conversation has grown too long. From the transcript, write what the agent needs to go on as if it still knew everything. Keep, in this order: what the user wants, with every instruction, preference and correction that still holds; what has been done and found, with exact figures, names, file paths, ids and citation markers; what was tried and did not work; what is under way and the next step. Leave out greetings and superseded attempts. Write in the language of the user. Answer with the summary alone.`;
 
 /** Returns nothing if there is nothing before the part that is kept. */
 export function planCompaction(entries: readonly HistoryEntry[], contextWindow: number): CompactionPlan | undefined {
-  const { summary, kept } = sinceCompaction(entries);
+  const { compaction, kept } = sinceCompaction(entries);
+  const summary = compaction?.summary;
   const firstKept = firstKeptIndex(kept, contextWindow * KEPT_SHARE);
   const first = kept[firstKept];
-  const old = kept.slice(0, firstKept).flatMap((entry) => entryMessage(entry) ?? []);
-  if (!first || old.length === 0) return undefined;
+  const rows = kept.slice(0, firstKept).flatMap((entry): ContextRow[] => {
+    const message = entryMessage(entry);
+    return message ? [{ id: entry.id, message, tokens: undefined }] : [];
+  });
+  if (!first || rows.length === 0) return undefined;
 
   const lines = [];
   let room = contextWindow * TRANSCRIPT_SHARE - estimateTokens(summary ?? '');
-  for (const message of old.reverse()) {
+  for (const { message } of rows.toReversed()) {
     const line = transcriptLine(message);
     room -= estimateTokens(line);
     if (room < 0) break;
@@ -56,6 +66,7 @@ export function planCompaction(entries: readonly HistoryEntry[], contextWindow: 
   return {
     contextWindow,
     firstKeptId: first.id,
+    replaced: compaction ? [summaryRow(compaction), ...rows] : rows,
     transcript: lines.join('\n\n'),
     task: task && shorten(textOf(task), Math.min(LONGEST_MESSAGE, contextWindow * KEPT_SHARE)),
   };
@@ -96,12 +107,12 @@ export async function summarise(
       summary = (await askForSummary(shorten(transcript, length), contextWindow, model, signal)).trim();
       if (summary === '') throw new Error('The model gave no summary');
     } catch (error) {
-      const isTooLong = error instanceof ModelFailure && error.isContextOverflow;
+      const isTooLong = error instanceof ModelFailure && error.refused === 'length';
       if (!isTooLong || length < SHORTEST_TRANSCRIPT) throw error;
     }
   }
   const short = shorten(summary, Math.max(SHORTEST_SUMMARY, contextWindow * SUMMARY_SHARE));
-  return task === undefined ? short : `${short}\n\nThe user's latest message, word for word:\n\n${task}`;
+  return task === undefined ? short : `${short}\n\n${TASK_HEADING}\n\n${task}`;
 }
 
 async function askForSummary(
@@ -110,7 +121,6 @@ async function askForSummary(
   model: UsableModel,
   signal: AbortSignal,
 ): Promise<string> {
-  let summary = '';
   const request: ModelRequest = {
     model: model.record,
     apiKey: model.apiKey,
@@ -121,14 +131,20 @@ async function askForSummary(
     tools: [],
     signal,
   };
-  await model.protocol.ask(request, {
-    text: (delta) => {
-      summary += delta;
-    },
-    thinking: () => {},
-    toolCall: () => {},
-  });
-  return summary;
+  const { provider, id } = model.record;
+  const answer: AssistantMessage = {
+    role: 'assistant',
+    content: [],
+    provider,
+    model: id,
+    responseId: '',
+    timestamp: 0,
+  };
+  // This tells the summary from thoughts, however they are sent.
+  const builder = new AnswerBuilder(answer, () => {});
+  await model.protocol.ask(request, builder);
+  builder.finish();
+  return textOf(answer);
 }
 
 function transcriptLine(message: Message): string {

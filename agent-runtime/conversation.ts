@@ -110,7 +110,7 @@ export class Conversation {
   /** Replaces the older part of the context with a summary, or throws with the reason why it can't. */
   async compact(): Promise<void> {
     if (this.isStreaming || this.isCompacting) throw new Error('The agent is working. Compact when it has finished.');
-    this.answers.requireModel();
+    this.answers.beginRun();
     this.stopping = new AbortController();
     const { signal } = this.stopping;
     const timeout = AbortSignal.timeout(COMMANDED_COMPACTION_MS);
@@ -138,7 +138,7 @@ export class Conversation {
   }
 
   private startRun(message: AcceptedMessage): void {
-    this.answers.requireModel();
+    this.answers.beginRun();
     const stored = this.log.store(this.log.userMessage(message));
     this.stopping = new AbortController();
     this.isStreaming = true;

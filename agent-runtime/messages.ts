@@ -1,5 +1,6 @@
 import type { JsonRecord } from '../contracts/common.ts';
 import type { HistoryEntry, ImagePart, TextPart } from '../contracts/extension.ts';
+import type { LeftOutText } from '../contracts/run-feedback.ts';
 
 /** The messages of a conversation, in the form used by the history, the events and the requests to the model. */
 export type Message = UserMessage | AssistantMessage | ToolResultMessage;
@@ -22,6 +23,8 @@ export interface AssistantMessage {
   stopReason?: StopReason;
   errorMessage?: string;
   usage?: Usage;
+  /** The texts that the model is no longer sent from this answer on, because its service refused them. */
+  leftOut?: LeftOutText[];
   /**
    * A hash of everything the model was sent for this answer. Some models accept their thinking back only after exactly
    * the same input.
@@ -41,11 +44,16 @@ export interface AnswerTextPart extends TextPart {
 export interface ThinkingPart {
   type: 'thinking';
   thinking: string;
-  /** The name of the member in which the server sent the reasoning. It expects it back under the same name. */
+  /**
+   * The name of the member in which the server sent the reasoning. It expects it back under the same name.
+   */
   field?: string;
   /** The server's signature for this reasoning. It is returned unread. */
   signature?: string;
 }
+
+/** The `field` of reasoning that came between tags at the beginning of the text itself. */
+export const TAGGED = 'content';
 
 export interface ToolCallPart {
   type: 'toolCall';

@@ -21,7 +21,7 @@ export interface Compaction {
 
 /** One message as it is sent to the model. */
 export interface ContextRow {
-  /** The message's row in the history. The summary and the result of an interrupted call have none. */
+  /** The message's row in the history. The result of an interrupted call has none. */
   id: string | undefined;
   message: Message;
   /** The tokens of the context up to the end of this message, if the server has counted them. */
@@ -34,11 +34,11 @@ export interface ContextRow {
  * have together.
  */
 export function contextRows(entries: readonly HistoryEntry[], resultRoom: number): ContextRow[] {
-  const { summary, kept } = sinceCompaction(entries);
+  const { compaction, kept } = sinceCompaction(entries);
   const results = new Map(entries.flatMap((entry) => resultRow(entry) ?? []));
   // Earlier counts don't apply, because the context was a different one before the summary.
   const compactedAt = kept.findLastIndex((entry) => entry.type === 'compaction');
-  const rows = summary === undefined ? [] : [summaryRow(summary)];
+  const rows = compaction ? [summaryRow(compaction)] : [];
   for (const [index, entry] of kept.entries()) {
     const message = entryMessage(entry);
     if (message?.role === 'user') {
@@ -100,14 +100,17 @@ export function messageTokens(message: Message): number {
   }, 4);
 }
 
-export function sinceCompaction(entries: readonly HistoryEntry[]): { summary?: string; kept: readonly HistoryEntry[] } {
+export function sinceCompaction(entries: readonly HistoryEntry[]): {
+  compaction?: HistoryEntry & Compaction;
+  kept: readonly HistoryEntry[];
+} {
   const compaction = entries.findLast((entry) => entry.type === 'compaction') as
     | (HistoryEntry & Compaction)
     | undefined;
   const firstKept = entries.findIndex((entry) => entry.id === compaction?.firstKeptId);
   // Rows from other sources may have this type too.
   if (typeof compaction?.summary !== 'string' || firstKept < 0) return { kept: entries };
-  return { summary: compaction.summary, kept: entries.slice(firstKept) };
+  return { compaction, kept: entries.slice(firstKept) };
 }
 
 /** Returns the result with the id of its call. */
@@ -130,7 +133,7 @@ function saysSomething(message: AssistantMessage): boolean {
   return message.content.some((part) => part.type === 'toolCall' || (part.type === 'text' && part.text.trim() !== ''));
 }
 
-function summaryRow(summary: string): ContextRow {
+export function summaryRow({ id, summary }: HistoryEntry & Compaction): ContextRow {
   const content = `Summary of the conversation so far:\n\n${summary}`;
-  return { id: undefined, message: { role: 'user', content, timestamp: 0 }, tokens: undefined };
+  return { id, message: { role: 'user', content, timestamp: 0 }, tokens: undefined };
 }

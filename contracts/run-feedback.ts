@@ -4,7 +4,16 @@
  */
 
 export type FailureClass =
-  'authentication' | 'rate_limit' | 'context_limit' | 'invalid_request' | 'network' | 'provider';
+  | 'authentication'
+  | 'rate_limit'
+  | 'context_limit'
+  | 'invalid_request'
+  | 'network'
+  | 'provider'
+  /** A filter of the model's service refused a text. */
+  | 'content'
+  /** The model isn't in the memory of its server yet. */
+  | 'loading';
 
 /** How a run ended without success. A run that ended normally has no outcome. */
 export type RunOutcome = { status: 'failed'; reason: FailureClass | 'output_limit' } | { status: 'cancelled' };
@@ -18,12 +27,35 @@ export interface RetryState {
   errorMessage?: string;
 }
 
+/**
+ * A text of a conversation that the filter of a model's service refused, and that this model isn't sent any more. The
+ * answer that became possible without it has a list of them as `leftOut`.
+ */
+export interface LeftOutText {
+  /** "result" is that of a tool. "answer" includes what the agent passed to a tool, for example a report. */
+  source: 'message' | 'result' | 'answer' | 'summary';
+  /** The tool that gave or got the text. */
+  tool?: string;
+  /** The beginning of the text. Empty for a picture. */
+  text: string;
+}
+
+/** The agent runtime puts these before what a service says, because only it knows what the service means. */
+export const FAILURE_HEADINGS = {
+  content: (words: string) => `Refused for its content: ${words}`,
+  context_limit: (words: string) => `Too long for the model: ${words}`,
+  loading: (words: string) => `The model is still loading: ${words}`,
+};
+
 const MAX_ATTEMPTS = 100;
 const MAX_DELAY_MS = 3_600_000;
 
 /** The first matching rule decides, because a text often mentions several causes. */
 export function classifyFailure(error: unknown): FailureClass {
   const text = typeof error === 'string' ? error : '';
+  for (const [reason, heading] of Object.entries(FAILURE_HEADINGS)) {
+    if (text.startsWith(heading(''))) return reason as FailureClass;
+  }
   if (/\b40[13]\b|unauthorized|authentication/i.test(text) || isFollowedOnItsLine(text, /invalid/i, /api.?key/i)) {
     return 'authentication';
   }

@@ -1,7 +1,7 @@
 import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import type { ModelRecord } from '../../contracts/model-library.ts';
-import type { AssistantMessage, Message } from '../messages.ts';
+import { type AssistantMessage, type Message, toolCallsOf } from '../messages.ts';
 import { postForEvents } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
@@ -34,6 +34,9 @@ const THINKING_BUDGETS = new Map([
  */
 const CACHED = { cache_control: { type: 'ephemeral' } };
 
+/** Sent for thinking that the server wants back and that nobody has. */
+const NO_THINKING = { type: 'thinking', thinking: '…', signature: '' };
+
 function headers(apiKey: string | undefined): Record<string, string> {
   return { 'anthropic-version': '2023-06-01', ...(apiKey === undefined ? {} : { 'x-api-key': apiKey }) };
 }
@@ -61,6 +64,12 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   });
   for await (const event of events) {
     const index = asFiniteNumber(event.index) ?? 0;
+    if (event.type === 'message') {
+      // A server that doesn't stream sends the complete message.
+      readBlocks(event.content, answer);
+      if (event.stop_reason === 'refusal') throw refusal(undefined);
+      return answerEnd(event.stop_reason, asRecord(event.usage) ?? {});
+    }
     if (event.type === 'message_start') {
       usage = { ...asRecord(asRecord(event.message)?.usage) };
     } else if (event.type === 'content_block_start') {
@@ -81,6 +90,16 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   throw ModelFailure.cutOff();
 }
 
+function readBlocks(content: unknown, answer: AnswerSink): void {
+  for (const [index, item] of (Array.isArray(content) ? content : []).entries()) {
+    const block = asRecord(item) ?? {};
+    startBlock(index, block, answer);
+    if (block.type === 'text') answer.text(String(block.text));
+    if (block.type === 'thinking') answer.thinking(String(block.thinking), { signature: String(block.signature) });
+    if (block.type === 'tool_use') answer.toolCall(index, { argumentText: JSON.stringify(block.input ?? {}) });
+  }
+}
+
 function startBlock(index: number, block: JsonRecord, answer: AnswerSink): void {
   if (block.type === 'tool_use') answer.toolCall(index, { id: String(block.id), name: String(block.name) });
   if (block.type === 'redacted_thinking') {
@@ -97,7 +116,7 @@ function readDelta(index: number, delta: JsonRecord, answer: AnswerSink): void {
 
 function refusal(explanation: unknown): ModelFailure {
   const reason = typeof explanation === 'string' && explanation !== '' ? `: ${explanation}` : '';
-  return new ModelFailure(`The model refused to answer${reason}`);
+  return new ModelFailure(`The model refused to answer${reason}`, { refused: 'content' });
 }
 
 function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
@@ -163,7 +182,7 @@ function isSealed(part: AssistantMessage['content'][number] | undefined): boolea
 }
 
 /** If thinking is off, the server refuses thinking since the last question, but accepts older thinking. */
-function requestMessages({ model, messages }: ModelRequest, isThinking: boolean): JsonRecord[] {
+function requestMessages({ model, messages, wantsThinking }: ModelRequest, isThinking: boolean): JsonRecord[] {
   const callId = callIdsFor(model, messages);
   const withThinking = ownAnswers(model, messages);
   if (!isThinking) for (const answer of answersToLastQuestion(messages)) withThinking.delete(answer);
@@ -171,7 +190,10 @@ function requestMessages({ model, messages }: ModelRequest, isThinking: boolean)
   const marked = turns.filter((turn) => turn.role === 'user').slice(-2);
   return turns.map((turn) => {
     if (turn.role === 'assistant') {
-      return { role: 'assistant', content: answerBlocks(turn, callId, withThinking.has(turn)) };
+      const blocks = answerBlocks(turn, callId, withThinking.has(turn));
+      const isWanted = wantsThinking === 'always' || (wantsThinking && toolCallsOf(turn).length > 0);
+      const isMissing = isWanted && !/thinking/.test(String(blocks[0]?.type));
+      return { role: 'assistant', content: isMissing ? [NO_THINKING, ...blocks] : blocks };
     }
     const blocks = userBlocks(turn, callId);
     const last = blocks.at(-1);

@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type ModelServer, startModelServer } from '../../tests/model-server/model-server.ts';
+import { type ModelServer, type ScriptedAnswer, startModelServer } from '../../tests/model-server/model-server.ts';
 import { AnswerBuilder } from '../answer-builder.ts';
 import type { AssistantMessage, Message } from '../messages.ts';
 import { chatCompletions } from './chat-completions.ts';
+import type { ModelRequest } from './protocol.ts';
 
 let server: ModelServer;
 beforeAll(async () => {
@@ -10,7 +11,9 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-async function ask(messages: Message[]): Promise<AssistantMessage> {
+const question: Message = { role: 'user', content: 'Go', timestamp: 1 };
+
+async function ask(messages: Message[], members: Partial<ModelRequest> = {}): Promise<AssistantMessage> {
   const answer = assistant([]);
   const builder = new AnswerBuilder(answer, () => {});
   const model = { baseUrl: server.baseUrl, id: 'm', provider: 'p', api: 'openai-completions', name: 'm' };
@@ -25,6 +28,7 @@ async function ask(messages: Message[]): Promise<AssistantMessage> {
       messages,
       tools: [],
       signal: new AbortController().signal,
+      ...members,
     },
     builder,
   );
@@ -51,7 +55,7 @@ it('tells tool calls apart, however the server numbers them', async () => {
       ],
     },
   ]);
-  expect(await ask([{ role: 'user', content: 'Go', timestamp: 1 }])).toMatchObject({
+  expect(await ask([question])).toMatchObject({
     stopReason: 'tool_use',
     content: [
       { id: expect.stringMatching(/^call_.{32}$/), serverId: 'call_0', name: 'one', arguments: { a: 1 } },
@@ -62,9 +66,71 @@ it('tells tool calls apart, however the server numbers them', async () => {
   });
 });
 
+it('tells calls without ids and numbers apart, and reads arguments that come as an object', async () => {
+  const call = (name: string, text: string | object) => ({ tool_calls: [{ function: { name, arguments: text } }] });
+  const deltas = [
+    call('one', '{"a":'),
+    call('one', '1}'),
+    call('one', '{"a":2}'),
+    call('two', { b: 3 }),
+    call('two', {}),
+  ];
+  server.play([{ deltas }]);
+  expect((await ask([question])).content).toMatchObject([
+    { name: 'one', arguments: { a: 1 } },
+    { name: 'one', arguments: { a: 2 } },
+    { name: 'two', arguments: { b: 3 } },
+    { name: 'two', arguments: {} },
+  ]);
+});
+
+it.each([
+  ['both tags', '<think>\nHm, `</b>`.\n</think>\n\nYes: a < b.', 'Hm, `</b>`.', 'Yes: a < b.'],
+  ['only the closing tag', 'Hm.\n</think>\n\nYes.', 'Hm.', 'Yes.'],
+  ['tags of another kind', '[THINK]Hm.[/THINK]Yes.', 'Hm.', 'Yes.'],
+  ['a quoted tag', 'Write `</think>` at the end.', undefined, 'Write `</think>` at the end.'],
+])('tells thoughts in the text from the answer: %s', async (_, text, thinking, words) => {
+  for (const pieceLength of [1, 3, 1_000]) {
+    server.play([{ text, pieceLength }]);
+    expect((await ask([question])).content).toEqual([
+      ...(thinking === undefined ? [] : [{ type: 'thinking', thinking, field: 'content' }]),
+      { type: 'text', text: words },
+    ]);
+  }
+});
+
+const words = { choices: [{ index: 0, delta: { content: 'Half' } }] };
+const ending = (finish_reason: string) => [words, { choices: [{ index: 0, delta: {}, finish_reason }] }];
+it.each<[string, ScriptedAnswer, object]>([
+  ['a filter', { events: ending('sensitive') }, { refused: 'content' }],
+  ['a fault of the server', { events: ending('insufficient_system_resource') }, { isTemporary: true }],
+  ['no end at all', { events: [words] }, { isTemporary: true }],
+])('recognises an answer that was ended by %s', async (_, script, expected) => {
+  server.play([script]);
+  await expect(ask([question])).rejects.toMatchObject(expected);
+});
+
+it.each<[string, ScriptedAnswer]>([
+  ['a word of its own for the end', { events: ending('eos_token') }],
+  ['no word for the end', { events: [words, 'DONE'] }],
+  ['one piece', { status: 200, body: { choices: [{ message: { content: 'Half' }, finish_reason: 'stop' }] } }],
+])('takes an answer for complete that comes with %s', async (_, script) => {
+  server.play([script]);
+  expect(await ask([question])).toMatchObject({ stopReason: 'stop', content: [{ text: 'Half' }] });
+});
+
+it('limits the answer by the name that the server knows', async () => {
+  const error =
+    "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.";
+  server.play(({ max_tokens }) => (max_tokens === undefined ? { text: 'Yes.' } : { status: 400, error }));
+  const before = server.requests.length;
+  for (let round = 0; round < 2; round += 1) await ask([question], { outputLimit: 100 });
+  expect(server.requests.slice(before).map((request) => request.max_completion_tokens)).toEqual([undefined, 100, 100]);
+});
+
 it('shows why the model refuses', async () => {
   server.play([{ deltas: [{ refusal: 'I can’t ' }, { refusal: 'do that.' }] }]);
-  const { content } = await ask([{ role: 'user', content: 'Go', timestamp: 1 }]);
+  const { content } = await ask([question]);
   expect(content).toEqual([{ type: 'text', text: 'I can’t do that.' }]);
 });
 
@@ -91,7 +157,7 @@ it('sends a conversation in the order that servers insist on', async () => {
 
   const url = 'data:image/png;base64,AAAA';
   const sentCall = (id: string) => ({
-    id,
+    id: expect.stringMatching(/^[a-z\d]{9}$/),
     type: 'function',
     function: { name: 'read', arguments: JSON.stringify({ path: id }) },
   });
@@ -100,8 +166,8 @@ it('sends a conversation in the order that servers insist on', async () => {
     { role: 'system', content: 'Be brief.' },
     { role: 'user', content: 'a\n\nb' },
     { role: 'assistant', content: null, reasoning: 'Hm.', tool_calls: [sentCall('1'), sentCall('2')] },
-    { role: 'tool', tool_call_id: '1', content: '1' },
-    { role: 'tool', tool_call_id: '2', content: '2' },
+    { role: 'tool', tool_call_id: expect.any(String), content: '1' },
+    { role: 'tool', tool_call_id: expect.any(String), content: '2' },
     {
       role: 'user',
       content: [
@@ -125,7 +191,13 @@ it('leaves out of the history what this server would refuse with every request',
     {
       role: 'assistant',
       content: null,
-      tool_calls: [{ id: 'own', type: 'function', function: { name: 'bash_end_', arguments: '{}' } }],
+      tool_calls: [
+        {
+          id: expect.stringMatching(/^[a-z\d]{9}$/),
+          type: 'function',
+          function: { name: 'bash_end_', arguments: '{}' },
+        },
+      ],
     },
   ]);
 });

@@ -1,7 +1,8 @@
-import { asFiniteNumber, asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { asFiniteNumber, asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
-import { type AssistantMessage, toolCallsOf, type Usage } from '../messages.ts';
-import { bearer, postForEvents } from './event-stream.ts';
+import type { ModelRecord } from '../../contracts/model-library.ts';
+import { type AssistantMessage, TAGGED, toolCallsOf, type Usage } from '../messages.ts';
+import { bearer, postForEvents, STREAM_END } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
 import type { AnswerEnd, AnswerSink, ModelRequest, WireProtocol } from './protocol.ts';
 import { askInForms } from './thinking-forms.ts';
@@ -19,14 +20,46 @@ export const chatCompletions: WireProtocol = {
 
 /** Servers send their reasoning under one of these names. */
 const REASONING_FIELDS = ['reasoning_content', 'reasoning'];
+/** Sent for thinking that the server wants back and that nobody has. */
+const NO_THINKING = '…';
 
 function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
   const { model, thinkingLevel } = request;
   const effort = thinkingLevel === 'off' ? model.lowestThinking : thinkingLevel;
   const body = requestBody(request);
   return askInForms(model, effort === undefined ? [] : [{ reasoning_effort: effort }], (form) =>
-    readAnswer(request, { ...body, ...form }, answer),
+    askWithLimit(request, (limit) => readAnswer(request, { ...body, ...limit, ...form }, answer)),
   );
+}
+
+/**
+ * The inventor of the protocol renamed the member that limits the answer, and refuses the old name, which is the only
+ * one that most others know. The last attempt has no limit.
+ */
+const LIMIT_NAMES = ['max_tokens', 'max_completion_tokens', undefined];
+/** How many of these names a server has refused, by address and model, for the lifetime of the process. */
+const refusedLimits = new Map<string, number>();
+
+async function askWithLimit(
+  { model, outputLimit }: ModelRequest,
+  ask: (limit: JsonRecord) => Promise<AnswerEnd>,
+): Promise<AnswerEnd> {
+  if (outputLimit === undefined) return ask({});
+  const server = `${model.baseUrl} ${model.id}`;
+  for (let refused = refusedLimits.get(server) ?? (isInventor(model) ? 1 : 0); ; refused += 1) {
+    const name = LIMIT_NAMES[refused];
+    try {
+      const end = await ask(name === undefined ? {} : { [name]: outputLimit });
+      refusedLimits.set(server, refused);
+      return end;
+    } catch (error) {
+      if (!(error instanceof ModelFailure) || error.refused !== 'limit' || name === undefined) throw error;
+    }
+  }
+}
+
+function isInventor({ baseUrl }: ModelRecord): boolean {
+  return baseUrl.startsWith('https://api.openai.com/');
 }
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
@@ -41,15 +74,29 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     signal: request.signal,
   });
   for await (const event of events) {
+    // Not every server says how its answer ended.
+    if (event === STREAM_END) finish ??= 'stop';
     usage = readUsage(event.usage) ?? usage;
     const choice = asRecord(Array.isArray(event.choices) ? event.choices[0] : undefined);
-    const delta = asRecord(choice?.delta);
+    // A server that doesn't stream sends a complete message.
+    const delta = asRecord(choice?.delta ?? choice?.message);
     if (delta) readDelta(delta, answer, calls);
-    if (typeof choice?.finish_reason === 'string') finish = choice.finish_reason;
+    finish = textOf(choice?.finish_reason) ?? finish;
   }
   if (finish === undefined) throw ModelFailure.cutOff();
-  if (finish === 'content_filter') throw new ModelFailure("The server's content filter ended the answer");
-  return { stopReason: finish === 'length' ? 'length' : calls.count > 0 ? 'tool_use' : 'stop', usage };
+  return { stopReason: stopReasonOf(finish, calls.count > 0), usage };
+}
+
+/** Many servers have their own word for a normal end, so only those that speak of something else mean anything. */
+function stopReasonOf(finish: string, hasCalls: boolean): AnswerEnd['stopReason'] {
+  if (/filter|sensitive|refus|safety|moderat|risk|prohibit|block/i.test(finish)) {
+    throw new ModelFailure(`The server's content filter ended the answer: ${finish}`, { refused: 'content' });
+  }
+  if (/error|insufficient/i.test(finish)) {
+    throw new ModelFailure(`The server broke off the answer: ${finish}`, { isTemporary: true });
+  }
+  if (/length|max_tokens/i.test(finish)) return 'length';
+  return hasCalls ? 'tool_use' : 'stop';
 }
 
 function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): void {
@@ -68,30 +115,53 @@ function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): voi
     const parts = asRecord(call?.function);
     const id = textOf(call?.id);
     const name = textOf(parts?.name);
-    answer.toolCall(calls.indexOf(call?.index, id, name), {
+    const argumentText = argumentTextOf(parts?.arguments);
+    answer.toolCall(calls.indexOf({ number: call?.index, id, name, argumentText }), {
       ...(id === undefined ? {} : { id }),
       ...(name === undefined ? {} : { name }),
-      ...(typeof parts?.arguments === 'string' ? { argumentText: parts.arguments } : {}),
+      argumentText,
     });
   }
 }
 
+/** Some servers send the arguments as an object. */
+function argumentTextOf(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return asRecord(value) ? JSON.stringify(value) : '';
+}
+
+interface CallPiece {
+  number: unknown;
+  id: string | undefined;
+  name: string | undefined;
+  argumentText: string;
+}
+
 /**
  * Numbers the tool calls of one answer. Most servers number them themselves. Some leave the number out or send 0 for
- * every call; with them, a name together with a different id starts a new call.
+ * every call; with them, a name together with a different id starts a new call. If there are no ids either, a name does
+ * so once the call before it is complete.
  */
 class CallIndex {
-  private readonly calls: { number: unknown; id: string | undefined }[] = [];
+  private readonly calls: CallPiece[] = [];
 
   get count(): number {
     return this.calls.length;
   }
 
-  indexOf(number: unknown, id: string | undefined, name: string | undefined): number {
-    const known = this.calls.findLastIndex((call) => call.number === number);
-    const isNew = id !== undefined && name !== undefined && id !== this.calls[known]?.id;
-    return known >= 0 && !isNew ? known : this.calls.push({ number, id }) - 1;
+  indexOf(piece: CallPiece): number {
+    const index = this.calls.findLastIndex(({ number }) => number === piece.number);
+    const { [index]: known } = this.calls;
+    if (!known || beginsCall(piece, known)) return this.calls.push({ ...piece }) - 1;
+    known.argumentText += piece.argumentText;
+    return index;
   }
+}
+
+function beginsCall({ id, name }: CallPiece, known: CallPiece): boolean {
+  if (name === undefined) return false;
+  if (id !== undefined) return id !== known.id;
+  return known.id === undefined && (name !== known.name || parseJsonRecord(known.argumentText) !== undefined);
 }
 
 function readUsage(value: unknown): Usage | undefined {
@@ -104,25 +174,25 @@ function readUsage(value: unknown): Usage | undefined {
 }
 
 function requestBody(request: ModelRequest): JsonRecord {
-  const { model, outputLimit, system, tools } = request;
-  // The inventor of the protocol renamed this member and refuses the old name, which is the only one that all others
-  // know.
-  const limitName = model.baseUrl.startsWith('https://api.openai.com/') ? 'max_completion_tokens' : 'max_tokens';
+  const { model, system, tools } = request;
   return {
     model: model.id,
     messages: [{ role: 'system', content: system }, ...requestMessages(request)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
-    ...(outputLimit === undefined ? {} : { [limitName]: outputLimit }),
     stream: true,
     stream_options: { include_usage: true },
   };
 }
 
-function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
+function requestMessages({ model, messages, wantsThinking }: ModelRequest): JsonRecord[] {
   const callId = callIdsFor(model, messages);
   const own = ownAnswers(model, messages);
   return turnsOf(messages).flatMap((turn) => {
-    if (turn.role === 'assistant') return [assistantMessage(turn, callId, own.has(turn))];
+    if (turn.role === 'assistant') {
+      const hasCalls = toolCallsOf(turn).length > 0;
+      const isWanted = wantsThinking === 'always' || (hasCalls && wantsThinking === 'with calls');
+      return [assistantMessage(turn, callId, { withThinking: hasCalls && own.has(turn), isWanted })];
+    }
     const results = turn.results.map((result) => ({
       role: 'tool',
       tool_call_id: callId(result.toolCallId),
@@ -137,17 +207,19 @@ function requestMessages({ model, messages }: ModelRequest): JsonRecord[] {
 function assistantMessage(
   message: AssistantMessage,
   callId: (callId: string) => string,
-  withReasoning: boolean,
+  { withThinking, isWanted }: { withThinking: boolean; isWanted: boolean },
 ): JsonRecord {
   const calls = toolCallsOf(message);
-  const thinking = message.content.filter((part) => part.type === 'thinking');
-  const field = thinking[0]?.field;
+  const text = message.content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  const parts = withThinking ? message.content.filter((part) => part.type === 'thinking') : [];
+  const came = parts[0]?.field;
+  const field = isWanted && (came ?? TAGGED) === TAGGED ? REASONING_FIELDS[0] : came;
+  const thinking = parts.map((part) => part.thinking).join('') || (isWanted ? NO_THINKING : '');
+  const isTagged = field === TAGGED;
   return {
     role: 'assistant',
-    content: message.content.map((part) => (part.type === 'text' ? part.text : '')).join('') || null,
-    ...(withReasoning && calls.length > 0 && field !== undefined
-      ? { [field]: thinking.map((part) => part.thinking).join('') }
-      : {}),
+    content: (isTagged ? `<think>\n${thinking}\n</think>\n\n${text}` : text) || null,
+    ...(isTagged || field === undefined ? {} : { [field]: thinking }),
     ...(calls.length === 0
       ? {}
       : {

@@ -28,9 +28,32 @@ it.each([
   [200, ': at work\n\n', /closed/, true],
   [429, '{"error":{"code":"insufficient_quota","message":"Check your plan"}}', /429.*Check your plan/, false],
   [429, '{"error":{"code":"rate_limit_exceeded","message":"Slow down"}}', /429.*Slow down/, true],
+  [
+    422,
+    '{"detail":[{"loc":["body","top_p"],"msg":"Too high"},{"msg":"Odd"}]}',
+    /422.*: body.top_p: Too high; Odd/,
+    false,
+  ],
+  [200, '{"base_resp":{"status_code":1026,"status_msg":"input new_sensitive"}}', /input new_sensitive/, false],
+  [
+    400,
+    '{"error":{"message":"Provider returned error","metadata":{"raw":"{\\"message\\":\\"Bad roles\\"}"}}}',
+    /: Bad roles$/,
+    false,
+  ],
 ])('reports what a server says instead of an answer: %i %j', async (status, body, message, isTemporary) => {
   const ask = await serve((_request, response) => response.writeHead(status).end(body));
   await expect(ask().next()).rejects.toMatchObject({ message: expect.stringMatching(message), isTemporary });
+});
+
+it.each([
+  ['You exceeded your quota. Please retry in 20.5s.', 20_500],
+  ['Please try again in 1m30s', 90_000],
+  ['请求过于频繁，请 20 秒后重试', 20_000],
+  ['Please try again later', undefined],
+])('waits as long as the server says in words: %s', async (message, retryAfterMs) => {
+  const ask = await serve((_request, response) => response.writeHead(429).end(JSON.stringify({ error: { message } })));
+  await expect(ask().next()).rejects.toMatchObject({ retryAfterMs });
 });
 
 it('keeps the connection for the next request when the reader stops at the last event', async () => {

@@ -18,6 +18,10 @@ const LONGEST_ERROR_TEXT = 2_000;
  */
 const SHORTEST_REAL_KEY = 8;
 const END = '[DONE]';
+/** What `postForEvents` yields last if the server itself says that the stream is complete. */
+export const STREAM_END: JsonRecord = {};
+/** The members with which the four protocols send an answer in one piece. */
+const ANSWER_MEMBERS = ['choices', 'output', 'content', 'candidates'];
 /** How long the rest of an answer may take to arrive before its connection is closed. */
 const LONGEST_REST_MS = 1_000;
 
@@ -38,7 +42,10 @@ export async function* postForEvents(request: EventStreamRequest): AsyncGenerato
     const status = response.statusCode ?? 0;
     if (status < 200 || status > 299) throw await refusal(response);
     for await (const data of eventData(response)) {
-      if (data === END) return;
+      if (data === END) {
+        yield STREAM_END;
+        return;
+      }
       yield parseEvent(data);
     }
   } catch (error) {
@@ -91,7 +98,10 @@ export function bearer(apiKey: string | undefined): Record<string, string> {
   return apiKey === undefined ? {} : { authorization: `Bearer ${apiKey}` };
 }
 
-/** Yields the `data` of each event. A body without any events isn't an answer and says what is wrong. */
+/**
+ * Yields the `data` of each event. A server that doesn't stream sends its complete answer as one JSON text. Any other
+ * body without events says what is wrong.
+ */
 async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let held = '';
@@ -110,7 +120,16 @@ async function* eventData(response: IncomingMessage): AsyncGenerator<string> {
     }
   }
   if (held.startsWith('data:')) yield held.slice('data:'.length).trim();
-  else if (otherText !== undefined) throw noEvents(otherText + held);
+  else if (otherText !== undefined) yield* wholeAnswer(otherText + held);
+}
+
+function* wholeAnswer(text: string): Generator<string> {
+  const body = parseJson(text);
+  const answers = (Array.isArray(body) ? body : [body]).map(asRecord);
+  const isAnswer = (answer: JsonRecord | undefined) =>
+    !answer?.error && ANSWER_MEMBERS.some((name) => Array.isArray(answer?.[name]));
+  if (!answers.every(isAnswer) || answers.length === 0) throw noEvents(text);
+  yield* answers.map((answer) => JSON.stringify(answer));
 }
 
 function noEvents(text: string): ModelFailure {
@@ -119,7 +138,7 @@ function noEvents(text: string): ModelFailure {
   // The server only sent signs of life and then closed the connection.
   if (body !== '' && lines.every((line) => /^(?::|event:|id:|retry:|\s*$)/.test(line))) return ModelFailure.cutOff();
   const answer = parseJsonRecord(body);
-  if (answer) return streamFailure(answer.error ?? answer);
+  if (answer) return streamFailure(answer.error ?? answer.base_resp ?? answer);
   if (body !== '' && !body.startsWith('<')) return streamFailure(body);
   return new ModelFailure(
     `The address answers with ${body === '' ? 'nothing' : 'a web page'} where a model's answer should be. Check the base URL: it may need "/v1" at its end`,
@@ -133,7 +152,8 @@ function parseEvent(data: string): JsonRecord {
   } catch (cause) {
     throw new ModelFailure(`The model server sent an event that is no JSON: ${data.slice(0, 200)}`, { cause });
   }
-  const error = event?.error ?? (event?.type === 'error' ? event : undefined);
+  const { base_resp: state } = event ?? {};
+  const error = event?.error ?? (event?.type === 'error' ? event : asRecord(state)?.status_code ? state : undefined);
   if (error !== undefined && error !== null) throw streamFailure(error);
   return event ?? {};
 }
@@ -141,20 +161,24 @@ function parseEvent(data: string): JsonRecord {
 /** Turns an error that the server sends instead of an answer, or in the middle of one, into a failure. */
 export function streamFailure(error: unknown): ModelFailure {
   const kinds = kindsOf(error);
-  const text = (errorText({ error }) ?? JSON.stringify(error)).slice(0, LONGEST_ERROR_TEXT);
+  const text = (errorText(error) ?? JSON.stringify(error)).slice(0, LONGEST_ERROR_TEXT);
   const isPassing = /overloaded|rate.?limit|server.?error|api_error|unavailable|timeout/i.test(kinds.join(' '));
   const isRefused = /invalid|image/i.test(kinds.join(' '));
   const status = kinds.map(Number).find((kind) => kind >= 400 && kind <= 599) ?? (isRefused ? 400 : undefined);
   return new ModelFailure(kinds.length === 0 ? text : `${kinds[0]}: ${text}`, {
     status,
     isTemporary: (isPassing || isTemporaryStatus(status)) && !isUsedUp(kinds),
+    retryAfterMs: toldDelay(text),
+    words: [...kinds, text].join(' '),
   });
 }
 
 /** Some servers identify an error by a number, others by a word. */
 function kindsOf(error: unknown): unknown[] {
-  const { code, type, status } = asRecord(error) ?? {};
-  return [code, type, status].filter((kind) => kind !== undefined && kind !== null && kind !== 'error');
+  const { code, type, status, status_code, innererror } = asRecord(error) ?? {};
+  return [code, type, status, status_code, asRecord(innererror)?.code].filter(
+    (kind) => kind !== undefined && kind !== null && kind !== 'error',
+  );
 }
 
 /** Servers use the same status for too many requests and for an account without credit. */
@@ -165,15 +189,18 @@ function isUsedUp(kinds: readonly unknown[]): boolean {
 async function refusal(response: IncomingMessage): Promise<ModelFailure> {
   const status = response.statusCode ?? 0;
   const text = await startOfBody(response);
-  const body = parseJsonRecord(text);
+  const body = parseJson(text);
   // Proxies answer with HTML pages of their own.
-  const detail = body ? errorText(body) : text.trimStart().startsWith('<') ? undefined : text.trim();
+  const detail = asRecord(body) || Array.isArray(body) ? errorText(body) : text.trimStart().startsWith('<') ? '' : text;
+  const kinds = [...kindsOf(asRecord(body)?.error), ...kindsOf(body)];
   const reason = response.statusMessage || STATUS_CODES[status];
-  const parts = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, detail?.slice(0, LONGEST_ERROR_TEXT)];
+  const words = detail?.trim().slice(0, LONGEST_ERROR_TEXT) ?? '';
+  const parts = [`HTTP ${status}${reason ? ` ${reason}` : ''}`, words];
   return new ModelFailure(parts.filter(Boolean).join(': '), {
     status,
-    isTemporary: isTemporaryStatus(status) && !isUsedUp(kindsOf(body?.error)),
-    retryAfterMs: retryAfter(response.headers['retry-after']),
+    isTemporary: isTemporaryStatus(status) && !isUsedUp(kinds),
+    retryAfterMs: retryAfter(response.headers['retry-after']) ?? toldDelay(words),
+    words: [...kinds, words].join(' '),
   });
 }
 
@@ -190,11 +217,28 @@ async function startOfBody(response: IncomingMessage): Promise<string> {
   return body;
 }
 
-function errorText(body: JsonRecord | undefined): string | undefined {
-  const error = asRecord(body?.error);
-  return [error?.message, error?.msg, body?.error, body?.message, body?.msg, body?.detail].find(
-    (value): value is string => typeof value === 'string' && value !== '',
-  );
+const TEXT_MEMBERS = ['error', 'message', 'msg', 'detail', 'errors', 'error_msg', 'status_msg', 'base_resp'];
+
+/** Finds the server's words, which may be in members of many names and in lists. */
+function errorText(error: unknown): string | undefined {
+  if (typeof error === 'string') return error || undefined;
+  if (Array.isArray(error)) return error.flatMap((item) => errorText(item) ?? []).join('; ') || undefined;
+  const record = asRecord(error);
+  if (!record) return undefined;
+  const text = TEXT_MEMBERS.map((name) => errorText(record[name])).find(Boolean);
+  const place = Array.isArray(record.loc) ? `${record.loc.join('.')}: ` : '';
+  // A service that only passes requests on quotes the one that refused.
+  const { raw } = asRecord(record.metadata) ?? {};
+  const quoted = typeof raw === 'string' ? `: ${errorText(parseJson(raw)) ?? raw}` : '';
+  return text && place + text + quoted;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
 
 function isTemporaryStatus(status = 0): boolean {
@@ -207,6 +251,19 @@ function retryAfter(header: string | undefined): number | undefined {
   const seconds = Number(header);
   const delay = Number.isNaN(seconds) ? Date.parse(header) - Date.now() : seconds * 1_000;
   return Number.isNaN(delay) ? undefined : Math.max(0, delay);
+}
+
+const UNITS: Record<string, number> = { ms: 1, s: 1_000, m: 60_000, h: 3_600_000, 秒: 1_000, 分: 60_000 };
+
+/** Some servers say only in words when to try again, such as "in 1m2.5s" or "20 秒后重试". */
+function toldDelay(text: string): number | undefined {
+  const [, english, chinese] =
+    /(?:retry|try again)\D{0,30}((?:\d[\d.]* ?(?:ms|[smh])[a-z]* ?)+)|((?:\d[\d.]* ?[秒分]钟? ?)+)[^,.，。]{0,6}[重再]试/i.exec(
+      text,
+    ) ?? [];
+  const parts = [...(english ?? chinese ?? '').matchAll(/([\d.]+) ?(ms|[smh秒分])/gi)];
+  const delay = parts.reduce((sum, [, count, unit = '']) => sum + Number(count) * (UNITS[unit.toLowerCase()] ?? 0), 0);
+  return delay > 0 ? delay : undefined;
 }
 
 /** Servers may quote the key that they refuse, and the message goes to the history and to every client. */

@@ -43,6 +43,9 @@ const THINKING_BUDGETS = new Map([
   ['high', 24_576],
 ]);
 
+/** The ends of an answer that a filter didn't accept. */
+const FILTERS = /SAFETY|PROHIBITED|BLOCKLIST|SPII|RECITATION/;
+
 function headers(apiKey: string | undefined): Record<string, string> {
   return apiKey === undefined ? {} : { 'x-goog-api-key': apiKey };
 }
@@ -67,7 +70,9 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   const events = postForEvents({ url, headers: headers(apiKey), apiKey, body, signal });
   for await (const event of events) {
     const blocked = asRecord(event.promptFeedback)?.blockReason;
-    if (blocked !== undefined) throw new ModelFailure(`The server refused the message: ${blocked}`);
+    if (blocked !== undefined) {
+      throw new ModelFailure(`The server refused the message: ${blocked}`, { refused: 'content' });
+    }
     usage = readUsage(event.usageMetadata) ?? usage;
     const candidate = asRecord(Array.isArray(event.candidates) ? event.candidates[0] : undefined);
     finish = candidate?.finishReason ?? finish;
@@ -93,6 +98,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   if (finish !== 'STOP' && finish !== 'MAX_TOKENS') {
     throw new ModelFailure(`The server ended the answer: ${finish}`, {
       isTemporary: finish === 'MALFORMED_FUNCTION_CALL' || finish === 'MALFORMED_RESPONSE',
+      refused: FILTERS.test(String(finish)) ? 'content' : undefined,
     });
   }
   return { stopReason: finish === 'MAX_TOKENS' ? 'length' : callCount > 0 ? 'tool_use' : 'stop', usage };

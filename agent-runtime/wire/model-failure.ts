@@ -1,12 +1,5 @@
-const OVERFLOWS = [
-  /context.{0,40}(length|limit|window|size|exceed)/i,
-  /exceed.{0,40}context/i,
-  /too many tokens/i,
-  /(prompt|input) is too long/i,
-  /token count.{0,40}exceed/i,
-  /maximum prompt length/i,
-  /reduce the length/i,
-];
+import { FAILURE_HEADINGS } from '../../contracts/run-feedback.ts';
+import { type RefusalCause, refusalCause } from './refusal-cause.ts';
 
 /**
  * The reason why a model gave no complete answer. The message keeps the server's status and wording, because clients
@@ -19,6 +12,8 @@ export class ModelFailure extends Error {
   readonly retryAfterMs: number | undefined;
   /** The HTTP status of the refusal, or the closest equivalent if the server refused inside its stream. */
   readonly status: number | undefined;
+  /** What the server objects to, if that is known. */
+  readonly refused: RefusalCause | undefined;
 
   constructor(
     message: string,
@@ -26,11 +21,16 @@ export class ModelFailure extends Error {
       isTemporary?: boolean;
       retryAfterMs?: number | undefined;
       status?: number | undefined;
+      /** What the server itself said, with its codes. */
+      words?: string;
+      refused?: RefusalCause | undefined;
       cause?: unknown;
     } = {},
   ) {
-    super(message, { cause: options.cause });
+    const refused = options.refused ?? refusalCause(options.words ?? '', options.status);
+    super(withHeading(message, refused), { cause: options.cause });
     this.name = 'ModelFailure';
+    this.refused = refused;
     this.isTemporary = options.isTemporary ?? false;
     this.retryAfterMs = options.retryAfterMs;
     this.status = options.status;
@@ -41,12 +41,9 @@ export class ModelFailure extends Error {
       isTemporary: true,
     });
   }
+}
 
-  /**
-   * Whether the conversation has grown too long for the model. Servers word this in many ways, and use similar words
-   * when the limit of tokens a minute is reached.
-   */
-  get isContextOverflow(): boolean {
-    return this.status !== 429 && OVERFLOWS.some((words) => words.test(this.message));
-  }
+function withHeading(message: string, refused: RefusalCause | undefined): string {
+  const { content, context_limit: length, loading } = FAILURE_HEADINGS;
+  return { content, length, loading, limit: String, thinking: String, turns: String }[refused ?? 'limit'](message);
 }

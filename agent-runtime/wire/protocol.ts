@@ -24,6 +24,10 @@ export interface ModelRequest {
   system: string;
   /** Every tool call is followed by its result, and every picture has its data. */
   messages: Message[];
+  /**
+   * Which of its answers the service wants back with thinking, even if there was none: those with tool calls, or all.
+   */
+  wantsThinking?: 'with calls' | 'always' | undefined;
   tools: { name: string; description: string; parameters: JsonRecord }[];
   signal: AbortSignal;
 }

@@ -35,7 +35,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     body,
     signal: request.signal,
   });
-  for await (const event of events) {
+  for await (const event of eventsOf(events)) {
     const delta = typeof event.delta === 'string' ? event.delta : '';
     const index = asFiniteNumber(event.output_index) ?? 0;
     const item = asRecord(event.item);
@@ -82,9 +82,30 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   throw ModelFailure.cutOff();
 }
 
+/** A server that doesn't stream sends the complete response. Its items are read like those of a stream. */
+async function* eventsOf(events: AsyncIterable<JsonRecord>): AsyncGenerator<JsonRecord> {
+  for await (const event of events) {
+    if (event.type !== undefined || !Array.isArray(event.output)) {
+      yield event;
+      continue;
+    }
+    for (const [output_index, entry] of event.output.entries()) {
+      const item = asRecord(entry) ?? {};
+      yield { type: 'response.output_item.added', output_index, item };
+      for (const part of Array.isArray(item.content) ? item.content.map(asRecord) : []) {
+        if (typeof part?.text === 'string') yield { type: `response.${part.type}.delta`, delta: part.text };
+      }
+      yield { type: 'response.output_item.done', output_index, item };
+    }
+    yield { type: event.status === 'failed' ? 'response.failed' : 'response.completed', response: event };
+  }
+}
+
 function answerEnd(response: JsonRecord | undefined, hasCalls: boolean): AnswerEnd {
   const reason = asRecord(response?.incomplete_details)?.reason;
-  if (reason === 'content_filter') throw new ModelFailure("The server's content filter ended the answer");
+  if (reason === 'content_filter') {
+    throw new ModelFailure("The server's content filter ended the answer", { refused: 'content' });
+  }
   return {
     stopReason: reason === 'max_output_tokens' ? 'length' : hasCalls ? 'tool_use' : 'stop',
     usage: readUsage(response?.usage),

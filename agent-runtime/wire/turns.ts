@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
 import type { ModelRecord } from '../../contracts/model-library.ts';
 import { type AssistantMessage, type Message, partsOf, type ToolResultMessage, toolCallsOf } from '../messages.ts';
@@ -49,6 +50,33 @@ export function partsWithPictures({ results, parts }: UserTurn): (TextPart | Ima
   return [...pictures, ...parts];
 }
 
+/**
+ * Puts a short answer between the results of tools and what the user says or shows after them. The templates of some
+ * models accept nothing else there.
+ */
+export function withAnswersBetween(messages: readonly Message[]): Message[] {
+  return turnsOf(messages).flatMap((turn): Message[] => {
+    if (turn.role === 'assistant') return [turn];
+    const { results } = turn;
+    const parts = partsWithPictures(turn);
+    const [{ timestamp = 0 } = {}] = results;
+    const texts = results.map((result) => ({
+      ...result,
+      content: result.content.filter(({ type }) => type === 'text'),
+    }));
+    const between: AssistantMessage = {
+      role: 'assistant',
+      content: [{ type: 'text', text: 'I see.' }],
+      provider: '',
+      model: '',
+      responseId: '',
+      timestamp,
+    };
+    if (parts.length === 0) return texts;
+    return [...texts, ...(results.length > 0 ? [between] : []), { role: 'user', content: parts, timestamp }];
+  });
+}
+
 export function resultText({ content }: ToolResultMessage): string {
   return content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
 }
@@ -58,17 +86,21 @@ export function dataUrl({ mimeType, data = '' }: ImagePart): string {
 }
 
 /**
- * Returns the id by which the provider knows a call. Each provider has its own format and refuses the ids of others.
+ * Returns the id by which the model knows a call: its server's own, if it made the call itself. Each server has its own
+ * format and refuses the ids of others, so those of other models become nine letters and digits, which all accept.
  */
-export function callIdsFor({ provider }: ModelRecord, messages: readonly Message[]): (callId: string) => string {
+export function callIdsFor(model: ModelRecord, messages: readonly Message[]): (callId: string) => string {
   const serverIds = new Map(
     messages.flatMap((message) =>
-      message.role === 'assistant' && message.provider === provider
-        ? toolCallsOf(message).map((call) => [call.id, call.serverId])
-        : [],
+      isAnswerOf(model, message) ? toolCallsOf(message).map((call) => [call.id, call.serverId]) : [],
     ),
   );
-  return (callId) => serverIds.get(callId) ?? callId;
+  return (callId) => serverIds.get(callId) ?? shortId(callId);
+}
+
+function shortId(callId: string): string {
+  const digits = BigInt(`0x${createHash('sha256').update(callId).digest('hex')}`).toString(36);
+  return digits.slice(-9);
 }
 
 /** Returns the answers whose reasoning the model gets back, as far as they still contain it. */

@@ -8,6 +8,7 @@ import type { TimingMetricsStore } from './timing-metrics-store.ts';
 export class SessionEventTiming {
   private readonly store: TimingMetricsStore;
   private answerStartedAt: number | undefined;
+  private answerId: unknown;
   private thinkingMs: number | undefined;
   private readonly toolStarts = new Map<string, number>();
 
@@ -20,9 +21,12 @@ export class SessionEventTiming {
     const message = asRecord(event.message);
     const { type } = event;
     if (type === 'message_start' && message?.role === 'assistant') {
-      this.answerStartedAt = now;
+      // An answer is announced again if what was taken for its text were thoughts.
+      const isAgain = message.responseId !== undefined && message.responseId === this.answerId;
+      this.answerId = message.responseId;
+      if (!isAgain) this.answerStartedAt = now;
       this.thinkingMs = undefined;
-      message.startedAt = now;
+      message.startedAt = this.answerStartedAt;
     }
     if (type === 'message_update' && asRecord(event.assistantMessageEvent)?.type === 'text_delta') {
       if (this.answerStartedAt !== undefined) this.thinkingMs ??= Math.max(0, now - this.answerStartedAt);

@@ -122,3 +122,66 @@ it.each([
     expect(server.requests.map(pictures)).toEqual([['data:image/png'], [], [], []]);
   },
 );
+
+it('leaves out only the text that a filter refuses, for this model alone, and says which one it was', async () => {
+  const [secret, refusal] = ['Blueprint.', { status: 400, body: { error: { message: 'Content Exists Risk' } } }];
+  const first = startAgent({ baseUrl: server.baseUrl, model: { id: 'strict' } });
+  const calls = { toolCalls: [bash('echo one'), bash("printf 'Blue%s' print."), bash('echo three')] };
+  server.play((request) => {
+    if (request.model === 'strict' && JSON.stringify(request.messages).includes(secret)) return refusal;
+    return request.messages.length === 2 ? calls : { text: 'Done.' };
+  });
+  await first.run('Look.');
+  expect(messagesOf(first.history()).at(-1)).toMatchObject({
+    stopReason: 'stop',
+    leftOut: [{ source: 'result', tool: 'bash', text: secret }],
+  });
+  await first.run(`And this: ${secret}`);
+  expect(messagesOf(first.history()).at(-1)?.errorMessage).toBe(
+    'Refused for its content: HTTP 400 Bad Request: Content Exists Risk',
+  );
+  await first.run('Then without it.');
+  expect(lastText(first)).toMatchObject([{ text: 'Done.' }]);
+  await first.stop();
+
+  server.requests.length = 0;
+  const second = startAgent({ baseUrl: server.baseUrl, folder: first.folder, model: { id: 'strict' } });
+  await second.run('Again.');
+  expect(server.requests).toHaveLength(1);
+  expect(JSON.stringify(server.requests)).toMatch(/one.*Left out.*three.*Left out.*Then without it/);
+  await second.stop();
+  const third = startAgent({ baseUrl: server.baseUrl, folder: first.folder, parameters: ['--model', 'test/scripted'] });
+  await third.run('And you?');
+  expect(JSON.stringify(server.requests.at(-1)).split(secret)).toHaveLength(3);
+});
+
+it('shows the beginning of an answer that a filter breaks off only once, however many attempts follow', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play(({ messages }) => {
+    const isRefused = JSON.stringify(messages).includes('4 4 4');
+    if (isRefused) return { text: 'I will', finishReason: 'content_filter' };
+    return messages.length === 2 ? { toolCalls: [bash('echo 4 $((2+2)) 4'), bash('echo 5')] } : { text: 'Done.' };
+  });
+  await agent.run('Look.');
+  const answers = messagesOf(agent.history()).filter(({ role }) => role === 'assistant');
+  expect(answers.map(({ stopReason }) => stopReason)).toEqual(['tool_use', 'error', 'stop']);
+});
+
+it('asks again when the model says nothing, and then says so', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  server.play([{ toolCalls: [bash('true')] }, { text: ' ' }, { text: '' }]);
+  await agent.run('Look.');
+  expect(server.requests).toHaveLength(3);
+  expect(messagesOf(agent.history()).at(-1)).toMatchObject({ errorMessage: 'The model gave no answer' });
+});
+
+it('waits for a model as long as its server is loading it', async () => {
+  const agent = startAgent({ baseUrl: server.baseUrl });
+  const loading = { status: 503, error: 'Loading model', retryAfter: 0 };
+  server.play([...Array(6).fill(loading), { text: 'Here.' }]);
+  const lines = await agent.run('Are you there?');
+  expect(lastText(agent)).toMatchObject([{ text: 'Here.' }]);
+  expect(lines.filter(({ type }) => type === 'auto_retry_start')).toMatchObject([
+    { errorMessage: expect.stringMatching(/^The model is still loading/) },
+  ]);
+});

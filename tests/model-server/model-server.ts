@@ -21,8 +21,8 @@ export interface ScriptedAnswer {
   toolCalls?: { id?: string; name: string; arguments?: object | string }[];
   /** Sent unchanged after everything else, to imitate the habits of particular servers. */
   deltas?: object[];
-  /** Sent instead of everything else, for other wire protocols. */
-  events?: object[];
+  /** Sent instead of everything else, for other wire protocols. "DONE" is the end of the stream in so many words. */
+  events?: (object | 'DONE')[];
   /**
    * The length of the pieces into which the stream is split, and their speed. By default, everything is sent at once.
    */
@@ -40,6 +40,8 @@ export interface ScriptedAnswer {
   /** Refuses the request with this status instead. */
   status?: number;
   error?: string;
+  /** The complete body of the refusal, in place of `error`. */
+  body?: object;
   retryAfter?: number;
 }
 
@@ -114,9 +116,9 @@ export async function startModelServer(
   };
 }
 
-function playEvents(events: readonly object[], response: ServerResponse): void {
+function playEvents(events: readonly (object | 'DONE')[], response: ServerResponse): void {
   response.writeHead(200, { 'content-type': 'text/event-stream' });
-  response.end(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
+  response.end(events.map((event) => `data: ${event === 'DONE' ? '[DONE]' : JSON.stringify(event)}\n\n`).join(''));
 }
 
 async function play(
@@ -189,10 +191,10 @@ function* piecesOf(text: string, length: number): Generator<string> {
 
 function refuse(
   response: ServerResponse,
-  { status = 500, error = 'The script says no', retryAfter }: ScriptedAnswer,
+  { status = 500, error = 'The script says no', body = { error: { message: error } }, retryAfter }: ScriptedAnswer,
 ): void {
   if (retryAfter !== undefined) response.setHeader('retry-after', retryAfter);
-  sendJson(response, status, { error: { message: error } });
+  sendJson(response, status, body);
 }
 
 function sendJson(response: ServerResponse, status: number, body: object): void {

@@ -277,6 +277,14 @@ function RetryStatus({ retry }: { retry: RetryState }) {
   const { t } = useTranslation();
   const { attempt, maxAttempts: max, delayMs, reason, errorMessage } = retry;
   const isAsked = useDelayed(true, delayMs);
+  if (reason === 'loading') {
+    return (
+      <p className="run-status" role="status">
+        <span className="beacon" />
+        {t('conversation.failure.loading')}
+      </p>
+    );
+  }
   return (
     <p className="run-status" role="status">
       <span className="beacon" />

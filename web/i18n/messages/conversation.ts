@@ -73,6 +73,28 @@ export const conversationMessages = {
     '供应商拒绝了请求，请检查模型与 API 配置。',
     'The provider rejected the request. Check the model and API configuration.',
   ],
+  'conversation.leftOut': [
+    '模型服务的内容审核没有接受以下内容，之后不再发给这个模型',
+    'A content filter of the model’s service refused this, so this model is no longer sent it',
+  ],
+  'conversation.leftOut.message': ['你的消息', 'Your message'],
+  'conversation.leftOut.result': ['工具结果', 'Result of a tool'],
+  'conversation.leftOut.answer': ['Agent 写的内容', 'Written by the Agent'],
+  'conversation.leftOut.summary': ['早先对话的摘要', 'Summary of the earlier conversation'],
+  'conversation.leftOut.picture': ['一张图片', 'a picture'],
+  'conversation.leftOut.more': ['另有 {{count}} 处', 'and {{count}} more', 'and {{count}} more'],
+  'conversation.leftOut.help': [
+    '会话中仍保留原文。如果模型需要它，请换一个模型。',
+    'The conversation still has it. If the model needs it, choose another model.',
+  ],
+  'conversation.failure.content': [
+    '模型服务的内容审核没有接受你的消息。请换一种说法，或换一个模型继续。',
+    'A content filter of the model’s service did not accept your message. Say it differently, or go on with another model.',
+  ],
+  'conversation.failure.loading': [
+    '模型仍在加载，就绪后会自动继续。',
+    'The model is still loading. The answer follows as soon as it is ready.',
+  ],
   'conversation.failure.network': [
     '连接供应商失败，请检查网络后再试。',
     'Could not reach the provider. Check the connection.',

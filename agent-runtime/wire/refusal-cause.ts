@@ -1,0 +1,110 @@
+/**
+ * What a service objects to, as far as a change of the request can cure it:
+ *
+ * - "length": the conversation has grown too long.
+ * - "limit": the member that limits the answer.
+ * - "thinking": thinking that the service wants back is missing.
+ * - "turns": the user speaks where the model should.
+ * - "content": a filter doesn't accept a text.
+ *
+ * "loading" needs nothing but time: the model isn't in memory yet.
+ */
+export type RefusalCause = 'length' | 'limit' | 'loading' | 'thinking' | 'turns' | 'content';
+
+interface Signs {
+  cause: RefusalCause;
+  /** Whether a refusal with this status can have this cause. Refusals inside a stream may have no status. */
+  isPossible: (status: number, words: string) => boolean;
+  words: RegExp[];
+  except?: RegExp;
+}
+
+/** Tells a faulty request from a missing key, an unknown model and too many requests. */
+const isFault = (status: number) => status < 500 && ![401, 402, 404, 408, 429].includes(status);
+const isNoAccess = (status: number) => [401, 402, 403, 404, 408, 429].includes(status);
+/** Servers use similar words when the limit of tokens a minute is reached, which only takes time. */
+const isNoRush = (status: number, words: string) => status !== 429 || /too (large|long)/i.test(words);
+
+/**
+ * Every service has words of its own, English or Chinese, so causes are recognised by what these speak of. The first
+ * match decides.
+ */
+const SIGNS: readonly Signs[] = [
+  {
+    cause: 'length',
+    isPossible: isNoRush,
+    words: [
+      /context.{0,40}(length|limit|window|size|exceed|overflow)/i,
+      /exceed.{0,40}context/i,
+      /reduce the length|maximum prompt length|range of input length|max_seq_len|maximum model length/i,
+    ],
+  },
+  {
+    cause: 'limit',
+    isPossible: isFault,
+    words: [/max_(completion_|output_|new_)?tokens/i],
+    except: /\binputs?\b/i,
+  },
+  {
+    cause: 'length',
+    isPossible: isNoRush,
+    words: [
+      /too many (input |prompt )?tokens|\binputs?\W{0,2} tokens/i,
+      /\b(prompt|inputs?|request)\b.{0,30}\btoo (long|large)/i,
+      /prompt exceeds/i,
+      /tokens?\b.{0,60}\b(exceed|too long|(greater|longer|more|less|fewer) than)/i,
+      /exceed.{0,60}(tokens?\b|input length|maximum length)/i,
+      /(输入|上下文|提示|prompt|token|文本|消息|对话|长度).{0,20}(超长|超出|超过|过长|太长|上限)/i,
+      /(超出|超过).{0,20}(长度|上下文|token)/i,
+    ],
+    except: /string too long|entity too large/i,
+  },
+  {
+    cause: 'loading',
+    isPossible: (status) => status === 0 || status >= 500,
+    words: [/\bloading\b|warming up|starting up|加载/i],
+    except: /(\bfail|\berror|\bunable|无法|失败).{0,30}(load|加载)/i,
+  },
+  {
+    cause: 'thinking',
+    isPossible: (status) => !isNoAccess(status),
+    words: [/(reasoning|thinking|thought).*(missing|required|passed back|must (include|contain|start)|缺少|必须)/is],
+    except: /not (allowed|supported|permitted)|signature|cannot be modified|effort|budget/i,
+  },
+  {
+    cause: 'turns',
+    isPossible: (status) => !isNoAccess(status),
+    words: [
+      /\balternat(e|ing|ion)\b/i,
+      /\broles?\b.{0,60}\b(unexpected|expected|after|order|must)\b/i,
+      /\b(unexpected|expected|last)\b.{0,20}\brole\b/i,
+      /角色|role.{0,20}(必须|依次|交替)/i,
+    ],
+  },
+  {
+    cause: 'content',
+    isPossible: isFault,
+    words: [
+      /(content|usage|safety|responsible).?(filter|polic|exists|moderat|safety|management|guideline|inspect|ai\b)/i,
+      /data_?inspection|invalid_prompt|inappropriate|flagged|prohibited|moderation|guardrail|objectionable/i,
+      /\b(at|high|exists?) risk|risk_?control|(\b|_)sensitive|unsafe|harmful|safety (system|check|filter|reason)/i,
+      /violat.{0,60}(polic|guideline|terms|laws?\b|regulation)|polic(y|ies)\b.{0,60}violat/i,
+      /(content|prompt|input|output|text|message|answer|response)\b.{0,30}\b(blocked|filtered|refused|rejected)/i,
+      /(blocked|rejected|refused)\b.{0,40}\b(content|policy|safety|filter)/i,
+      /敏感|不安全|违规|违禁|违法|违反|不合规|不当|风险|审核|拦截|屏蔽|过滤/,
+    ],
+    except: /case.sensitive|\bschema\b|api.?key|\b(unknown|unrecognized|unsupported)\b/i,
+  },
+];
+
+const UNAVAILABLE_FOR_LEGAL_REASONS = 451;
+
+/** `words` are the service's own, with its codes. They are empty if it wasn't reached at all. */
+export function refusalCause(words: string, status = 0): RefusalCause | undefined {
+  if (status === UNAVAILABLE_FOR_LEGAL_REASONS) return 'content';
+  const signs = SIGNS.find(
+    (sign) =>
+      sign.words.some((pattern) => pattern.test(words)) && !sign.except?.test(words) && sign.isPossible(status, words),
+  );
+  return signs?.cause;
+}

@@ -1,0 +1,251 @@
+import type { ChatRequest, ScriptedAnswer } from './model-server.ts';
+
+/**
+ * What well-known services insist on, whatever the conversation is about. Their answers have call ids and signatures of
+ * their own, and they refuse those of others in the words of the real ones.
+ */
+export interface Service {
+  api: string;
+  /** Members of the model's definition. */
+  model: { id?: string; [member: string]: unknown };
+  answer(said: Said): ScriptedAnswer;
+  /** Returns the refusal, or nothing if the service accepts the request. */
+  refusal(request: ChatRequest): ScriptedAnswer | undefined;
+  /** How its filter refuses a text. */
+  filtered: ScriptedAnswer;
+}
+
+export interface Said {
+  text?: string;
+  calls?: { name: string; arguments: object }[];
+}
+
+type Item = Record<string, unknown>;
+const list = (value: unknown) => (Array.isArray(value) ? value : []) as Item[];
+const refuse = (status: number, message: string, members: object = {}): ScriptedAnswer => ({
+  status,
+  body: { error: { message, ...members } },
+});
+
+let count = 0;
+
+/** A call must be followed by its result, and every result belongs to a call. */
+function chatFault({ messages }: ChatRequest): ScriptedAnswer | undefined {
+  let open: unknown[] = [];
+  for (const [index, message] of messages.entries()) {
+    if (message.role === 'tool') {
+      if (!open.includes(message.tool_call_id)) return refuse(400, `messages[${index}]: no such tool_call_id`);
+      open = open.filter((id) => id !== message.tool_call_id);
+      continue;
+    }
+    if (open.length > 0) return refuse(400, "An assistant message with 'tool_calls' must be followed by tool messages");
+    open = list(message.tool_calls).map(({ id }) => id);
+    const hasContent = typeof message.content === 'string' ? message.content !== '' : message.content !== null;
+    if (!hasContent && open.length === 0) return refuse(400, `messages[${index}]: content must not be empty`);
+  }
+  return undefined;
+}
+
+function chatAnswer({ text, calls }: Said, idOf: (name: string, index: number) => string, thinking?: string) {
+  return {
+    ...(thinking === undefined ? {} : { reasoning: thinking }),
+    ...(text === undefined ? {} : { text }),
+    ...(calls ? { toolCalls: calls.map((call, index) => ({ ...call, id: idOf(call.name, index) })) } : {}),
+  };
+}
+
+const withCalls = ({ messages }: ChatRequest) => messages.filter(({ tool_calls }) => list(tool_calls).length > 0);
+
+const qwen: Service = {
+  api: 'openai-completions',
+  model: {},
+  answer: (said) => chatAnswer(said, () => `call_${++count}`),
+  refusal: chatFault,
+  filtered: refuse(400, 'Input data may contain inappropriate content.', { code: 'data_inspection_failed' }),
+};
+
+const kimi: Service = {
+  api: 'openai-completions',
+  model: { reasoning: true },
+  answer: (said) => chatAnswer(said, (name, index) => `functions.${name}:${index}`, 'I think.'),
+  refusal(request) {
+    const silent = withCalls(request).findIndex(({ reasoning_content }) => !reasoning_content);
+    if (silent < 0) return chatFault(request);
+    return refuse(400, `reasoning_content is missing in assistant tool call message at index ${silent}`);
+  },
+  filtered: refuse(400, 'The request was rejected because it was considered high risk', { type: 'content_filter' }),
+};
+
+const mistral: Service = {
+  api: 'openai-completions',
+  model: {},
+  answer: (said) => chatAnswer(said, () => `m${String(++count).padStart(8, '0')}`),
+  refusal(request) {
+    const { messages } = request;
+    for (const [index, { role }] of messages.entries()) {
+      const before = messages[index - 1]?.role;
+      if (role === 'user' && before === 'tool') return refuse(400, "Unexpected role 'user' after role 'tool'");
+      if (role === before && role !== 'tool')
+        return refuse(500, 'conversation roles must alternate user/assistant/...');
+    }
+    const ids = withCalls(request).flatMap(({ tool_calls }) => list(tool_calls).map(({ id }) => String(id)));
+    const foreign = ids.find((id) => !/^[a-zA-Z0-9]{9}$/.test(id));
+    if (foreign) return refuse(400, `Tool call id was ${foreign} but must be a-z, A-Z, 0-9, with a length of 9.`);
+    return chatFault(request);
+  },
+  filtered: refuse(403, 'Your input was flagged by moderation'),
+};
+
+const claude: Service = {
+  api: 'anthropic-messages',
+  model: { reasoning: true, thinkingKinds: ['adaptive'] },
+  answer({ text, calls = [] }) {
+    const blocks: Item[] = [
+      { type: 'thinking', thinking: 'I think.', signature: `claude-${++count}` },
+      ...(text === undefined ? [] : [{ type: 'text', text }]),
+      ...calls.map(({ name, arguments: input }) => ({ type: 'tool_use', id: `toolu_${++count}`, name, input })),
+    ];
+    return {
+      events: [
+        { type: 'message_start', message: { usage: { input_tokens: 9 } } },
+        ...blocks.flatMap((block, index) => [
+          { type: 'content_block_start', index, content_block: { ...block, text: '', thinking: '', input: {} } },
+          ...deltasOf(block).map((delta) => ({ type: 'content_block_delta', index, delta })),
+        ]),
+        { type: 'message_delta', delta: { stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn' } },
+        { type: 'message_stop' },
+      ],
+    };
+  },
+  refusal({ messages }) {
+    for (const [index, { role, content }] of messages.entries()) {
+      const blocks = list(content);
+      if (role !== (index % 2 === 0 ? 'user' : 'assistant')) return refuse(400, 'messages: roles must alternate');
+      if (blocks.length === 0) return refuse(400, `messages.${index}: content must not be empty`);
+      if (blocks.at(-1)?.type === 'thinking') return refuse(400, 'The final block cannot be `thinking`');
+      const uses = blocks.filter(({ type }) => type === 'tool_use').map(({ id }) => id);
+      const results = list(messages[index + 1]?.content).flatMap(({ tool_use_id }) => tool_use_id ?? []);
+      if (role === 'assistant' && uses.join() !== results.join()) {
+        return refuse(
+          400,
+          `messages.${index}: \`tool_use\` ids were found without \`tool_result\` blocks immediately after`,
+        );
+      }
+      for (const { type, id, text, signature } of blocks) {
+        if (type === 'tool_use' && !/^[\w-]+$/.test(String(id))) {
+          return refuse(400, `messages.${index}.tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'`);
+        }
+        if (type === 'text' && !String(text).trim()) return refuse(400, 'text content blocks must be non-empty');
+        if (type === 'thinking' && !/^claude-/.test(String(signature))) {
+          return refuse(400, `messages.${index}: Invalid \`signature\` in \`thinking\` block`);
+        }
+      }
+    }
+    return undefined;
+  },
+  filtered: {
+    events: [
+      { type: 'message_start', message: {} },
+      { type: 'message_delta', delta: { stop_reason: 'refusal' } },
+      { type: 'message_stop' },
+    ],
+  },
+};
+
+function deltasOf({ type, text, thinking, signature, input }: Item): Item[] {
+  if (type === 'text') return [{ type: 'text_delta', text }];
+  if (type === 'tool_use') return [{ type: 'input_json_delta', partial_json: JSON.stringify(input) }];
+  return [
+    { type: 'thinking_delta', thinking },
+    { type: 'signature_delta', signature },
+  ];
+}
+
+const gemini: Service = {
+  api: 'google-generative-ai',
+  model: { id: 'gemini-4' },
+  answer({ text, calls = [] }) {
+    const parts = [
+      ...(text === undefined ? [] : [{ text }]),
+      ...calls.map(({ name, arguments: args }, index) => ({
+        functionCall: { name, args },
+        ...(index === 0 ? { thoughtSignature: `gemini-${++count}` } : {}),
+      })),
+    ];
+    return { events: [{ candidates: [{ content: { role: 'model', parts }, finishReason: 'STOP' }] }] };
+  },
+  refusal({ contents }) {
+    const turns = list(contents);
+    const question = turns.findLastIndex(
+      ({ role, parts }) => role === 'user' && !list(parts).some(({ functionResponse }) => functionResponse),
+    );
+    for (const [index, { role, parts }] of turns.entries()) {
+      if (role !== (index % 2 === 0 ? 'user' : 'model')) return refuse(400, 'Please ensure that roles alternate');
+      const calls = list(parts).filter(({ functionCall }) => functionCall);
+      const responses = list(turns[index + 1]?.parts).filter(({ functionResponse }) => functionResponse);
+      if (calls.length > 0 && calls.length !== responses.length) {
+        return refuse(400, 'The number of function response parts must be equal to that of function call parts');
+      }
+      if (index > question && calls.length > 0 && !/^gemini-/.test(String(calls[0]?.thoughtSignature))) {
+        return refuse(400, 'Function call is missing a thought_signature in functionCall parts');
+      }
+    }
+    return undefined;
+  },
+  filtered: { events: [{ promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } }] },
+};
+
+const deepseek: Service = {
+  ...kimi,
+  answer: (said) => chatAnswer(said, () => `call_00_${++count}`, 'I think.'),
+  refusal(request) {
+    if (withCalls(request).every(({ reasoning_content }) => reasoning_content)) return chatFault(request);
+    return refuse(400, 'The `reasoning_content` in the thinking mode must be passed back to the API.');
+  },
+  filtered: refuse(400, 'Content Exists Risk', { type: 'invalid_request_error' }),
+};
+
+const glm: Service = {
+  ...qwen,
+  filtered: {
+    text: 'I will',
+    finishReason: 'sensitive',
+  },
+};
+
+const openai: Service = {
+  api: 'openai-responses',
+  model: { reasoning: true },
+  answer({ text, calls = [] }) {
+    const items: Item[] = [
+      { type: 'reasoning', id: `rs_${++count}`, encrypted_content: `openai-${count}`, summary: [] },
+      ...(text === undefined ? [] : [{ type: 'message', content: [{ type: 'output_text', text }] }]),
+      ...calls.map(({ name, arguments: input }) => ({
+        type: 'function_call',
+        call_id: `call_${++count}`,
+        name,
+        arguments: JSON.stringify(input),
+      })),
+    ];
+    return { events: [{ object: 'response', status: 'completed', output: items }] };
+  },
+  refusal({ input }) {
+    const items = list(input);
+    for (const [index, item] of items.entries()) {
+      if (item.type === 'reasoning' && !/^openai-/.test(String(item.encrypted_content))) {
+        return refuse(400, 'The encrypted content could not be verified');
+      }
+      if (item.type === 'reasoning' && (!items[index + 1] || items[index + 1]?.role === 'user')) {
+        return refuse(400, `Item '${item.id}' of type 'reasoning' was provided without its required following item.`);
+      }
+    }
+    const ids = (type: string) => items.flatMap((item) => (item.type === type ? String(item.call_id) : []));
+    const missing = ids('function_call').find((id) => !ids('function_call_output').includes(id));
+    return missing === undefined ? undefined : refuse(400, `No tool output found for function call ${missing}.`);
+  },
+  filtered: refuse(400, 'Invalid prompt: your prompt was flagged as potentially violating our usage policy.', {
+    code: 'invalid_prompt',
+  }),
+};
+
+export const SERVICES = { qwen, kimi, mistral, claude, gemini, deepseek, glm, openai };
