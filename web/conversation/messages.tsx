@@ -11,6 +11,7 @@ import { Icon, type IconName } from '../shared/icon.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 import { CitationFooter } from './citation-footer.tsx';
 import { type CitationProjection, copyTextWithReferences } from './citation-projection.ts';
+import { LeftOutNote } from './left-out-note.tsx';
 import { type AttachmentRecords, MessageAttachmentCards } from './message-attachment-cards.tsx';
 import { MessageDeliverables } from './message-deliverables.tsx';
 import { useCopying } from './use-copying.ts';
@@ -97,6 +98,7 @@ export const AssistantMessage = memo(function AssistantMessage({
       onClick={openCitations}
     >
       <Speaker name="assistant" />
+      {message.leftOut && <LeftOutNote texts={message.leftOut} />}
       {text && <MarkdownText text={text} numbers={projection?.numbers} links={resourceLinks} streaming={streaming} />}
       {!text && streaming && <span className="streaming-cursor" role="img" aria-label={t('conversation.generating')} />}
       {!streaming && <MessageDeliverables projection={projection} sessionId={sessionId} />}

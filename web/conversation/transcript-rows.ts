@@ -105,7 +105,9 @@ function isFollowedByAnswer(entries: readonly TranscriptEntry[], index: number):
 }
 
 function hasSomethingToSay(message: TranscriptMessage, projection: CitationProjection | undefined): boolean {
-  return Boolean(messageOutcome(message) || visibleMessageText(message) || projection?.citations.length);
+  return Boolean(
+    messageOutcome(message) || message.leftOut || visibleMessageText(message) || projection?.citations.length,
+  );
 }
 
 /**

@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
 import { messageText } from '../../contracts/message-text.ts';
+import type { LeftOutText } from '../../contracts/run-feedback.ts';
 
 /** What a conversation's transcript consists of, and what people see of its messages. */
 
@@ -23,6 +24,7 @@ export interface TranscriptMessage {
   readonly responseId?: string;
   readonly stopReason?: string;
   readonly errorMessage?: string;
+  readonly leftOut?: readonly LeftOutText[];
   /** The answer broke off. Only this page has seen it. */
   readonly isUnfinished?: boolean;
   readonly toolCallId?: string;
