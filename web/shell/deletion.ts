@@ -8,7 +8,7 @@ import { randomUuid } from '../runtime/identity.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
 import { afterLastRun } from '../shared/last-run.ts';
 import type { Question } from '../shared/question-dialog.tsx';
-import { endingWork } from '../shared/running-work.ts';
+import { endingWork, WorkGoesOn } from '../shared/running-work.ts';
 import { isAbsent } from '../sidebar/workspace-groups.ts';
 
 /**
@@ -79,6 +79,7 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
         pending.set(null);
         count.set((former) => former + 1);
       } catch (cause) {
+        if (cause instanceof WorkGoesOn) return pending.set(null);
         change({ error: failureText(cause) });
         await readAgain(wanted);
         change({ isBusy: false });

@@ -7,7 +7,7 @@ import { Button } from '../shared/button.tsx';
 import { afterLastRun } from '../shared/last-run.ts';
 import { ListboxSelect, type SelectOption } from '../shared/listbox-select.tsx';
 import { ModalDialog } from '../shared/modal-dialog.tsx';
-import { endingWork } from '../shared/running-work.ts';
+import { endingWork, WorkGoesOn } from '../shared/running-work.ts';
 import { useIndexChange, type WorkspaceIndexReload } from './use-workspace-index.ts';
 import { isStandalone, type SidebarConversation, STANDALONE_KEY } from './workspace-groups.ts';
 
@@ -47,7 +47,10 @@ export function MoveDialog({
           (stopCurrent) => session.moveConversation(entry.record.id, { target, ...(stopCurrent && { stopCurrent }) }),
           question,
         ),
-      ),
+      ).catch((cause) => {
+        // After a no, there is nothing left to do here.
+        if (!(cause instanceof WorkGoesOn)) throw cause;
+      }),
     );
   }
 
