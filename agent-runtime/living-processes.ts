@@ -1,45 +1,73 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 
 export interface LivingProcess {
   pid: number;
   parentPid: number;
   groupId: number;
-  /** A program keeps the session of whoever started it, unless it asks for one of its own. */
-  sessionId: number;
+  /** The number of the shell from which it comes. */
+  shell: number;
+  /** Whether it has taken a session of its own, or has it from a program that did. */
+  hasLeft: boolean;
   /** The program with its arguments, as far as the system tells. */
   words: readonly string[];
 }
 
+/** The libraries with which programs on Linux open windows. */
+const WINDOW_LIBRARY = /\/lib(?:X11|xcb|wayland-client)\.so/;
+
 /**
- * Returns the processes of the given sessions. One that has ended doesn't count, even if nobody collects it, which is
- * usual in containers. Windows has no such sessions.
+ * Returns the processes that come from numbered shells: those in their sessions, and those elsewhere whose environment
+ * has `mark` with the shell's number. One that has ended doesn't count, even if nobody collects it, which is usual in
+ * containers. On Windows, nothing is found.
  */
-export function processesIn(sessions: Iterable<number>): LivingProcess[] {
-  const wanted = new Set(sessions);
-  if (wanted.size === 0 || process.platform === 'win32') return [];
-  return process.platform === 'linux' ? fromProc(wanted) : fromPs(wanted);
+export function findProcesses(sessions: ReadonlyMap<number, number>, mark: string): LivingProcess[] {
+  if (sessions.size === 0 || process.platform === 'win32') return [];
+  return process.platform === 'linux' ? fromProc(sessions, mark) : fromPs(sessions);
 }
 
-function fromProc(sessions: ReadonlySet<number>): LivingProcess[] {
+function fromProc(sessions: ReadonlyMap<number, number>, mark: string): LivingProcess[] {
+  const { startedAt: begin } = statusOf('self');
   return readdirSync('/proc').flatMap((name) => {
     if (!/^\d+$/.test(name)) return [];
+    const read = (file: string) => readFileSync(`/proc/${name}/${file}`, 'latin1');
     try {
-      const status = readFileSync(`/proc/${name}/stat`, 'latin1');
-      // The program's name is in parentheses and may itself contain any character.
-      const [state = '', ...numbers] = status.slice(status.lastIndexOf(')') + 2).split(' ');
-      const [parentPid = 0, groupId = 0, sessionId = 0] = numbers.map(Number);
-      if (/[ZX]/.test(state) || !sessions.has(sessionId)) return [];
+      const { state, parentPid, groupId, sessionId, startedAt } = statusOf(name);
+      // Most processes are older than this one, and nothing more has to be read of them.
+      if (/[ZX]/.test(state) || startedAt < begin) return [];
+      const hasLeft = !sessions.has(sessionId);
+      const shell = sessions.get(sessionId) ?? markedNumber(read('environ'), mark);
+      if (shell === undefined) return [];
       const words = readFileSync(`/proc/${name}/cmdline`, 'utf8').split('\0').slice(0, -1);
-      return { pid: Number(name), parentPid, groupId, sessionId, words };
+      // An editor or a browser that put itself into a session of its own is the user's by now.
+      if (hasLeft && (words.some(isOpener) || WINDOW_LIBRARY.test(read('maps')))) return [];
+      return { pid: Number(name), parentPid, groupId, shell, hasLeft, words };
     } catch {
-      return []; // It has just ended.
+      return []; // It has just ended, or it belongs to somebody else.
     }
   });
 }
 
-/** This system doesn't tell the sessions, but nearly every program also stays in the group of whoever started it. */
-function fromPs(sessions: ReadonlySet<number>): LivingProcess[] {
+function statusOf(name: string) {
+  const status = readFileSync(`/proc/${name}/stat`, 'utf8');
+  // The program's name is in parentheses and may itself contain any character.
+  const [state = '', ...numbers] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+  const [parentPid = 0, groupId = 0, sessionId = 0] = numbers.map(Number);
+  return { state, parentPid, groupId, sessionId, startedAt: Number(numbers[18]) };
+}
+
+function markedNumber(environment: string, mark: string): number | undefined {
+  const variable = environment.split('\0').find((candidate) => candidate.startsWith(mark));
+  return variable === undefined ? undefined : Number(variable.slice(mark.length));
+}
+
+function isOpener(word: string): boolean {
+  return basename(word) === 'xdg-open';
+}
+
+/** This system tells neither, but nearly every program also stays in the group of whoever started it. */
+function fromPs(sessions: ReadonlyMap<number, number>): LivingProcess[] {
   const list = execFileSync('/bin/ps', ['-axww', '-o', 'pid=,ppid=,pgid=,stat=,command='], {
     encoding: 'utf8',
     maxBuffer: 64 * 1024 * 1024,
@@ -49,7 +77,9 @@ function fromPs(sessions: ReadonlySet<number>): LivingProcess[] {
     const [, pid, parentPid, group, state = '', command = ''] =
       /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s(.*)$/.exec(line) ?? [];
     const groupId = Number(group);
-    if (state.startsWith('Z') || !sessions.has(groupId)) return [];
-    return { pid: Number(pid), parentPid: Number(parentPid), groupId, sessionId: groupId, words: command.split(' ') };
+    const shell = sessions.get(groupId);
+    if (state.startsWith('Z') || shell === undefined) return [];
+    const ids = { pid: Number(pid), parentPid: Number(parentPid), groupId };
+    return { ...ids, shell, hasLeft: false, words: command.split(' ') };
   });
 }

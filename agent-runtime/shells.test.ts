@@ -1,6 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../tests/support/temporary-folder.ts';
 import { onBackgroundChange, runningCommands, startShell, stopAllShells } from './shells.ts';
 
 /** Only this run of the test sleeps for so long. */
@@ -26,17 +29,21 @@ test.runIf(process.platform === 'linux')(
     await run(`cd / && nohup sleep ${SECONDS}.2 > /dev/null & (sleep ${SECONDS}.3 &)`);
     await run(`timeout 1h sleep ${SECONDS}.4 &`);
     await run(`for i in 1 2; do sleep ${SECONDS}.5; done &`);
-    await run(`setsid -f sleep ${SECONDS}.6`);
-    const known = [`sleep ${SECONDS}.1`, `sleep ${SECONDS}.2`, `sleep ${SECONDS}.3`, `timeout 1h sleep ${SECONDS}.4`];
-    await expect.poll(() => runningCommands().sort()).toEqual([...known, `sleep ${SECONDS}.5`].sort());
-    await expect.poll(() => changes.at(-1)?.length).toBe(5);
+    await run(`setsid -f nohup sleep ${SECONDS}.7`);
+    // On an unknown desktop, the real command also turns into the program that it opens.
+    const folder = temporaryFolder();
+    writeFileSync(join(folder, 'xdg-open'), '#!/bin/sh\nexec sleep "$1"\n', { mode: 0o755 });
+    await run(`PATH=${folder}:$PATH; xdg-open ${SECONDS}.6; setsid -f xdg-open ${SECONDS}.6`);
+    const known = [1, 2, 3, 5, 7].map((part) => `sleep ${SECONDS}.${part}`);
+    await expect.poll(() => runningCommands().sort()).toEqual([...known, `timeout 1h sleep ${SECONDS}.4`]);
+    await expect.poll(() => changes.at(-1)?.length).toBe(6);
 
     // A shell that goes on to its next program is no longer known by the first.
     execFileSync('pkill', ['-f', `^sleep ${SECONDS}.5`]);
     await expect.poll(() => runningCommands()).toContain(`for i in 1 2; do sleep ${SECONDS}.5; done &`);
 
     await stopAllShells();
-    await expect.poll(() => sleeping()).toEqual([`sleep ${SECONDS}.6`]);
+    await expect.poll(() => sleeping()).toEqual([`sleep ${SECONDS}.6`, `sleep ${SECONDS}.6`]);
     execFileSync('pkill', ['-f', `^sleep ${SECONDS}.6`]);
   },
 );

@@ -1,26 +1,45 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { basename, join, sep } from 'node:path';
-import { type LivingProcess, processesIn } from './living-processes.ts';
+import { findProcesses, type LivingProcess } from './living-processes.ts';
 
 /**
- * The commands that the agent runs, each by a shell with a session of its own. Whatever a command starts belongs to
- * that session, also in the background, and may outlive the command but never this process: `stopAllShells` ends it,
- * and if this process is killed, a watcher does so. Only a program that takes a session of its own (`setsid`) has left
- * the agent's hands. That is how an agent opens something for its user.
+ * The commands that the agent runs, each by a shell with a session of its own. Whatever a command starts may outlive the
+ * command but never this process: `stopAllShells` ends it, and if this process is killed, a watcher does so.
+ *
+ * What a command opens for the user is the user's, and stays. That is whatever `xdg-open` opens, and any program with a
+ * window that has taken a session of its own, as editors and browsers do.
  */
 
 const KILL_AFTER_MS = 1_000;
 const LAST_CHANCE_MS = 300;
 const CHECK_INTERVAL_MS = 2_000;
-/** After this time, a shell that starts a program in the background has turned into that program. */
-const START_MS = 200;
+/** A program that is just being started has the name of another, or can't be found at all. */
+const START_MS = 500;
 const LONGEST_NAME = 200;
 /** With one stream for both outputs, their lines stay in order. */
 const JOIN_OUTPUTS = 'exec 2>&1; ';
 
 const isWindows = process.platform === 'win32';
-/** By the id of the shell's process, which is also that of its session. */
-const shells = new Map<number, { child: ChildProcess; command: string }>();
+/**
+ * Followed by the shell's number. Programs pass their environment on to whatever they start, so this also leads to those
+ * in a session of their own.
+ */
+const MARK = { name: 'ORBANQUEL_COMMAND', value: `${process.pid}.${Date.now()}.` };
+const MARK_TEXT = `${MARK.name}=${MARK.value}`;
+/** A function of this name, which every Bash below the command knows. Agents forget how to open something. */
+const OPENER = { 'BASH_FUNC_xdg-open%%': `() { env -u ${MARK.name} setsid -f xdg-open "$@"; }` };
+interface Shell {
+  child: ChildProcess;
+  /** The id of its process, which is also that of its session. */
+  pid: number;
+  command: string;
+  /** Whether everything that it left behind has had the time to turn into what it is. */
+  isSettled: boolean;
+}
+
+/** By their numbers. A shell stays here for as long as anything that comes from it is running. */
+const shells = new Map<number, Shell>();
+let count = 0;
 /** The first program that each shell in the background was seen to run, by the ids of their processes. */
 const firstPrograms = new Map<number, number>();
 let checks: NodeJS.Timeout | undefined;
@@ -32,75 +51,89 @@ let announce: (commands: string[]) => void = () => {};
  * happens. In the system's files, a program's session is the fourth field after its name.
  */
 const WATCHER_SCRIPT = `
+mark=$1
 while read -r line; do sessions=$line; done
 for session in $sessions; do kill -9 -"$session"; done
 for file in /proc/[0-9]*/stat; do
   read -r status < "$file" || continue
   set -- "\${status%% *}" \${status##*) }
   case " $sessions " in *" $5 "*) kill -9 "$1";; esac
+done
+for file in $(grep -ls "$mark" /proc/[0-9]*/environ); do
+  process=\${file%/environ}
+  grep -Eqs '/lib(X11|xcb|wayland-client)[.]so' "$process/maps" || kill -9 "\${process#/proc/}"
 done`;
 let watcher: ChildProcess | undefined;
 
-export function startShell(bash: string, command: string, options: { cwd: string; env: NodeJS.ProcessEnv }) {
+export function startShell(bash: string, command: string, { cwd, env }: { cwd: string; env: NodeJS.ProcessEnv }) {
+  const isOpening = /\bxdg-open\b/.test(command);
+  count += 1;
+  const number = count;
   const child = spawn(bash, ['-c', JOIN_OUTPUTS + command], {
-    ...options,
+    cwd,
+    env: {
+      ...env,
+      ...(process.platform === 'linux' && OPENER),
+      ...(!isOpening && { [MARK.name]: MARK.value + number }),
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
     detached: !isWindows,
     windowsHide: true,
   });
   const { pid } = child;
   if (pid === undefined) return child;
-  shells.set(pid, { child, command });
+  const shell = { child, pid, command, isSettled: false };
+  shells.set(number, shell);
   child.once('exit', () => {
     // On Windows, the id of an ended process doesn't lead to the processes it left behind, and may soon belong to a
     // stranger.
-    if (isWindows) shells.delete(pid);
+    if (isWindows) shells.delete(number);
     check();
-    setTimeout(check, START_MS).unref();
+    setTimeout(() => {
+      shell.isSettled = true;
+      check();
+    }, START_MS).unref();
   });
   tellWatcher();
   checks ??= setInterval(check, CHECK_INTERVAL_MS).unref();
   return child;
 }
 
-/** Ends the shell with everything that it started, by force if necessary. It may be called more than once. */
-export function stopShell({ pid }: ChildProcess): void {
-  if (pid === undefined || !shells.has(pid)) return;
-  signal([pid], 'SIGTERM');
-  setTimeout(() => shells.has(pid) && signal([pid], 'SIGKILL'), KILL_AFTER_MS).unref();
+/** Ends the shell with everything that comes from it, by force if necessary. It may be called more than once. */
+export function stopShell(child: ChildProcess): void {
+  const stopped = [...shells].filter(([, shell]) => shell.child === child).map(([number]) => number);
+  signal(stopped, 'SIGTERM');
+  setTimeout(() => signal(stopped, 'SIGKILL'), KILL_AFTER_MS).unref();
 }
 
 /** Resolves when nothing that the agent started is still running, except what it opened for its user. */
 export async function stopAllShells(): Promise<void> {
   // The host keeps the last list, so that it can tell the user what has ended.
   announce = () => {};
-  const sessions = [...shells.keys()];
+  const all = [...shells.keys()];
   if (isWindows) {
     // Wait for these commands, because they would end together with this process.
-    await Promise.all(sessions.map(killTree));
+    await Promise.all([...shells.values()].map(({ pid }) => killTree(pid)));
     return;
   }
-  signal(sessions, 'SIGTERM');
+  signal(all, 'SIGTERM');
   const deadline = Date.now() + LAST_CHANCE_MS;
-  while (Date.now() < deadline && processesIn(sessions).length > 0) {
+  while (Date.now() < deadline && livingProcesses().length > 0) {
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
-  signal(sessions, 'SIGKILL');
+  signal(all, 'SIGKILL');
 }
 
 /** Returns all that the agent has started and that is running now, in the words by which its user knows it. */
 export function runningCommands(): string[] {
-  return commandsOf([...shells.keys()]);
+  return namesOf(livingProcesses());
 }
 
-/** Returns what is still running although the command that started it has ended. */
-function backgroundCommands(): string[] {
-  const ended = [...shells].filter(([, { child }]) => child.exitCode !== null || child.signalCode !== null);
-  return commandsOf(ended.map(([pid]) => pid));
+function livingProcesses(): LivingProcess[] {
+  return findProcesses(new Map([...shells].map(([number, { pid }]) => [pid, number])), MARK_TEXT);
 }
 
-function commandsOf(sessions: readonly number[]): string[] {
-  const running = processesIn(sessions);
+function namesOf(running: readonly LivingProcess[]): string[] {
   const isRunning = (pid: number) => running.some((process) => process.pid === pid);
   const first = running.filter(({ parentPid }) => !isRunning(parentPid));
   return first.map((process) => nameOf(process, running)).filter(Boolean);
@@ -111,7 +144,7 @@ export function onBackgroundChange(listener: typeof announce): void {
   announce = listener;
 }
 
-function nameOf({ pid, sessionId, words }: LivingProcess, running: readonly LivingProcess[]): string {
+function nameOf({ pid, shell, words }: LivingProcess, running: readonly LivingProcess[]): string {
   const [program = '', ...parameters] = words;
   if (!parameters.join(' ').startsWith(`-c ${JOIN_OUTPUTS}`)) {
     return shortened([basename(program), ...parameters].join(' ').replaceAll(process.cwd() + sep, ''));
@@ -121,7 +154,7 @@ function nameOf({ pid, sessionId, words }: LivingProcess, running: readonly Livi
   const child = running.find(({ parentPid }) => parentPid === pid);
   if (child && !firstPrograms.has(pid)) firstPrograms.set(pid, child.pid);
   if (child && firstPrograms.get(pid) === child.pid) return nameOf(child, running);
-  return shortened(shells.get(sessionId)?.command ?? '');
+  return shortened(shells.get(shell)?.command ?? '');
 }
 
 function shortened(name: string): string {
@@ -130,11 +163,11 @@ function shortened(name: string): string {
 }
 
 function check(): void {
+  const running = livingProcesses();
   // The system reuses the ids of sessions, so those that have ended are forgotten soon.
-  const running = processesIn(shells.keys());
-  const isOver = (id: number) => !running.some(({ sessionId }) => sessionId === id);
-  const ended = isWindows ? [] : [...shells.keys()].filter(isOver);
-  for (const pid of ended) shells.delete(pid);
+  const isAlive = (number: number) => running.some(({ shell }) => shell === number);
+  const ended = [...shells].filter(([number, { isSettled }]) => isSettled && !isAlive(number));
+  for (const [number] of ended) shells.delete(number);
   if (ended.length > 0) tellWatcher();
   const gone = [...firstPrograms.keys()].filter((id) => !running.some(({ pid }) => pid === id));
   for (const pid of gone) firstPrograms.delete(pid);
@@ -142,22 +175,28 @@ function check(): void {
     clearInterval(checks);
     checks = undefined;
   }
-  const commands = backgroundCommands();
+  const commands = namesOf(running.filter(isInBackground));
   if (JSON.stringify(commands) === announced) return;
   announced = JSON.stringify(commands);
   announce(commands);
+}
+
+/** Whether the command that started it has ended. */
+function isInBackground({ shell }: LivingProcess): boolean {
+  const { exitCode = null, signalCode = null } = shells.get(shell)?.child ?? {};
+  return exitCode !== null || signalCode !== null;
 }
 
 function tellWatcher(): void {
   // On Windows, whoever kills this process kills its whole tree.
   if (isWindows) return;
   if (!watcher || watcher.exitCode !== null || watcher.signalCode !== null) watcher = startWatcher();
-  watcher.stdin?.write(`${[...shells.keys()].join(' ')}\n`);
+  watcher.stdin?.write(`${[...shells.values()].map(({ pid }) => pid).join(' ')}\n`);
 }
 
 /** The watcher has a group of its own. Otherwise it would be killed together with this process. */
 function startWatcher(): ChildProcess {
-  const shell = spawn('/bin/sh', ['-c', WATCHER_SCRIPT], {
+  const shell = spawn('/bin/sh', ['-c', WATCHER_SCRIPT, 'watcher', MARK_TEXT], {
     cwd: '/',
     env: {},
     detached: true,
@@ -169,23 +208,23 @@ function startWatcher(): ChildProcess {
   return shell;
 }
 
-function signal(sessions: readonly number[], name: 'SIGTERM' | 'SIGKILL'): void {
+function signal(numbers: readonly number[], name: 'SIGTERM' | 'SIGKILL'): void {
   // Console programs on Windows can't be asked to end.
-  if (isWindows) {
-    for (const pid of sessions) void killTree(pid);
-    return;
-  }
-  // Some programs, such as "timeout", take a group of their own within the session.
-  for (const group of new Set(processesIn(sessions).map(({ groupId }) => groupId))) {
+  if (isWindows) for (const number of numbers) void killTree(shells.get(number)?.pid);
+  const stopped = livingProcesses().filter(({ shell }) => numbers.includes(shell));
+  // Some programs, such as "timeout", take a group of their own within the session. Beyond it, a group may also contain
+  // what is the user's.
+  for (const target of new Set(stopped.map(({ pid, groupId, hasLeft }) => (hasLeft ? pid : -groupId)))) {
     try {
-      process.kill(-group, name);
+      process.kill(target, name);
     } catch {
       // It has just ended.
     }
   }
 }
 
-function killTree(pid: number): Promise<void> {
+function killTree(pid: number | undefined): Promise<void> {
+  if (pid === undefined) return Promise.resolve();
   // With the bare name, a "taskkill" in the workspace would be run instead.
   const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
   return new Promise((resolve) => {

@@ -93,7 +93,7 @@ describe('start and end', () => {
 
   it('leaves no command running when it is killed, removes an incomplete row, and continues after it', async () => {
     const first = startAgent({ baseUrl: server.baseUrl });
-    server.play([{ toolCalls: [bash("timeout 1h sh -c 'echo $$; sleep 600'")] }]);
+    server.play([{ toolCalls: [bash("setsid -w sh -c 'echo $$; exec sleep 600'")] }]);
     await first.request({ type: 'prompt', message: 'one' });
     const pid = await printedProcess(first);
     first.child.kill('SIGKILL');
