@@ -59,8 +59,18 @@ function removeShared(files: readonly string[], identities: ReadonlySet<string>)
   };
   for (const file of files) {
     if (!existsSync(file)) continue;
+    const stored = parsed(readFileSync(file, 'utf8'));
     // This way of writing makes no backup, which would contain what is to be removed.
-    replaceFileAtomic(file, `${JSON.stringify(without(JSON.parse(readFileSync(file, 'utf8'))), null, 2)}\n`);
+    if (stored !== undefined) replaceFileAtomic(file, `${JSON.stringify(without(stored), null, 2)}\n`);
+  }
+}
+
+/** Returns nothing for a damaged file. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
   }
 }
 

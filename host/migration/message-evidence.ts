@@ -20,6 +20,8 @@ interface UserMessage {
   geoIds: ReadonlySet<unknown>;
 }
 
+/** The time of a run was taken a little after the agent had written its result. */
+const TIMING_DELAY_MS = 1_000;
 const CONTEXT_ID = /(?:canvas_context_|geoctx_)[A-Za-z0-9_-]+/g;
 
 export class MessageEvidence {
@@ -71,7 +73,7 @@ export class MessageEvidence {
 
   /** Whether the whole period lies within the conversation. */
   covers(startedAt: number, endedAt: number): boolean {
-    return startedAt >= this.firstTime && endedAt <= this.lastTime;
+    return startedAt >= this.firstTime && endedAt <= this.lastTime + TIMING_DELAY_MS;
   }
 
   hasThought(key: string): boolean {
@@ -82,7 +84,12 @@ export class MessageEvidence {
   hasRun(toolCallId: string, startedAt: number, endedAt: number): boolean {
     const calledAt = this.toolCalls.get(toolCallId);
     const answeredAt = this.toolResults.get(toolCallId);
-    return calledAt !== undefined && answeredAt !== undefined && calledAt <= startedAt && answeredAt >= endedAt;
+    return (
+      calledAt !== undefined &&
+      answeredAt !== undefined &&
+      calledAt <= startedAt &&
+      answeredAt + TIMING_DELAY_MS >= endedAt
+    );
   }
 }
 

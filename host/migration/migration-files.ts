@@ -1,4 +1,4 @@
-import { type Dirent, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { hashFile } from '../../node/asset-integrity.ts';
 import { conflict } from '../../node/failure.ts';
 import type { JsonForm } from '../../node/json-storage.ts';
@@ -44,29 +44,17 @@ export function savedPlan(directory: string): string | undefined {
   return SAVED_PLANS.find((relative) => existsSync(workspaceMetadataPath(directory, relative)));
 }
 
-/**
- * Returns the existing map records of earlier versions, folder by folder. Throws if there is anything else among them.
- */
+/** Returns the existing map records of earlier versions, folder by folder. Anything else among them isn't ours. */
 export function geoRecordPaths(directory: string): string[] {
   return GEO_RECORDS.flatMap(({ folder, directory: name, files }) => {
     const parent = workspaceMetadataPath(directory, `${GEO_FOLDER}/${folder}`);
     if (!existsSync(parent)) return [];
     return readdirSync(parent, { withFileTypes: true })
-      .filter((entry) => !isHiddenFile(entry))
+      .filter((entry) => entry.isDirectory() && name.test(entry.name))
       .sort((first, second) => compareCodeUnits(first.name, second.name))
-      .flatMap((entry) => {
-        if (!entry.isDirectory() || !name.test(entry.name)) {
-          throw conflict('metadata_corrupt', 'Legacy Geo state contains an unexpected entry.');
-        }
-        return files.map((file) => `${GEO_FOLDER}/${folder}/${entry.name}/${file}`);
-      })
+      .flatMap((entry) => files.map((file) => `${GEO_FOLDER}/${folder}/${entry.name}/${file}`))
       .filter((relative) => existsSync(workspaceMetadataPath(directory, relative)));
   });
-}
-
-/** File managers create such files by themselves. */
-function isHiddenFile(entry: Dirent): boolean {
-  return entry.isFile() && entry.name.startsWith('.');
 }
 
 /** Returns every file that a conversion of the directory reads, relative to the directory and sorted by name. */

@@ -160,11 +160,12 @@ class Planning {
     for (const history of this.item.histories) histories.push(await this.readHistory(history));
     this.isManaged = histories.length > 0;
     const frozenPlan = this.readSavedPlan();
-    const { version, workspace } = asRecord(this.readMetadata(OWNER_MARKER)) ?? {};
+    const { version, workspace } = asRecord(this.readIfValid(OWNER_MARKER)) ?? {};
     if (version === 1 && this.isOwnPath(workspace)) this.isManaged = true;
-    for (const file of [ATTACHMENT_INDEX, CANVAS_CONTEXTS, TIMING_RECORDS, GEO_MESSAGE_REFS]) this.readMetadata(file);
+    this.readMetadata(ATTACHMENT_INDEX);
+    for (const file of [CANVAS_CONTEXTS, TIMING_RECORDS, GEO_MESSAGE_REFS]) this.readIfValid(file);
     for (const file of geoRecordPaths(directory)) {
-      this.readMetadata(file);
+      this.readIfValid(file);
       await nextTurn();
     }
     const { registryId, converted } = await this.readCitations(workspaceId);
@@ -291,17 +292,27 @@ class Planning {
     return { registryId: registry.sessionId, ...(conversion && { converted: registry }) };
   }
 
+  /** For records without which a conversation is still complete. A damaged file stays where it is. */
+  private readIfValid(relative: string): unknown {
+    try {
+      return this.readMetadata(relative);
+    } catch (error) {
+      if (failureCode(error) !== 'metadata_corrupt') throw error;
+      return undefined;
+    }
+  }
+
   /** Returns nothing if there is no such file. */
   private readMetadata(relative: string): unknown {
     const file = workspaceMetadataPath(this.item.path, relative);
     const info = lstatSync(file, { throwIfNoEntry: false });
     if (!info) return undefined;
-    if (!info.isFile() || info.size > METADATA_LIMIT) {
-      throw conflict('metadata_corrupt', `Migration metadata exceeds its bound: ${relative}`);
-    }
-    const bytes = readFileSync(file);
+    const bytes = info.isFile() ? readFileSync(file) : Buffer.alloc(0);
     const version = { bytes: bytes.length, sha256: migrationBytesHash(bytes) };
     this.sources.push({ path: toPosixPath(file), ...version, kind: 'metadata' });
+    if (!info.isFile() || bytes.length > METADATA_LIMIT) {
+      throw conflict('metadata_corrupt', `Migration metadata exceeds its bound: ${relative}`);
+    }
     let value: unknown;
     try {
       value = JSON.parse(bytes.toString('utf8'));

@@ -31,7 +31,9 @@ import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_FOLDER, GEO_MESSAGE_REFS, TIMING
 /**
  * Divides the private records that earlier versions kept for a whole folder among its conversations. A conversation
  * gets a record only if its messages prove the connection, if there is provably no other conversation, or if the user
- * has confirmed one of the candidates. All other records wait for the user. Nothing is read or written here.
+ * has confirmed one of the candidates. If several could own a record, it waits for the user. What is damaged, or belongs
+ * to none of them, stays in its old file, because it must not keep the conversations closed. Nothing is read or written
+ * here.
  */
 
 export interface PrivateStateIssue {
@@ -96,6 +98,9 @@ const timing = members({
   durationMs: finite(0),
 });
 
+/** These only add something to a conversation, which is also complete without them. So nobody is asked about them. */
+const SIDE_RECORDS: readonly string[] = [TIMING_RECORDS, CANVAS_CONTEXTS];
+
 /** How many records are processed before the host can answer other requests again. */
 const RECORDS_AT_ONCE = 500;
 
@@ -141,11 +146,11 @@ class Split {
     const index = this.input.metadata.get(file);
     if (index === undefined) return null;
     const { version, attachments, messageRefs = [] } = asRecord(index) ?? {};
-    const uploads = new Map(this.each(file, attachments, attachment).map((upload) => [upload.id, upload]));
-    if (version !== 1) throw invalid(file);
-    const refs = this.each(file, messageRefs, attachmentRef);
-    if (refs.some(({ attachmentIds }) => !attachmentIds.every((id) => uploads.has(id as string)))) throw invalid(file);
-    for (const [position, { text, timestamp, attachmentIds }] of refs.entries()) {
+    if (version !== 1 || !Array.isArray(attachments)) throw invalid(file);
+    const uploads = new Map(valid(attachments, attachment).map(({ record }) => [record.id, record]));
+    for (const { position, record } of valid(messageRefs, attachmentRef)) {
+      const { text, timestamp, attachmentIds } = record;
+      if (!attachmentIds.every((id) => uploads.has(id as string))) continue;
       const names = (id: unknown) => `相对路径：${uploads.get(id as string)?.relativePath}`;
       const owner = await this.choose(file, `messageRefs/${position}`, (history) =>
         history.hasUserMessage(
@@ -157,14 +162,13 @@ class Split {
       );
       if (owner) this.append(owner, 'attachment-message-refs.json', 'refs', (messageRefs as unknown[])[position]);
     }
-    const shared = (attachments as JsonRecord[]).map((upload) => ({ ...upload, sourceConversationId: null }));
+    const shared = attachments.filter(attachment).map((upload) => ({ ...upload, sourceConversationId: null }));
     return { version: 1, attachments: shared };
   }
 
   private async splitCanvasContexts(): Promise<void> {
     const file = CANVAS_CONTEXTS;
-    if (!this.input.metadata.has(file)) return;
-    for (const context of this.each(file, this.input.metadata.get(file), parseCanvasContext)) {
+    for (const { record: context } of valid(this.input.metadata.get(file), parseCanvasContext)) {
       const { contextId } = context;
       const owner = await this.choose(file, contextId, (history) =>
         history.hasUserMessage(({ canvasIds }) => canvasIds.has(contextId)),
@@ -176,7 +180,7 @@ class Split {
   private async splitMapContexts(): Promise<void> {
     for (const { file, value, folder } of this.geoRecords('contexts', 'context.json')) {
       const context = parseGeoClientContextStructured(value).value;
-      if (context?.contextId !== posix.basename(folder)) throw invalid(file);
+      if (context?.contextId !== posix.basename(folder)) continue;
       const { contextId } = context;
       const owner = await this.choose(file, contextId, (history) =>
         history.hasUserMessage(({ geoIds }) => geoIds.has(contextId)),
@@ -187,17 +191,16 @@ class Split {
       const origin = `${folder}/provenance.json`;
       if (!this.input.metadata.has(origin)) continue;
       const found = this.input.metadata.get(origin);
-      if (!provenance(found)) throw invalid(origin);
-      this.set(owner, `${place}/provenance.json`, found);
+      if (provenance(found)) this.set(owner, `${place}/provenance.json`, found);
     }
   }
 
   private async splitMapReferences(): Promise<void> {
     const file = GEO_MESSAGE_REFS;
-    if (!this.input.metadata.has(file)) return;
     const { version, refs } = asRecord(this.input.metadata.get(file)) ?? {};
-    if (version !== 1) throw invalid(file);
-    for (const [position, { text, contextIds }] of this.each(file, refs, geoRef).entries()) {
+    if (version !== 1) return;
+    for (const { position, record } of valid(refs, geoRef)) {
+      const { text, contextIds } = record;
       const ref = asRecord((refs as unknown[])[position]);
       const owner = await this.choose(file, `refs/${position}`, (history) =>
         history.hasUserMessage(
@@ -214,7 +217,7 @@ class Split {
   private async splitMapRequests(): Promise<void> {
     for (const { file, value, folder } of this.geoRecords('requests', 'request.json')) {
       const request = parseGeoInteractionRequestStructured(value).value;
-      if (request?.requestId !== posix.basename(folder)) throw invalid(file);
+      if (request?.requestId !== posix.basename(folder)) continue;
       const { requestId } = request;
       const answer = this.mapAnswer(`${folder}/response.json`, requestId);
       const contextId = answer && 'contextId' in answer ? answer.contextId : undefined;
@@ -234,22 +237,18 @@ class Split {
   }
 
   private mapAnswer(file: string, requestId: string): GeoInteractionResponse | undefined {
-    if (!this.input.metadata.has(file)) return undefined;
     const { value } = parseGeoInteractionResponseStructured(this.input.metadata.get(file));
-    if (value?.requestId !== requestId) throw invalid(file);
-    return value;
+    return value?.requestId === requestId ? value : undefined;
   }
 
   private async splitTimings(): Promise<void> {
     const file = TIMING_RECORDS;
-    if (!this.input.metadata.has(file)) return;
-    const { schemaVersion, updatedAt, records: found } = asRecord(this.input.metadata.get(file)) ?? {};
-    const records = asRecord(found);
-    if (schemaVersion !== 1 || typeof updatedAt !== 'string' || !records) throw invalid(file);
-    for (const [key, value] of Object.entries(records)) {
+    const { schemaVersion, updatedAt, records } = asRecord(this.input.metadata.get(file)) ?? {};
+    if (schemaVersion !== 1 || typeof updatedAt !== 'string') return;
+    for (const [key, value] of Object.entries(asRecord(records) ?? {})) {
       const record = timing(value);
       const isNamed = record && key === (record.kind === 'tool' ? `tool:${record.sourceId}` : record.sourceId);
-      if (!isNamed || record.endedAt < record.startedAt) throw invalid(file);
+      if (!isNamed || record.endedAt < record.startedAt) continue;
       const owner = await this.choose(file, key, (history) => isTimed(history, key, record));
       if (!owner) continue;
       const own = this.file(owner, 'timing-metrics.v1.json');
@@ -286,18 +285,13 @@ class Split {
     if (only !== undefined && !decision) {
       return assign(only, isSingle ? 'single-history' : 'unique-complete-message-evidence');
     }
+    if (candidates.length === 0 || SIDE_RECORDS.includes(file)) return undefined;
     const reason =
       candidates.length > 1
         ? 'Multiple histories contain the same complete evidence.'
         : 'No unique complete message/resource association can be proven.';
     this.issues.push({ sourceId, file, key, reason, candidates });
     return undefined;
-  }
-
-  private each<T>(file: string, values: unknown, read: Reader<T>): T[] {
-    const found = listOf(read)(values);
-    if (!found) throw invalid(file);
-    return found;
   }
 
   private geoRecords(kind: string, name: string): { file: string; value: unknown; folder: string }[] {
@@ -317,6 +311,14 @@ class Split {
   private append(conversationId: string, name: string, member: string, value: unknown): void {
     (this.file(conversationId, name)[member] as unknown[]).push(value);
   }
+}
+
+/** Returns the undamaged records of a list, with their positions in it. */
+function valid<T>(values: unknown, read: Reader<T>): { position: number; record: T }[] {
+  return (list(values) ?? []).flatMap((value, position) => {
+    const record = read(value);
+    return record === undefined ? [] : [{ position, record }];
+  });
 }
 
 /** If the record has no time, every message with the same text matches. */

@@ -200,6 +200,32 @@ test('an attempt that ends at any point is continued and leads to the same works
   expect(steps).toBeGreaterThanOrEqual(4);
 });
 
+test('records that are damaged or belong to nobody keep no conversation closed, and stay in their files', async () => {
+  const run = { kind: 'tool', startedAt: 2, endedAt: 6, durationMs: 4 };
+  const records = {
+    'tool:of a deleted conversation': { ...run, sourceId: 'of a deleted conversation' },
+    'tool:over before it began': { ...run, sourceId: 'over before it began', endedAt: 1 },
+    'tool:without an end': { kind: 'tool', sourceId: 'without an end', startedAt: 1 },
+  };
+  const files = {
+    'timing-metrics.v1.json': [{ schemaVersion: 1, updatedAt: '', records }, '{"schemaVersion":1,"rec'],
+    'canvas-contexts.json': [[{ contextId: 'damaged' }], ''],
+    'geo-interactions/message-refs.json': [{ version: 1, refs: [{ text: 'never sent', contextIds: [] }, null] }, '{'],
+    'geo-interactions/contexts/geoctx_000000000000/context.json': [{ version: 1 }, '{'],
+    'geo-interactions/notes.txt': ['mine', 'mine'],
+  };
+  for (const attempt of [0, 1]) {
+    const directory = legacyFolder(`task${attempt}`, [[asked('Count them', 5)], [asked('Draw them', 9)]]);
+    for (const [name, contents] of Object.entries(files)) writeFile(join(directory, '.brelk', name), contents[attempt]);
+    const read = () => Object.keys(files).map((name) => readFileSync(join(directory, '.brelk', name), 'utf8'));
+    const before = read();
+    const { id, histories } = await inventoried(directory);
+    expect(await runner.convertPending()).toEqual([{ id, state: 'ready' }]);
+    expect(read()).toEqual(before);
+    await forgetConverted(directory, String(histories[0]?.conversationId));
+  }
+});
+
 test('a record that two conversations claim waits for the user, whose answer is stored once', async () => {
   const row = asked('Count them', 5, { attachmentIds: [upload.id] });
   const directory = legacyFolder('shared', [[row], [row]]);
