@@ -13,9 +13,9 @@ test.each([
     '未同意信任模块代码：cad@1。请在桌面应用中启用，以便核对在本机执行的代码。',
   ],
   [
-    'Workspace cleanup failed (EBUSY): counts.xlsx. Retry after resolving the error.',
+    'counts.xlsx can’t be deleted (EBUSY). Close programs that use it, check its permissions, and continue the deletion.',
     'zh-CN',
-    '工作区清理失败（EBUSY）：counts.xlsx。请排除错误后重试。',
+    '无法删除 counts.xlsx（EBUSY）。请关闭正在使用它的程序，检查其权限，然后继续删除。',
   ],
   ['402 Payment Required', 'zh-CN', '402 Payment Required'],
 ] as const)('%s in %s', (text, language, expected) => {

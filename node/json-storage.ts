@@ -71,6 +71,14 @@ export function damagedFile(file: string, details: FailureDetails = {}): Failure
   return new Failure(message, { code: 'metadata_corrupt', status: 409, ...details });
 }
 
+/** Like `damagedFile`, for a file that must exist. */
+export function missingFile(file: string, code = 'metadata_corrupt'): Failure {
+  const message = existsSync(`${file}.bak`)
+    ? `${file} is missing. Its previous version, which lacks the latest changes, is ${file}.bak. To restore that, copy it to ${file}.`
+    : `${file} is missing. If you have a backup of your own, restore it from there.`;
+  return new Failure(message, { code, status: 409 });
+}
+
 /** Replaces the file after saving its present content in `<file>.bak`. A damaged file is refused and left as it is. */
 export function writeJsonAtomic(file: string, value: object, form: JsonForm = 'pretty'): void {
   assertNotReplaced();

@@ -17,6 +17,39 @@ export const CONVERSATION_FAILURES = [
   ['会话已删除或正在删除。', 'Conversation has been deleted or is being deleted.'],
   ['会话正在删除。', 'Conversation is being deleted.'],
   [
+    '此会话的历史缺失：{{file}}。请从备份中恢复，或删除该会话。',
+    'The history of this conversation is missing: {{file}}. Restore it from a backup, or delete the conversation.',
+  ],
+  [
+    '此会话的历史已损坏：{{file}}。请从备份中恢复，或删除该会话。',
+    'The history of this conversation is damaged: {{file}}. Restore it from a backup, or delete the conversation.',
+  ],
+  [
+    '此会话开始时的配置缺失或已损坏：{{file}}。请从备份中恢复，或在新会话中继续。',
+    'What this conversation began with is missing or damaged: {{file}}. Restore it from a backup, or go on in a new conversation.',
+  ],
+  [
+    '{{path}} 不可用。如果它在外接磁盘上，请连接该磁盘后重试。',
+    '{{path}} isn’t available. If it is on a drive, connect that and try again.',
+  ],
+  [
+    '{{path}} 现在是指向另一个文件夹的链接。请重新启动 Orbanquel Agent，列表会随之更新。',
+    '{{path}} is a link to another folder by now. Start Orbanquel Agent again, and the list follows it.',
+  ],
+  [
+    '{{path}} 与另一个工作区的文件夹重叠。请将其中一个移到另一个之外。',
+    '{{path}} overlaps the folder of another workspace. Move one of them out of the other.',
+  ],
+  [
+    '{{file}} 必须是独立的文件，而不是链接。请将链接指向的文件放到该处。',
+    '{{file}} must be a file of its own, not a link. Put the file to which it leads in its place.',
+  ],
+  ['{{folder}} 必须是独立的文件夹，而不是链接。', '{{folder}} must be a folder of its own, not a link.'],
+  [
+    '会话无法连同 {{path}} 一起移动，因为它既不是文件也不是文件夹。请移除后重试。',
+    'The conversation can’t be moved with {{path}}, which is neither a file nor a folder. Remove that and try again.',
+  ],
+  [
     '无法以“{{command}}”运行 Python 3，没有它就无法打开会话。“npm start”会给出安装命令。',
     `Python 3 does not run as '{{command}}'. No conversation opens without it. "npm start" names the command that installs it.`,
   ],
@@ -119,7 +152,6 @@ export const CONVERSATION_FAILURES = [
   ['工作区不可用。', 'Workspace is unavailable.'],
   ['工作区已删除。', 'Workspace was deleted.'],
   ['工作区未登记。', 'Workspace is not registered.'],
-  ['工作区目录不存在。', 'Workspace directory is missing.'],
   ['工作区目录不存在：{{path}}', 'Workspace directory is missing: {{path}}'],
   [
     '工作区的文件夹已不在 {{path}}。如果它在外接驱动器上，请连接该驱动器；如果它已移动，请新建会话并选择它现在的位置。',
@@ -137,7 +169,6 @@ export const CONVERSATION_FAILURES = [
     '只有文件夹已不在原处的工作区才能从列表中移除。此工作区位于 {{path}}。',
     'Only a workspace whose folder is missing can be taken off the list. This one is in {{path}}.',
   ],
-  ['已登记的工作区路径不再指向原来的目录。', 'Registered workspace path no longer identifies its canonical directory.'],
   ['工作区尚未就绪，请打开其迁移报告。', 'Workspace is not ready; open its migration report.'],
   ['工作区已变化，请重新载入后重试。', 'Workspace changed; reload before retrying.'],
   ['工作区目录已变化，请重新载入后重试。', 'Workspace catalog changed; reload before retrying.'],
@@ -202,7 +233,6 @@ export const CONVERSATION_FAILURES = [
     'Invalid workspace operation input; use explicit workspace/conversation identities.',
   ],
   ['历史方案不可用。', 'Historical session plan is unavailable.'],
-  ['无法读取 {{directory}} 中此会话的方案。', 'The conversation’s plan can’t be read in {{directory}}.'],
   ['固定的方案与此工作区不符。', 'Frozen plan does not match this workspace.'],
 
   ['目标工作区不可用。', 'Target workspace is unavailable.'],
@@ -225,21 +255,7 @@ export const CONVERSATION_FAILURES = [
     '无法移动会话，因为 {{directory}} 是只读的。请允许更改该文件夹后重试。',
     'The conversation can’t be moved, because {{directory}} is read-only. Allow changes to that folder and try again.',
   ],
-  [
-    '会话的历史缺失，无法安全移动。',
-    'Previously bound Pi history is missing; the conversation cannot be moved safely.',
-  ],
-  ['会话的历史缺失，不会自动重新创建。', 'Previously bound Pi history is missing; automatic recreation is blocked.'],
-  ['历史不是普通文件。', 'Pi history is not a regular file.'],
-  ['历史没有完整的文件头。', 'Pi history has no complete header.'],
-  ['历史的文件头不是有效的 JSON。', 'Pi history header JSON is invalid.'],
-  ['历史的文件头与此会话不符。', 'Pi history header does not match this conversation.'],
-  [
-    '历史的文件头无效，或属于其他会话或工作区。',
-    'Pi history header is invalid or belongs to another conversation/workspace.',
-  ],
   ['此会话位于 {{place}}，请在那里打开它。', 'This conversation is in {{place}}. Open it there.'],
-  ['历史属于另一个工作区。', 'Pi history belongs to another workspace.'],
 
   ['删除需要明确确认、请求标识和版本号。', 'Deletion requires explicit confirmation, requestId and revision.'],
   ['删除失败。', 'Deletion failed.'],
@@ -285,17 +301,25 @@ export const CONVERSATION_FAILURES = [
   ],
   ['没有证据表明此目录可由应用删除。', 'This directory has no physical deletion ownership proof.'],
   [
-    '无法确认任务目录的归属：{{path}}。停用“删除工作区”即可保留该目录。',
-    'Cannot verify task directory ownership: {{path}}. Disable workspace deletion to keep this directory.',
+    '无法证明 {{path}} 由 Orbanquel Agent 创建，因此不会删除该文件夹。您可以自行删除，然后将该工作区从列表中移除。',
+    'Nothing proves that Orbanquel Agent created {{path}}, so it doesn’t delete that folder. You can delete it yourself, and then take the workspace off the list.',
   ],
   [
-    '工作区清理失败（{{code}}）：{{entry}}。请排除错误后重试。{{recovery}}',
-    'Workspace cleanup failed ({{code}}): {{entry}}. Retry after resolving the error.{{recovery}}',
+    '无法删除 {{entry}}（{{code}}）。请关闭正在使用它的程序，检查其权限，然后继续删除。{{recovery}}',
+    '{{entry}} can’t be deleted ({{code}}). Close programs that use it, check its permissions, and continue the deletion.{{recovery}}',
   ],
   ['任务目录仍然存在。', 'Task directory still exists'],
   [
     '{{file}} 已损坏。其上一版本（不含最近的更改）是 {{backup}}。若要恢复，请将它复制为 {{original}}。',
     '{{file}} is damaged. Its previous version, which lacks the latest changes, is {{backup}}. To restore that, copy it to {{original}}.',
+  ],
+  [
+    '{{file}} 缺失。其上一版本（不含最近的更改）是 {{backup}}。若要恢复，请将它复制为 {{original}}。',
+    '{{file}} is missing. Its previous version, which lacks the latest changes, is {{backup}}. To restore that, copy it to {{original}}.',
+  ],
+  [
+    '{{file}} 缺失。如果您自己有备份，请从中恢复。',
+    '{{file}} is missing. If you have a backup of your own, restore it from there.',
   ],
   [
     '{{file}} 已损坏，且没有上一版本。如果您自己有备份，请从中恢复。',

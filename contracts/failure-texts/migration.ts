@@ -10,20 +10,12 @@ export const MIGRATION_FAILURES = [
     'Global inventory Writer has not confirmed its release. Retry inventory after its owner finishes or resolves the write failure.',
   ],
   [
-    '工作区目录缺失，需要重新盘点或明确恢复。',
-    'Workspace catalog is missing; inventory or explicit recovery is required.',
-  ],
-  [
     '工作区目录的备份或迁移标记仍在，需要明确恢复。',
     'A catalog backup or migration marker exists; explicit catalog recovery is required.',
   ],
   [
     '工作区迁移清单已损坏或不受支持。写入业务数据前请恢复经核实的清单。',
     'Workspace migration inventory is corrupt or unsupported. Restore a verified inventory before business writes.',
-  ],
-  [
-    '迁移清单缺失，但其备份仍在，需要明确恢复。',
-    'Migration inventory is missing but its backup exists. Explicit verified recovery is required.',
   ],
   ['迁移清单属于另一个用户数据目录。', 'Migration inventory belongs to another user-data directory.'],
   [
@@ -41,12 +33,7 @@ export const MIGRATION_FAILURES = [
     '此会话的历史在另一个文件夹中，因为当时以其他方式启动了 Orbanquel。请再次以那种方式启动，或将 {{found}} 复制为 {{own}}。',
     'The history of this conversation is in another folder, because Orbanquel was started differently then. Start it that way again, or copy {{found}} to {{own}}.',
   ],
-  ['受保护的迁移来源与此工作区重叠。', 'A protected migration source overlaps this workspace.'],
   ['历史指向的工作区目录已不存在。', 'History points to a missing workspace directory.'],
-  [
-    '历史含有格式错误的行。请保留它以便修复来源，或明确隔离。',
-    'History contains malformed rows; preserve it for source repair or explicit isolation.',
-  ],
   ['历史在读取期间已变化。', 'History changed while parsing.'],
   [
     '历史在盘点后已变化，转换前请重新扫描来源。',
@@ -118,4 +105,8 @@ export const MIGRATION_FAILURES = [
   ['这里只能删除已隔离的迁移来源。', 'Only an isolated migration source can be deleted here.'],
   ['已隔离的目录在删除前被替换。', 'The isolated directory was replaced before deletion.'],
   ['请打开迁移诊断。', 'Open migration diagnostics.'],
+  [
+    '旧版本的内容与此工作区重叠：{{path}}。请在迁移诊断中转换或隔离它。',
+    'Something of an earlier version overlaps this workspace: {{path}}. Convert or isolate it in the migration diagnostics.',
+  ],
 ] as const;

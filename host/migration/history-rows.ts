@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, statSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
-import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import { conflict } from '../../node/failure.ts';
 import { type FileVersion, isSameVersion } from './migration-files.ts';
 
@@ -35,25 +35,18 @@ export async function readHistoryRows(
       unfinished = next;
     }
   }
-  takeRow(unfinished + decoder.end(), take, true);
+  takeRow(unfinished + decoder.end(), take);
   if (!isSameVersion(before, statSync(file))) {
     throw conflict('migration_source_changed', 'History changed while parsing.');
   }
   return { bytes: before.size, sha256: digest.digest('hex') };
 }
 
-/** If an agent was killed while writing, the last row is incomplete and counts as never written. */
-function takeRow(text: string, take: (row: JsonRecord) => void, isLast = false): void {
-  if (text.trim() === '') return;
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    if (isLast) return;
-    const message = 'History contains malformed rows; preserve it for source repair or explicit isolation.';
-    throw conflict('history_invalid', message);
-  }
-  const row = asRecord(value);
-  if (!row) throw conflict('history_invalid', 'History contains a non-object row.');
-  take(row);
+/**
+ * Damaged lines are passed over, as by everybody who reads the file. If an agent was killed while writing, the last one
+ * is incomplete.
+ */
+function takeRow(text: string, take: (row: JsonRecord) => void): void {
+  const row = parseJsonRecord(text);
+  if (row) take(row);
 }

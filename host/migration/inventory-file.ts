@@ -10,7 +10,7 @@ import {
   parseWorkspaceMigrationStructured,
 } from '../../contracts/workspace-migration.ts';
 import { conflict } from '../../node/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { damagedFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
@@ -49,7 +49,8 @@ export class InventoryFile {
 
   /** Returns the content of the whole file, for its writer. */
   stored(): MigrationInventory {
-    return acceptedInventory(readJsonObject(this.stateFile));
+    const stored = parseWorkspaceMigrationStructured(readJsonObject(this.stateFile));
+    return accepted(stored, (diagnostics) => damagedFile(this.stateFile, { diagnostics }));
   }
 
   write(inventory: MigrationInventory): MigrationInventory {

@@ -8,7 +8,7 @@ import {
   type MigrationItem,
   type MigrationScope,
 } from '../../contracts/workspace-migration.ts';
-import { writeJsonAtomic } from '../../node/json-storage.ts';
+import { replaceFileAtomic } from '../../node/json-storage.ts';
 import { areNested, comparablePath, toPosixPath } from '../../node/path.ts';
 import {
   type HistoryHeader,
@@ -80,7 +80,7 @@ export class InventoryRun {
 
     const items = this.items.all;
     this.owner.writer.assertHeld();
-    writeJsonAtomic(inventoryFile.reportFile, {
+    const report = {
       schemaVersion: 1,
       inventoryRevision: inventory.revision + 1,
       items: items.map(({ id, workspaceId, kind, path, state, error }) => ({
@@ -91,7 +91,9 @@ export class InventoryRun {
         state,
         error,
       })),
-    });
+    };
+    // The report is written anew each time, so it doesn't matter if the last one is damaged.
+    replaceFileAtomic(inventoryFile.reportFile, `${JSON.stringify(report, null, 2)}\n`);
     inventory = { ...inventory, items, systemReadiness: 'ready', phase: migrationPhase(items) };
     return this.owner.writer.save(inventory);
   }

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
-import { conflict } from '../../node/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { putDamagedAside } from '../util/damaged-record.ts';
 import { isCreatedHistory } from '../util/history-files.ts';
 import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
@@ -28,10 +28,7 @@ export function previousInventory({ scope, inventoryFile }: InventoryOwner): Mig
   const { stateFile } = inventoryFile;
   if (!existsSync(stateFile)) {
     if (!existsSync(`${stateFile}.bak`)) return undefined;
-    throw conflict(
-      'metadata_corrupt',
-      'Migration inventory is missing but its backup exists. Explicit verified recovery is required.',
-    );
+    throw missingFile(stateFile);
   }
   const remembered = inventoryFile.stored();
   const move = dataMove(remembered, scope.userData);
@@ -62,13 +59,21 @@ function healed(item: MigrationItem): MigrationItem {
 
 function auditExcluded(directory: string, excluded: readonly MigrationItem[]): void {
   const file = join(directory, 'excluded-sources.json');
-  const audit = readJsonObject(file, { schemaVersion: 1, items: [] });
-  if (audit.schemaVersion !== 1 || !Array.isArray(audit.items)) {
-    throw conflict('metadata_corrupt', 'Excluded-source audit is invalid.');
-  }
-  const items = new Map<unknown, unknown>(audit.items.map((item) => [asRecord(item)?.id, item]));
+  const items = new Map<unknown, unknown>(auditedItems(file).map((item) => [asRecord(item)?.id, item]));
   for (const item of excluded) items.set(item.id, item);
   writeJsonAtomic(file, { schemaVersion: 1, items: [...items.values()] });
+}
+
+/** Nothing depends on the audit, so a damaged one is put aside. */
+function auditedItems(file: string): unknown[] {
+  try {
+    const { schemaVersion, items } = readJsonObject(file, { schemaVersion: 1, items: [] });
+    if (schemaVersion === 1 && Array.isArray(items)) return items;
+  } catch {
+    // It is put aside below.
+  }
+  putDamagedAside(file);
+  return [];
 }
 
 /**
@@ -77,10 +82,7 @@ function auditExcluded(directory: string, excluded: readonly MigrationItem[]): v
  */
 export async function beginCatalog({ store, inventoryFile }: InventoryOwner, hasInventory: boolean): Promise<void> {
   if (hasInventory || existsSync(inventoryFile.reportFile) || existsSync(`${store.catalogFile}.bak`)) {
-    throw conflict(
-      'metadata_corrupt',
-      'Workspace catalog is missing after prior migration. Inventory cannot recreate deletion tombstones.',
-    );
+    throw missingFile(store.catalogFile);
   }
   await store.initializeCatalog({ schemaVersion: 1, revision: 0, entries: [] });
 }

@@ -159,7 +159,10 @@ export class WorkspaceMigration {
       (item) => item !== own && !isSettled(item) && overlaps(this.recentPlaces(item), workspace.directory),
     );
     if (protecting) {
-      throw this.migrationRequired('A protected migration source overlaps this workspace.', protecting);
+      throw this.migrationRequired(
+        `Something of an earlier version overlaps this workspace: ${protecting.path}. Convert or isolate it in the migration diagnostics.`,
+        protecting,
+      );
     }
     return workspace;
   }

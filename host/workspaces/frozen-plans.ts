@@ -36,8 +36,14 @@ export function readPlan(directory: string, { id, plan }: PlannedConversation): 
   if (!CONVERSATION_ID.test(id) || plan.path !== conversationPlanPath(id)) {
     throw conflict('workspace_identity_conflict', 'Frozen plan path does not belong to this conversation.');
   }
-  const { value } = parseResolvedSessionPlanStructured(readJsonObject(planFile(directory, id)));
-  if (!value) throw conflict('history_identity_mismatch', `The conversation’s plan can’t be read in ${directory}.`);
+  const file = planFile(directory, id);
+  const { value } = parseResolvedSessionPlanStructured(readJsonObject(file));
+  if (!value) {
+    throw conflict(
+      'history_identity_mismatch',
+      `What this conversation began with is missing or damaged: ${file}. Restore it from a backup, or go on in a new conversation.`,
+    );
+  }
   return { ...value, workspace: toPosixPath(realpathSync(directory)) };
 }
 

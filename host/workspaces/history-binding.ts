@@ -49,13 +49,13 @@ export function inspectHistory(
   const info = lstatSync(file, { throwIfNoEntry: false });
   if (!info) {
     if (history.headerId === null) return { file, sessionFile: null, headerId: null, namedDirectory: null };
-    throw conflict('history_missing', 'Previously bound Pi history is missing; automatic recreation is blocked.');
+    throw missing(file);
   }
-  if (!info.isFile()) throw mismatch('Pi history is not a regular file.');
+  if (!info.isFile()) throw damaged(file);
   const { type, id, cwd } = parseJsonRecord(readFirstLine(file, HISTORY_HEADER_LIMIT)?.toString('utf8')) ?? {};
   const isOwn = type === 'session' && typeof id === 'string' && id.trim() !== '' && (history.headerId ?? id) === id;
   if (!isOwn || typeof cwd !== 'string') {
-    throw mismatch('Pi history header is invalid or belongs to another conversation/workspace.');
+    throw damaged(file);
   }
   const named = realPath(cwd);
   const isHere = named !== undefined && isSamePath(named, realpathSync(directory));
@@ -69,7 +69,7 @@ export function inspectHistory(
 export async function renameDirectory(file: string, directory: string): Promise<void> {
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
   const header = parseJsonRecord(line?.toString('utf8'));
-  if (!line || !header) throw mismatch('Pi history has no complete header.');
+  if (!line || !header) throw damaged(file);
   const cwd = toPosixPath(realpathSync(directory));
   await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd })}\n`);
 }
@@ -88,26 +88,23 @@ export async function relocateHistory(
   const info = lstatSync(file, { throwIfNoEntry: false });
   if (!info) {
     if (history.headerId === null) return null;
-    throw conflict(
-      'history_missing',
-      'Previously bound Pi history is missing; the conversation cannot be moved safely.',
-    );
+    throw missing(file);
   }
-  if (!info.isFile()) throw mismatch('Pi history is not a regular file.');
+  if (!info.isFile()) throw damaged(file);
   const target = realpathSync(directories.target);
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  if (!line) throw mismatch('Pi history has no complete header.');
+  if (!line) throw damaged(file);
   const header = parseJsonRecord(line.toString('utf8'));
-  if (!header) throw mismatch('Pi history header JSON is invalid.');
+  if (!header) throw damaged(file);
   const { id, cwd } = header;
   if (header.type !== 'session' || typeof id !== 'string' || (history.headerId ?? id) !== id) {
-    throw mismatch('Pi history header does not match this conversation.');
+    throw damaged(file);
   }
-  if (typeof cwd !== 'string' || !isAbsolute(cwd)) throw mismatch('Pi history header workspace is invalid.');
+  if (typeof cwd !== 'string' || !isAbsolute(cwd)) throw damaged(file);
   const current = realPath(cwd) ?? cwd;
   if (isSamePath(current, target)) return id;
   if (!isSamePath(current, realpathSync(directories.source)) && isHeldBy(cwd)) {
-    throw mismatch('Pi history belongs to another workspace.');
+    throw mismatch(`This conversation is in ${cwd}. Open it there.`);
   }
   await replaceFirstLine(file, line.length + 1, `${JSON.stringify({ ...header, cwd: toPosixPath(target) })}\n`);
   return id;
@@ -150,6 +147,19 @@ async function replaceFirstLine(file: string, length: number, line: string): Pro
     await discardMovedHistory(file);
     throw error;
   }
+}
+
+function missing(file: string): Failure {
+  return conflict(
+    'history_missing',
+    `The history of this conversation is missing: ${file}. Restore it from a backup, or delete the conversation.`,
+  );
+}
+
+function damaged(file: string): Failure {
+  return mismatch(
+    `The history of this conversation is damaged: ${file}. Restore it from a backup, or delete the conversation.`,
+  );
 }
 
 function mismatch(message: string): Failure {

@@ -35,7 +35,12 @@ async function filesIn(folder: string): Promise<PrivateFiles | null> {
       const path = workspaceMetadataPath(folder, relative);
       if (entry.isDirectory()) await walk(relative);
       else if (entry.isFile()) files.set(relative, sha256File(path));
-      else throw conflict('workspace_identity_conflict', 'Conversation private state contains an unsafe file.');
+      else {
+        throw conflict(
+          'workspace_identity_conflict',
+          `The conversation can’t be moved with ${path}, which is neither a file nor a folder. Remove that and try again.`,
+        );
+      }
     }
   }
   await walk('');

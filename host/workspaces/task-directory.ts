@@ -70,7 +70,7 @@ export function provenTaskDirectory(directory: string, surroundings: TaskDirecto
   if (!info) return undefined;
   const isTaskDirectory = info.isDirectory() && TASK_DIRECTORY_NAME.test(basename(path));
   if (isTaskDirectory && !holdsHistories(realpathSync(path), surroundings) && isOwned(path, surroundings)) return path;
-  const message = `Cannot verify task directory ownership: ${path}. Disable workspace deletion to keep this directory.`;
+  const message = `Nothing proves that Orbanquel Agent created ${path}, so it doesn’t delete that folder. You can delete it yourself, and then take the workspace off the list.`;
   throw new Failure(message, { status: 409 });
 }
 
@@ -123,7 +123,7 @@ export async function removeTaskDirectory(directory: string): Promise<void> {
     const code = failureCode(error);
     const entry = asRecord(error)?.path ?? path;
     throw new Failure(
-      `Workspace cleanup failed (${code ?? 'unknown'}): ${entry}. Retry after resolving the error.${recovery}`,
+      `${entry} can’t be deleted (${code ?? 'unknown'}). Close programs that use it, check its permissions, and continue the deletion.${recovery}`,
       { status: 500, code, path: entry, cause: error },
     );
   }

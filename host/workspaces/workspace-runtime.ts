@@ -127,7 +127,10 @@ export class WorkspaceRuntimeGate {
     // If the parent folder is missing too, the directory isn't gone but on a disk that isn't available.
     const mayBeMissing = allowMissing && existsSync(dirname(resolve(requested)));
     if (info ? !info.isDirectory() : !mayBeMissing) {
-      throw conflict('workspace_missing', 'Workspace directory is missing.');
+      throw conflict(
+        'workspace_missing',
+        `${requested} isn’t available. If it is on a drive, connect that and try again.`,
+      );
     }
     const directory = canonicalDirectory(requested);
     finishOverdueLeases();
@@ -136,7 +139,7 @@ export class WorkspaceRuntimeGate {
     }
     mkdirSync(this.coordinationDirectory, { recursive: true, mode: 0o700 });
     if (lstatSync(this.coordinationDirectory).isSymbolicLink()) {
-      throw conflict('metadata_corrupt', 'Runtime coordination root is not canonical.');
+      throw conflict('metadata_corrupt', `${this.coordinationDirectory} must be a folder of its own, not a link.`);
     }
     // Only one acquisition at a time may read the records of all directories and add its own.
     const releaseCoordinator = acquireWriteLease(join(this.coordinationDirectory, 'coordinator'));

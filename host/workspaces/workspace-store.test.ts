@@ -218,7 +218,7 @@ describe('a conversation', () => {
       moved === `${JSON.stringify({ type: 'session', version: 3, id: 'header', cwd: other, extra: 'é' })}\n${rows}`,
     ).toBe(true);
     await expect(store.relocateHistory(conversation, directory, data.root)).rejects.toEqual(
-      refusal('history_identity_mismatch', 'another workspace'),
+      refusal('history_identity_mismatch', 'Open it there'),
     );
 
     await store.relocatePlan(directory, conversation, other);

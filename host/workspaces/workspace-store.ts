@@ -19,7 +19,7 @@ import {
   type WorkspaceView,
 } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
-import { damagedFile, mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { damagedFile, missingFile, mutateJson, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { fileVersion } from '../util/file-version.ts';
 import { realPath } from '../util/location.ts';
@@ -72,11 +72,12 @@ export class WorkspaceStore {
    */
   catalog(): Readonly<WorkspaceCatalog> {
     const info = lstatSync(this.catalogFile, { bigint: true, throwIfNoEntry: false });
-    if (!info) {
-      throw conflict('catalog_missing', 'Workspace catalog is missing; inventory or explicit recovery is required.');
-    }
+    if (!info) throw missingFile(this.catalogFile, 'catalog_missing');
     if (info.isSymbolicLink()) {
-      throw conflict('metadata_corrupt', 'Workspace catalog must not be a symbolic link.');
+      throw conflict(
+        'metadata_corrupt',
+        `${this.catalogFile} must be a file of its own, not a link. Put the file to which it leads in its place.`,
+      );
     }
     const version = fileVersion(info);
     if (this.lastCatalog?.version !== version) {
@@ -109,11 +110,14 @@ export class WorkspaceStore {
     if (!isSamePath(directory, entry.path) || !statSync(directory).isDirectory()) {
       throw conflict(
         'workspace_identity_conflict',
-        'Registered workspace path no longer identifies its canonical directory.',
+        `${entry.path} is a link to another folder by now. Start Orbanquel Agent again, and the list follows it.`,
       );
     }
     if ((live ?? new LiveDirectories(entries)).overlapsAnother(workspaceId)) {
-      throw conflict('workspace_identity_conflict', 'Registered workspaces overlap or alias the same directory.');
+      throw conflict(
+        'workspace_identity_conflict',
+        `${entry.path} overlaps the folder of another workspace. Move one of them out of the other.`,
+      );
     }
     return entry;
   }
