@@ -35,6 +35,7 @@ test("under the desktop shell it lets the shell print reports, and doesn't confu
 
 test('an update waits until all work is done, and the conversation continues after it', async () => {
   const server = await startModelServer([
+    { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600 &' } }] },
     { text: 'One moment.', pieceLength: 2, piecesPerSecond: 0.01 },
     { text: 'Here.' },
   ]);
@@ -46,17 +47,22 @@ test('an update waits until all work is done, and the conversation continues aft
     const [answer] = await once(host.process, 'message');
     return answer;
   };
-  const stopForUpdate = (id: string) => ask({ type: 'orbanquel-update-stop', id });
+  const stopForUpdate = (id: string, stopCurrent = false) => ask({ type: 'orbanquel-update-stop', id, stopCurrent });
+  const running = async () => (await ask({ type: 'orbanquel-running-work', id: 'w' })).work;
   const talk = await openConversation(host);
   await talk.say('Wait');
-  const work = [{ conversationId: talk.id, isBusy: true, commands: [] }];
   expect(await stopForUpdate('a')).toMatchObject({ id: 'a', ok: false, code: 'host_busy' });
-  expect(await ask({ type: 'orbanquel-running-work', id: 'w' })).toMatchObject({ id: 'w', work });
-  await eventually('the answer', () => server.requests.length > 0);
+  expect(await running()).toMatchObject([{ conversationId: talk.id, isBusy: true }]);
+  await eventually('the answer', () => server.requests.length > 1);
   server.hurry();
   await talk.settled();
   // The agent still needs a moment to finish.
-  await eventually('the stop', async () => (await stopForUpdate('b')).ok);
+  const left = await eventually('only a program is left', async () => {
+    const { work } = await stopForUpdate('b');
+    return work?.[0].isBusy === false && work;
+  });
+  expect(left).toMatchObject([{ conversationId: talk.id, commands: ['sleep 600'] }]);
+  await eventually('the stop', async () => (await stopForUpdate('c', true)).ok);
   expect(await host.ended()).toBe(0);
 
   const updated = await startHost({ home: host.home });
