@@ -44,8 +44,19 @@ export class AnswerBuilder implements AnswerSink {
 
   /** Announces the message, unless its first piece has done so. */
   release(): void {
+    const wasHeld = this.isHeld;
+    if (wasHeld) {
+      this.endText();
+      this.flush();
+    }
     this.isHeld = false;
     this.begin();
+    if (!wasHeld) return;
+    for (const part of this.message.content) {
+      if (part.type === 'text') this.update({ type: 'text_delta', delta: part.text });
+      else if (part.type === 'thinking') this.update({ type: 'thinking_delta', delta: part.thinking });
+      else this.update({ type: 'toolcall_start', ...this.callMembers(part), delta: '' });
+    }
   }
 
   private begin(): void {

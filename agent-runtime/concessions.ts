@@ -38,6 +38,8 @@ const REFUSED_PICTURES = 'refused_pictures';
 export const REFUSALS = [400, 413, 415, 422];
 /** A gateway may also answer this if it refuses bodies of this size, however much the model can read. */
 export const TOO_LARGE = 413;
+/** These words tell that the service objects to what is tried first anyway. */
+const NAMED = /image|picture|vision|thinking|reasoning|图/i;
 /** A service may object to several things, one after the other. */
 const MOST_SEARCHES = 4;
 
@@ -78,7 +80,8 @@ export class Concessions {
   }
 
   /** Arranges the next attempt after a refusal. Returns false if there is nothing left to try. */
-  arrange(model: ModelRecord, { refused, status = 0 }: ModelFailure, written: readonly ContextRow[]): boolean {
+  arrange(model: ModelRecord, failure: ModelFailure, written: readonly ContextRow[]): boolean {
+    const { refused, status = 0 } = failure;
     const { hasAnswersBetween, wantsThinking } = this.of(model);
     if (refused === 'turns' && !hasAnswersBetween) return this.settle({ hasAnswersBetween: true });
     if (refused === 'thinking' && wantsThinking !== 'always') {
@@ -91,9 +94,7 @@ export class Concessions {
       this.searchCount += 1;
       this.settle(this.trial);
       this.isAboutContent = isAboutContent;
-      this.search = isAboutContent
-        ? this.textTrials(model, written)
-        : this.trials(model, written, status !== TOO_LARGE);
+      this.search = isAboutContent ? this.textTrials(model, written) : this.trials(model, failure, written);
     }
     return this.goOn(false);
   }
@@ -139,9 +140,12 @@ export class Concessions {
   /** What a service may have refused if it doesn't say so. */
   private *trials(
     model: ModelRecord,
+    { message: reason, status }: ModelFailure,
     rows: readonly ContextRow[],
-    canBeText: boolean,
   ): Generator<Trial, void, boolean> {
+    const isLarge = status === TOO_LARGE;
+    // A gateway may have stumbled, and then nothing should be lost.
+    if (!isLarge && !NAMED.test(reason)) yield {};
     const answered = rows.findLastIndex(({ message }) => isAcceptedAnswer(model, message));
     const recentPictures = rows.slice(answered + 1).filter(hasPictures);
     const pictureRows = idsOf(recentPictures.length > 0 ? recentPictures : rows.filter(hasPictures));
@@ -153,7 +157,7 @@ export class Concessions {
     if (thinkingRows.length > 0) yield { thinkingRows };
     if (pictureRows.length > 0 && thinkingRows.length > 0) yield { pictureRows, thinkingRows };
     // If the service has answered in this conversation before, something that came since must be to blame.
-    if (canBeText && answered >= 0) yield* this.textTrials(model, rows);
+    if (!isLarge && answered >= 0) yield* this.textTrials(model, rows);
   }
 
   /** The newest texts come first, and with them those that the service hasn't accepted yet. */

@@ -85,7 +85,7 @@ const SIGNS: readonly Signs[] = [
     cause: 'content',
     isPossible: isFault,
     words: [
-      /(content|usage|safety|responsible).?(filter|polic|exists|moderat|safety|management|guideline|inspect|ai\b)/i,
+      /(content|usage|safety|responsible).?(filter|polic|exists|risk|moderat|safety|management|guideline|inspect|ai\b)/i,
       /data_?inspection|invalid_prompt|inappropriate|flagged|prohibited|moderation|guardrail|objectionable/i,
       /\b(at|high|exists?) risk|risk_?control|(\b|_)sensitive|unsafe|harmful|safety (system|check|filter|reason)/i,
       /violat.{0,60}(polic|guideline|terms|laws?\b|regulation)|polic(y|ies)\b.{0,60}violat/i,
@@ -93,7 +93,7 @@ const SIGNS: readonly Signs[] = [
       /(blocked|rejected|refused)\b.{0,40}\b(content|policy|safety|filter)/i,
       /敏感|不安全|违规|违禁|违法|违反|不合规|不当|风险|审核|拦截|屏蔽|过滤/,
     ],
-    except: /case.sensitive|\bschema\b|api.?key|\b(unknown|unrecognized|unsupported)\b/i,
+    except: /case.sensitive|\bschema\b|(invalid|incorrect|your) api.?key|\b(unknown|unrecognized|unsupported)\b/i,
   },
 ];
 

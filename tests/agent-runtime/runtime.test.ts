@@ -282,14 +282,15 @@ describe('runs', () => {
   ])('shortens the context when the server says $error', async (refusal) => {
     // For servers that need no key, people often enter a single letter, which also occurs in other words.
     const agent = startAgent({ baseUrl: server.baseUrl, apiKey: 'x', model: { contextWindow: 2_000 } });
-    server.play([{ text: 'Noted.' }, refusal, { text: 'The user likes line 4.' }, { text: 'Line 4, of course.' }]);
+    const summary = { text: 'I must be brief.\n</think>\n\nThe user likes line 4.' };
+    server.play([{ text: 'Noted.' }, refusal, summary, { text: 'Line 4, of course.' }]);
     await agent.run('I like line 4.');
     const lines = await agent.run('Which line do I like?');
 
     expect(types(lines)).toEqual(expect.arrayContaining(['compaction_start', 'compaction_end']));
     const { messages } = server.requests.at(-1) ?? { messages: [] };
     expect(JSON.stringify(messages)).toContain('The user likes line 4.');
-    expect(JSON.stringify(messages)).not.toContain('Noted.');
+    expect(JSON.stringify(messages)).not.toMatch(/Noted|brief/);
     expect(messagesOf(agent.history()).at(-1)).toMatchObject({ content: [{ text: 'Line 4, of course.' }] });
 
     expect(await agent.request({ type: 'compact' })).toMatchObject({ success: false, error: 'Nothing to compact' });
