@@ -124,7 +124,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
         {t('common.colon')}
         <b>{t(dataState ? `workspaceFlow.index.${dataState}` : 'workspaceFlow.reading')}</b>
         {t('common.fullStop')}
-        {t('workspaceFlow.localFailureHelp')}
+        {dataState !== 'blocked' && t('workspaceFlow.localFailureHelp')}
       </p>
       {workspace?.error && (
         <p className="alert">
@@ -132,7 +132,12 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
         </p>
       )}
       <FailureLine text={error} />
-      {!inventory && (status || error) && <p>{t('workspaceFlow.indexRepairHelp')}</p>}
+      {status?.message && dataState === 'blocked' && (
+        <>
+          <p className="alert">{failureText(status.message)}</p>
+          <p>{t('workspaceFlow.indexRepairHelp')}</p>
+        </>
+      )}
       {items && items.length > 0 && (
         <ul className="settings-card">
           {items.map((item) => (

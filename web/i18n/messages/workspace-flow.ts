@@ -146,8 +146,8 @@ export const workspaceFlowMessages = {
   ],
   'workspaceFlow.reading': ['读取中', 'Loading'],
   'workspaceFlow.indexRepairHelp': [
-    '全局目录或迁移索引不可用时，业务写入会暂停。请从已校验的备份修复原索引，再重新盘点；此处不会清空索引重建。',
-    'Business writes pause while the catalog or migration index is unavailable. Repair the original index from a verified backup, then rescan. This dialog does not rebuild an empty index.',
+    '在此之前，所有工作区都保持关闭。处理好后，请选择“重新盘点并继续”。',
+    'Until then, all workspaces stay closed. Once this is settled, choose “Rescan and continue”.',
   ],
   'workspaceFlow.revision': ['版本 {{revision}}', 'revision {{revision}}'],
   'workspaceFlow.inspectReport': ['查看报告与处理选项', 'View report and actions'],
