@@ -78,6 +78,20 @@ const selection = shape(
   { drawingSha256: digest },
 );
 
+/**
+ * Tells the agent that it can't know what was selected. Old files contain entities without handles, and an empty list
+ * must not be taken for the whole drawing.
+ */
+export function missingHandles(selection: unknown): string | undefined {
+  const { count = 0, handles = [] } = parseCadCanvasSelection(selection) ?? {};
+  if (count === 0 || handles.length > 0) return undefined;
+  return (
+    `The user selected ${count} of the drawing's entities, but they have no handles, so nobody can tell which. ` +
+    'Do not take the whole drawing for the selection. Import or edit the drawing, which gives every entity a handle, ' +
+    'and ask the user to select again.'
+  );
+}
+
 export function parseCadCanvasPayload(value: unknown): CadCanvasPayload | undefined {
   return payload(value);
 }

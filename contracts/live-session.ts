@@ -1,6 +1,7 @@
 import type { CapabilityMismatch, RuntimeCapabilities } from './capabilities.ts';
 import type { JsonRecord } from './common.ts';
 import type { ContractDiagnostic } from './diagnostic.ts';
+import type { GeoInteractionRequest } from './geo-interaction.ts';
 import type { ModelValue } from './model-spec.ts';
 import type { PiMessageQueue } from './pi-rpc.ts';
 import type { RetryState, RunOutcome } from './run-feedback.ts';
@@ -42,6 +43,8 @@ export interface SessionMetadata extends LiveSessionMetadata {
   lastActiveAt: string;
   /** The agent's dialogs that are still waiting for an answer, as it sent them. */
   pendingExtensionUiRequests: JsonRecord[];
+  /** The place that the agent is waiting for on a map. */
+  waitingGeoRequest: GeoInteractionRequest | null;
   resolvedSessionPlan: ResolvedSessionPlan | null;
 }
 

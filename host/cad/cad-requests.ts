@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { basename, extname } from 'node:path';
 import { type CadDrawRequest, parseCadDrawRequestStructured } from '../../contracts/cad.ts';
 import type { CanvasContext } from '../../contracts/canvas.ts';
-import { CAD_CANVAS_ADAPTER_ID, parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
+import { CAD_CANVAS_ADAPTER_ID, missingHandles, parseCadCanvasSelection } from '../../contracts/canvas-cad.ts';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { diagnosticsMessage } from '../../contracts/diagnostic.ts';
 import { CAD_PROTOCOL, CAD_VERSION } from '../../contracts/version.ts';
@@ -40,6 +40,8 @@ export interface AttachedSelection {
   revision: number;
   drawingSha256: string;
   handles: string[];
+  /** Why the handles are missing. */
+  notice: string | undefined;
   resource: CanvasContext['resources'][number] | undefined;
 }
 
@@ -55,9 +57,10 @@ export class CadRequests {
   async attachedSelection(session: CadSession, contextId: string): Promise<AttachedSelection> {
     const [context] = (await this.inspectContexts?.(session, [contextId])) ?? [];
     const { drawingSha256, handles = [] } = parseCadCanvasSelection(context?.selection) ?? {};
+    const notice = missingHandles(context?.selection);
     if (context?.adapterId === CAD_CANVAS_ADAPTER_ID && drawingSha256) {
       const fileId = context.viewId.replace(/^cad:/, '').replace(/@r\d+$/, '');
-      return { fileId, revision: context.revision, drawingSha256, handles, resource: context.resources[0] };
+      return { fileId, revision: context.revision, drawingSha256, handles, notice, resource: context.resources[0] };
     }
     throw serviceError('Attach a current CAD selection.', 409, 'cad.context_mismatch');
   }

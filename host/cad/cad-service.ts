@@ -92,12 +92,18 @@ export class CadService {
     const { relativePath, absolutePath } = await this.store.resolveInput(session, { ...request, fileId: named });
     const handles = attached?.handles.length && !request.selector ? attached.handles : undefined;
     const engineRequest = { ...request, path: relativePath, ...present({ selectionHandles: handles }) };
-    const result = await this.inJob(session, async (directory) =>
+    const inspected = await this.inJob(session, async (directory) =>
       accepted(
         parseCadInspectResultStructured(await this.runEngine(session, directory, 'inspect', engineRequest, signal)),
         refusal(422),
       ),
     );
+    const notice = attached?.notice && {
+      code: 'cad.missing_handles',
+      severity: 'warning' as const,
+      message: attached.notice,
+    };
+    const result = { ...inspected, warnings: [...(notice ? [notice] : []), ...inspected.warnings] };
     const { summary, warnings } = result;
     if (warnings.some(({ severity }) => severity === 'error')) {
       throw serviceError('CAD input could not be inspected.', 422, 'cad.invalid_input');

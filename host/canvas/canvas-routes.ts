@@ -1,4 +1,6 @@
+import { missingHandles } from '../../contracts/canvas-cad.ts';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
+import { present } from '../../contracts/parser-kit.ts';
 import type { ServerRouter } from '../http/router.ts';
 import { resolveLiveSessionParam } from '../sessions/conversation-access.ts';
 import type { PiRpcSession } from '../sessions/pi-rpc-session.ts';
@@ -22,7 +24,10 @@ export function registerCanvasRoutes(router: ServerRouter<CanvasRouteServices>):
   }));
   registerForAgent(router, 'present', presentation);
   registerForAgent(router, 'inspect', async (canvas, session, { contextIds }) => ({
-    contexts: await canvas.inspectContexts(session, contextIds),
+    contexts: (await canvas.inspectContexts(session, contextIds)).map((context) => ({
+      ...context,
+      ...present({ notice: missingHandles(context.selection) }),
+    })),
   }));
 }
 

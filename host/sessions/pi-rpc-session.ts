@@ -385,6 +385,10 @@ export class PiRpcSession extends SessionState {
     this.lifecycle.sync(this);
   }
 
+  waitingGeoRequest() {
+    return this.manager.runtime.geo.waitingRequest(this);
+  }
+
   metadata(): SessionMetadata {
     return sessionMetadata(this);
   }

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { VisualizationEnvelope } from '../../contracts/geo.ts';
+import type { GeoInteractionRequest } from '../../contracts/geo-interaction.ts';
 import type { SessionGeoInteraction } from '../../contracts/session.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { MessageRef } from './message-refs.ts';
@@ -34,5 +35,7 @@ export interface SessionGeo {
   /** Ends requests that are waiting for the user on an earlier state of this map. */
   invalidateForEnvelope(session: GeoSession, envelope: VisualizationEnvelope): void;
   rememberPublishedGeoResource(session: GeoSession, event: JsonRecord): void;
+  /** Returns the request for a place that is waiting for the user. */
+  waitingRequest(session: GeoSession): GeoInteractionRequest | undefined;
   snapshot(session: GeoSession): SessionGeoInteraction | undefined;
 }

@@ -1,3 +1,4 @@
+import type { GeoInteractionRequest } from '../../contracts/geo-interaction.ts';
 import type { LiveSessionMetadata, SessionMetadata } from '../../contracts/live-session.ts';
 import { modelLabel } from '../../contracts/model-spec.ts';
 import type { SessionCapabilityTracker } from './session-capability-tracker.ts';
@@ -12,6 +13,7 @@ export interface DescribedSession extends SessionState, Readonly<Identity> {
   readonly capabilityTracker: SessionCapabilityTracker;
   readonly pid: number | undefined;
   readonly resolvedSessionPlan: SessionMetadata['resolvedSessionPlan'];
+  waitingGeoRequest(): GeoInteractionRequest | undefined;
 }
 
 /** Returns the record that clients are sent whenever it changes. */
@@ -46,6 +48,7 @@ export function sessionMetadata(session: DescribedSession): SessionMetadata {
     createdAt: session.createdAt,
     lastActiveAt: session.lastActiveAt,
     pendingExtensionUiRequests: [...session.pendingExtensionUiRequests.values()],
+    waitingGeoRequest: session.waitingGeoRequest() ?? null,
     resolvedSessionPlan: session.resolvedSessionPlan,
   };
 }

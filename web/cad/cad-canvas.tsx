@@ -42,6 +42,8 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
   const isReady = status === 'ready';
   const visible = layers.filter(({ isOn, isFrozen }) => isOn && !isFrozen).length;
   const attachLabel = { done: 'canvas.contextAttached', error: 'canvas.contextFailed' } as const;
+  // The agent couldn't tell what is meant, and might take everything.
+  const isNameless = selection.count > 0 && selection.handles.length === 0;
   const reload = () => setReloads((count) => count + 1);
 
   function changeLayers(change: (viewer: CadViewer) => void): void {
@@ -67,7 +69,11 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
             </button>
           ))}
         </div>
-        <Button variant="outline" disabled={!isReady || contextStatus === 'busy'} onClick={() => onAttachContext()}>
+        <Button
+          variant="outline"
+          disabled={!isReady || isNameless || contextStatus === 'busy'}
+          onClick={() => onAttachContext()}
+        >
           {t(
             contextStatus === 'done' || contextStatus === 'error' ? attachLabel[contextStatus] : 'canvas.attachContext',
           )}
@@ -149,12 +155,13 @@ export function CadCanvas({ session, view, active, onContextChange, onAttachCont
 function SelectionStatus({ selection: { count, layers, handles, truncated } }: { selection: CadCanvasSelection }) {
   const { t } = useTranslation();
   return (
-    <p aria-live="polite" data-active={count > 0}>
+    <p aria-live="polite" data-active={count > 0} data-nameless={count > 0 && handles.length === 0}>
       {t('canvas.cad.selectedCount', { count })}
       {count > 0 && (
         <span className="cad-selected-layers"> · {t('canvas.cad.selectedLayers', { count: layers.length })}</span>
       )}
-      {truncated && ` · ${t('canvas.cad.selectionTruncated', { count: handles.length })}`}
+      {truncated &&
+        ` · ${handles.length > 0 ? t('canvas.cad.selectionTruncated', { count: handles.length }) : t('canvas.cad.nameless')}`}
     </p>
   );
 }

@@ -3,8 +3,9 @@ import { type Camera, type Colors, DrawingPainter, type LoadedDrawing } from './
 import { readDrawing } from './read-drawing.ts';
 
 /**
- * Shows one of several open drawings in an element of its own, which can be moved within the page. The wheel and the
- * middle button always move the view. The first button does so unless something else handles it.
+ * Shows one of several open drawings in an element of its own, which can be moved within the page. The wheel, the middle
+ * button and two fingers always move the view. The first button and a single finger do so unless something else handles
+ * them.
  */
 
 export type SelectionAction = 'replace' | 'add' | 'remove';
@@ -18,6 +19,12 @@ export interface LayerState {
   readonly isOn: boolean;
   readonly isFrozen: boolean;
   readonly isLocked: boolean;
+}
+
+/** On the page. */
+interface Place {
+  readonly clientX: number;
+  readonly clientY: number;
 }
 
 interface OpenDrawing {
@@ -50,10 +57,18 @@ export class CadViewer {
   private isMoving = false;
   private rest = 0;
   private isPartial = false;
+  /** Where the fingers on the drawing are. */
+  private readonly fingers = new Map<number, Place>();
 
   constructor() {
     this.element = this.painter.element;
     this.sizes.observe(this.element);
+    // These come before any other listener, so that a second finger can end what the first one has begun.
+    for (const type of ['pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const) {
+      this.element.addEventListener(type, (event) => this.followFinger(event), true);
+    }
+    // Otherwise a finger that is lifted in motion would set the page in motion, and the next tap would only stop that.
+    this.element.addEventListener('touchmove', (event) => event.preventDefault(), { passive: false });
     this.element.addEventListener('wheel', (event) => this.zoomBy(event), { passive: false });
     this.element.addEventListener('pointerdown', (event) => this.pan(event));
   }
@@ -148,15 +163,37 @@ export class CadViewer {
 
   private zoomBy(event: WheelEvent): void {
     event.preventDefault();
+    const lines = event.deltaMode === event.DOM_DELTA_LINE ? 16 : 1;
+    this.zoomAround(event, event, WHEEL_STEP ** (-event.deltaY * lines));
+  }
+
+  /** Moves the point that is under the first place below the second one. */
+  private zoomAround(from: Place, to: Place, factor: number): void {
     if (!this.current) return;
     const { camera } = this.current;
-    const lines = event.deltaMode === event.DOM_DELTA_LINE ? 16 : 1;
-    const [x, y] = this.place(event);
-    const zoom = Math.min(1e7, Math.max(1e-7, camera.zoom * WHEEL_STEP ** (-event.deltaY * lines)));
-    // Keep the point under the pointer in place.
-    const kept = camera.zoom / zoom;
-    Object.assign(camera, { x: x + (camera.x - x) * kept, y: y + (camera.y - y) * kept, zoom });
+    const [x, y] = this.place(from);
+    camera.zoom = Math.min(1e7, Math.max(1e-7, camera.zoom * factor));
+    const [nextX, nextY] = this.place(to);
+    camera.x += x - nextX;
+    camera.y += y - nextY;
     this.moved();
+  }
+
+  private followFinger(event: PointerEvent): void {
+    if (event.pointerType !== 'touch' || !event.isTrusted) return;
+    const { fingers } = this;
+    const former = [...fingers.values()];
+    if (event.type === 'pointerdown' || fingers.has(event.pointerId)) fingers.set(event.pointerId, event);
+    if (fingers.size > 1) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    if (event.type === 'pointerdown' && fingers.size === 2) {
+      this.element.dispatchEvent(new PointerEvent('pointercancel'));
+    } else if (event.type === 'pointermove' && fingers.size === 2) {
+      const next = [...fingers.values()];
+      this.zoomAround(middleOf(former), middleOf(next), distanceOf(next) / Math.max(1, distanceOf(former)));
+    } else if (event.type !== 'pointerdown' && event.type !== 'pointermove') fingers.delete(event.pointerId);
   }
 
   /** While the view moves, a prompt picture matters more than a complete one. */
@@ -184,14 +221,16 @@ export class CadViewer {
     const end = () => {
       this.element.removeEventListener('pointermove', move);
       this.element.removeEventListener('lostpointercapture', end);
+      this.element.removeEventListener('pointercancel', end);
     };
     this.element.setPointerCapture(event.pointerId);
     this.element.addEventListener('pointermove', move);
     this.element.addEventListener('lostpointercapture', end);
+    this.element.addEventListener('pointercancel', end);
   }
 
   /** Returns the point of the model under the pointer. */
-  private place({ clientX, clientY }: { clientX: number; clientY: number }): [number, number] {
+  private place({ clientX, clientY }: Place): [number, number] {
     const { x, y, zoom } = this.current?.camera ?? { x: 0, y: 0, zoom: 1 };
     const { left, top, width, height } = this.element.getBoundingClientRect();
     return [x + (clientX - left - width / 2) / zoom, y - (clientY - top - height / 2) / zoom];
@@ -215,7 +254,7 @@ export class CadViewer {
     return found;
   }
 
-  selectAt(position: { clientX: number; clientY: number }, action: SelectionAction): void {
+  selectAt(position: Place, action: SelectionAction): void {
     if (!this.current) return;
     const tolerance = HIT_PIXELS / this.current.camera.zoom;
     const [nearest] = entitiesAt(this.current.drawing.model, ...this.place(position), tolerance);
@@ -223,11 +262,7 @@ export class CadViewer {
   }
 
   /** Selects everything that lies in the box between two positions or crosses its edge. */
-  selectBetween(
-    first: { clientX: number; clientY: number },
-    second: { clientX: number; clientY: number },
-    action: SelectionAction,
-  ): void {
+  selectBetween(first: Place, second: Place, action: SelectionAction): void {
     if (!this.current) return;
     const [[x1, y1], [x2, y2]] = [this.place(first), this.place(second)];
     const box: Box = {
@@ -297,6 +332,15 @@ export class CadViewer {
       this.isPartial = this.painter.draw(drawing, camera, this.colors, selection, this.isMoving);
     });
   }
+}
+
+function middleOf(places: readonly Place[]): Place {
+  const mean = (key: keyof Place) => places.reduce((sum, place) => sum + place[key], 0) / places.length;
+  return { clientX: mean('clientX'), clientY: mean('clientY') };
+}
+
+function distanceOf([first, second]: readonly Place[]): number {
+  return first && second ? Math.hypot(first.clientX - second.clientX, first.clientY - second.clientY) : 0;
 }
 
 function entitiesOn({ layers, entityLayers }: DrawingModel, name: string, entities: Iterable<number>): number[] {

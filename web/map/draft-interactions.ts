@@ -4,6 +4,7 @@ import {
   type Map as LibraryMap,
   type MapGeoJSONFeature,
   type MapMouseEvent,
+  type MapTouchEvent,
   type PointLike,
   Popup,
 } from 'maplibre-gl';
@@ -77,6 +78,7 @@ export class DraftInteractions {
   private hovered: { readonly source: string; readonly id: string } | undefined;
   private hoverTimer: number | undefined;
   private dragStart: GeoPosition | undefined;
+  private draftBeforeDrag: Draft | null = null;
   /** A drag also ends with a click event, which must then be ignored. */
   private hasDragged = false;
   private popup: Popup | undefined;
@@ -92,7 +94,15 @@ export class DraftInteractions {
       map.on('click', (event) => this.click(event)),
       map.on('mousemove', (event) => this.move(event)),
       map.on('mouseout', () => this.hover(undefined)),
-      map.on('mousedown', (event) => this.beginRectangle(event)),
+      map.on('mousedown', (event) => event.originalEvent.button === 0 && this.beginRectangle(event)),
+      map.on('touchstart', (event) => this.touch(event)),
+      map.on('touchmove', (event) => {
+        // Otherwise a finger that is lifted in motion would set the page in motion, and the next tap would only stop that.
+        if (this.dragStart) event.originalEvent.preventDefault();
+        if (event.points.length === 1) this.drawRectangle(event);
+      }),
+      map.on('touchend', () => this.endRectangle()),
+      map.on('touchcancel', () => this.dropRectangle()),
     ];
     const { signal } = this.ending;
     signal.addEventListener('abort', () => {
@@ -288,15 +298,23 @@ export class DraftInteractions {
     this.map.getCanvas().style.cursor = isDrawing ? 'crosshair' : isLink ? 'pointer' : '';
   }
 
-  private beginRectangle(event: MapMouseEvent): void {
-    if (this.mode !== 'rectangle' || event.originalEvent.button !== 0) return;
+  private touch(event: MapTouchEvent): void {
+    // The first finger has already moved a little when the second one comes to zoom.
+    if (event.points.length > 1) this.dropRectangle();
+    else this.beginRectangle(event);
+  }
+
+  private beginRectangle(event: MapMouseEvent | MapTouchEvent): void {
+    if (this.mode !== 'rectangle') return;
     event.preventDefault();
     this.dragStart = event.lngLat.toArray();
+    this.draftBeforeDrag = this.draft;
     this.hasDragged = false;
   }
 
-  private drawRectangle({ lngLat }: MapMouseEvent): void {
-    const [startX, startY] = this.dragStart ?? lngLat.toArray();
+  private drawRectangle({ lngLat }: MapMouseEvent | MapTouchEvent): void {
+    if (!this.dragStart) return;
+    const [startX, startY] = this.dragStart;
     const [west, east] = [Math.min(startX, lngLat.lng), Math.max(startX, lngLat.lng)];
     const [south, north] = [Math.min(startY, lngLat.lat), Math.max(startY, lngLat.lat)];
     if (west === east || south === north) return;
@@ -314,6 +332,11 @@ export class DraftInteractions {
 
   private endRectangle(): void {
     this.dragStart = undefined;
+  }
+
+  private dropRectangle(): void {
+    if (this.dragStart) this.updateDraft(this.draftBeforeDrag);
+    this.endRectangle();
   }
 
   private toggleFeature(hit: Hit, id: FeatureId | undefined): void {

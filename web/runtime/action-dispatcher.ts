@@ -39,6 +39,19 @@ export function createActionDispatcher(
     if (waiting.length > 0) returnPrompts(conversationId, waiting);
   }
 
+  /** What an agent is waiting for may have changed while the page was closed or out of touch. */
+  function receiveQuestions(id: string, { pendingExtensionUiRequests: dialogs, waitingGeoRequest }: LiveRuntime): void {
+    if (dialogs) {
+      const waiting = new Set(dialogs.map((request) => request.id));
+      extensionUi.dropSession(id, (request) => isPiExtensionDialogRequest(request) && !waiting.has(request.id));
+      for (const request of dialogs) extensionUi.requested(id, request, session.get().activeSessionId);
+    }
+    const isKnown = session.get().geoInteractionBySession[id]?.waitingRequest !== undefined;
+    if (waitingGeoRequest || (isKnown && waitingGeoRequest === null)) {
+      session.geoInteractionUpdated(id, waitingGeoRequest ?? undefined);
+    }
+  }
+
   function receiveRuntime(received: LiveRuntime): void {
     const { id, conversationId, isStreaming } = received;
     const previous = conversationId ? session.liveSessionId(conversationId) : null;
@@ -94,8 +107,10 @@ export function createActionDispatcher(
         if (!listed.has(id) && conversationId) endAgent(conversationId);
       }
       session.runtimesReceived(runtimes);
-      for (const { conversationId, isStreaming } of runtimes) {
+      for (const received of runtimes) {
+        const { conversationId, isStreaming } = received;
         if (conversationId && isStreaming === false) conversation.streamEnded(conversationId);
+        if (conversationId) receiveQuestions(conversationId, received);
       }
     },
     'session/runtimeReceived': ({ runtime: received }) => receiveRuntime(received),

@@ -47,8 +47,15 @@ const SettingsPage = lazyView(async () => ({
 export function App() {
   const { t } = useTranslation();
   const { connection, health } = useRuntimeState();
-  const { sessions, workspaces, indexLoaded, activeSessionId, streamingBySession, compactingBySession } =
-    useSessionState();
+  const {
+    sessions,
+    workspaces,
+    indexLoaded,
+    activeSessionId,
+    streamingBySession,
+    compactingBySession,
+    geoInteractionBySession,
+  } = useSessionState();
   const questions = useExtensionUiState();
   const display = useDisplayChoices();
   const dialogs = useDialogs();
@@ -147,10 +154,11 @@ export function App() {
     canvasContextStore.add(active.id, context, selectionName(request.selection) ?? view?.title);
   }
 
-  const asking = useMemo(
-    () => new Set(questions.queue.flatMap(({ sessionId }) => (sessionId ? [sessionId] : []))),
-    [questions.queue],
-  );
+  const asking = useMemo(() => {
+    const asked = [questions.current, ...questions.queue].flatMap((question) => question?.sessionId ?? []);
+    const onMaps = Object.entries(geoInteractionBySession).flatMap(([id, geo]) => (geo.waitingRequest ? id : []));
+    return new Set([...asked, ...onMaps]);
+  }, [questions, geoInteractionBySession]);
   const commands = paletteCommands(t, {
     hasAgent: Boolean(active?.liveSessionId),
     isBusy: isStreaming || isCompacting,
@@ -196,6 +204,7 @@ export function App() {
                 sessions={sessions}
                 workspaces={workspaces}
                 activeSessionId={activeSessionId}
+                askingSessions={asking}
                 historyRevision={deletionCount}
                 onClose={() => setSidebarOpen(false)}
                 onGoHome={goHome}
@@ -212,7 +221,7 @@ export function App() {
                 sessions={sessions}
                 activeSessionId={activeSessionId}
                 streamingBySession={streamingBySession}
-                pendingDialogSessions={asking}
+                askingSessions={asking}
                 onSelect={flow.select}
                 onClose={flow.close}
                 onNewSession={startConversation}

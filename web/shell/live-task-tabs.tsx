@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import type { ConversationView } from '../runtime/conversation-view.ts';
+import { AgentBeacon } from '../shared/agent-beacon.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { sessionTitle, shortModelLabel } from '../shared/conversation-labels.ts';
 import { Icon } from '../shared/icon.tsx';
@@ -10,7 +11,7 @@ export function LiveTaskTabs({
   sessions,
   activeSessionId,
   streamingBySession,
-  pendingDialogSessions,
+  askingSessions,
   onSelect,
   onClose,
   onNewSession,
@@ -18,7 +19,8 @@ export function LiveTaskTabs({
   sessions: readonly ConversationView[];
   activeSessionId: string | null;
   streamingBySession: Readonly<Record<string, boolean>>;
-  pendingDialogSessions: ReadonlySet<string>;
+  /** The conversations whose agent waits for an answer of its user. */
+  askingSessions: ReadonlySet<string>;
   onSelect: (id: string) => void;
   onClose: (id: string) => void;
   onNewSession: () => void;
@@ -45,14 +47,12 @@ export function LiveTaskTabs({
                 onClick={() => onSelect(id)}
               >
                 <span className="task-name">
-                  {streamingBySession[id] && (
-                    <span className="beacon" role="img" aria-label={t('sessions.processing')} />
-                  )}
-                  {pendingDialogSessions.has(id) && (
-                    <span className="asking-beacon" title={t('sessions.awaitingResponse')}>
-                      ?
-                    </span>
-                  )}
+                  <span
+                    className="task-state"
+                    title={askingSessions.has(id) ? t('sessions.awaitingResponse') : undefined}
+                  >
+                    <AgentBeacon isAsking={askingSessions.has(id)} isWorking={streamingBySession[id] === true} />
+                  </span>
                   <b>{title}</b>
                 </span>
                 <small>{shortModelLabel(session)}</small>

@@ -54,6 +54,7 @@ export function SessionSidebar({
   sessions,
   workspaces,
   activeSessionId,
+  askingSessions,
   historyRevision,
   ...actions
 }: SidebarActions & {
@@ -62,6 +63,8 @@ export function SessionSidebar({
   sessions: readonly { readonly id: string; readonly isStreaming?: boolean }[];
   workspaces: readonly WorkspaceIndexEntry[];
   activeSessionId: string | null;
+  /** The conversations whose agent waits for an answer of its user. */
+  askingSessions: ReadonlySet<string>;
   /** The index is loaded again whenever this changes. */
   historyRevision: number;
 }) {
@@ -151,6 +154,7 @@ export function SessionSidebar({
         key={row.key}
         conversation={row.conversation}
         isActive={record.id === activeSessionId}
+        isAsking={askingSessions.has(record.id)}
         isStreaming={streaming.get(record.id) ?? runtime?.isStreaming ?? false}
         onOpen={openConversation}
         onMenu={openMenu}

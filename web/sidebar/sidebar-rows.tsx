@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react';
 import type { WorkspaceIndexEntry } from '../../contracts/workspace-index.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
+import { AgentBeacon } from '../shared/agent-beacon.tsx';
 import { IconButton } from '../shared/button.tsx';
 import { Icon } from '../shared/icon.tsx';
 import { formatRelativeTime } from './relative-time.ts';
@@ -94,12 +95,14 @@ export function ConversationRow({
   conversation,
   isActive,
   isStreaming,
+  isAsking,
   onOpen,
   onMenu,
 }: {
   conversation: SidebarConversation;
   isActive: boolean;
   isStreaming: boolean;
+  isAsking: boolean;
   onOpen: (conversation: SidebarConversation) => void;
   onMenu: (event: MouseEvent, conversation: SidebarConversation) => void;
 }) {
@@ -118,7 +121,7 @@ export function ConversationRow({
         onContextMenu={(event) => onMenu(event, conversation)}
       >
         <b>{name}</b>
-        {isStreaming && <span className="beacon" role="img" aria-label={t('sessions.processing')} />}
+        <AgentBeacon isAsking={isAsking} isWorking={isStreaming} />
         <LastActivity conversation={conversation} />
       </button>
       <IconButton

@@ -127,6 +127,7 @@ function Sidebar({
         sessions={sessionStore.get().sessions}
         workspaces={workspaces}
         activeSessionId="c1"
+        askingSessions={new Set(['c2'])}
         historyRevision={0}
         {...actions}
       />

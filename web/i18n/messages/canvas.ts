@@ -26,6 +26,10 @@ export const canvasMessages = {
   'canvas.cad.entities': ['{{count}} 个实体', '{{count}} entities', '{{count}} entity'],
   'canvas.cad.selectedLayers': ['{{count}} 个图层', '{{count}} layers', '{{count}} layer'],
   'canvas.cad.selectionTruncated': ['仅附加前 {{count}} 个', 'Only the first {{count}} are shared'],
+  'canvas.cad.nameless': [
+    '此旧文件中的实体没有编号，无法附加。请让 Agent 另存一个新版本',
+    "This old file gives them no ids, so they can't be attached. Ask the agent for a new revision",
+  ],
   'canvas.cad.notShown': [
     '{{count}} 个实体无法显示（{{types}}）',
     "{{count}} entities can't be shown ({{types}})",
