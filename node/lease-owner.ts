@@ -151,6 +151,6 @@ export function isOwnDisk(path: string): boolean {
 /** Says in one sentence who is using the data. */
 export function describeHolder({ pid, machine }: LeaseOwner, isElsewhere: boolean): string {
   return isElsewhere && machine !== undefined
-    ? `Orbanquel Agent on ${machine} (process ${pid}) is still using this data. Try again once it has ended.`
-    : `Another Orbanquel Agent (process ${pid}) is still using this data. Try again once it has ended.`;
+    ? `Orbanquel Agent on ${machine} (process ${pid}) is still using this data.`
+    : `Another Orbanquel Agent (process ${pid}) is still using this data.`;
 }

@@ -330,12 +330,12 @@ export const CONVERSATION_FAILURES = [
     '{{file}} can’t be read ({{code}}). Check its permissions and its drive.',
   ],
   [
-    '“{{machine}}”上的 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。请在它结束后重试。',
-    'Orbanquel Agent on {{machine}} (process {{process}}) is still using this data. Try again once it has ended.',
+    '“{{machine}}”上的 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。',
+    'Orbanquel Agent on {{machine}} (process {{process}}) is still using this data.',
   ],
   [
-    '另一个 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。请在它结束后重试。',
-    'Another Orbanquel Agent (process {{process}}) is still using this data. Try again once it has ended.',
+    '另一个 Orbanquel Agent（进程 {{process}}）仍在使用这些数据。',
+    'Another Orbanquel Agent (process {{process}}) is still using this data.',
   ],
   [
     '此工作台休眠期间，另一个工作台已接管这些数据。',

@@ -42,6 +42,8 @@ async function endLastRun(session: SessionCommands, workspaceId: string): Promis
   try {
     await recover('recheck');
   } catch (cause) {
+    // Another host is at work there.
+    if (failureCode(cause) === 'writer_busy') throw cause;
     const question = {
       title: t('workspaceFlow.lastRun'),
       text: t('workspaceFlow.stopLastRun'),

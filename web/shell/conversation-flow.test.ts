@@ -39,6 +39,29 @@ test('an agent takes messages before its conversation has been loaded again', as
   expect(kernel.stores.session.liveSessionId('c')).toBe('live');
 });
 
+test('a conversation whose files another program still uses starts by itself once they are free', async () => {
+  const refusal = { code: 'writer_busy', error: 'Orbanquel Agent on lab-3 (process 7) is still using this data.' };
+  const answers = [Response.json(refusal, { status: 409 })];
+  const kernel = createBrowserKernel({
+    transport: { subscribe: () => () => {} },
+    async http(path) {
+      if (path.endsWith('/snapshot')) {
+        return Response.json({ workspace: { id: 'ws' }, conversation: { id: 'c' }, snapshot: { entries: [] } });
+      }
+      return answers.pop() ?? Response.json({ runtime: { id: 'live', conversationId: 'c', workspaceId: 'ws' } });
+    },
+  });
+  const notices: [string, boolean | undefined][] = [];
+  const notify = (notice: string, isOver?: boolean) => notices.push([notice, isOver]);
+  const flow = createConversationFlow({ kernel, notify, ask: async () => false });
+  kernel.dispatch({ type: 'session/created', session: { id: 'c', liveSessionId: null } });
+  kernel.dispatch({ type: 'session/activated', sessionId: 'c' });
+  await flow.activate('c');
+  const notice = '“lab-3”上的 Orbanquel Agent（进程 7）仍在使用这些数据。正在自动重试。';
+  expect(notices[0]).toEqual([notice, undefined]);
+  await expect.poll(() => notices.at(-1)).toEqual([notice, true]);
+});
+
 test('the end of a long conversation is not taken for all of it when the rest fails to load', async () => {
   const said = (content: string) => ({ message: { role: 'user', content } });
   let failures = 1;

@@ -12,6 +12,7 @@ import { sessionTitle } from '../shared/conversation-labels.ts';
 import { afterLastRun, LastRunRemains } from '../shared/last-run.ts';
 import type { Question } from '../shared/question-dialog.tsx';
 import { endingWork, WorkGoesOn } from '../shared/running-work.ts';
+import { whenFree } from '../shared/when-free.ts';
 
 const ACTIVE_KEY = 'brelk-active-conversation-id';
 /**
@@ -152,7 +153,8 @@ export function createConversationFlow(options: ConversationFlowOptions) {
     const start = (stopCurrent: boolean) =>
       new Promise<void>((resolve, reject) => {
         // Resolve as soon as the agent takes messages, even before the conversation's current state has loaded.
-        const run = () => commands.session.activate(id, stopCurrent ? { stopCurrent } : undefined, resolve);
+        const begin = () => commands.session.activate(id, stopCurrent ? { stopCurrent } : undefined, resolve);
+        const run = () => whenFree(begin, notify, () => isInView(id));
         afterLastRun(commands.session, workspace ? [workspace.id] : [], run).catch((cause) => {
           if (stores.session.liveSessionId(id)) notify(failureText(cause, t('app.error.loadSnapshot')));
           reject(cause);

@@ -20,6 +20,7 @@ export const workspaceFlowMessages = {
     '“{{machine}}”上的 Orbanquel Agent 正在使用这些数据。它结束后，这里会自动继续。',
     'Orbanquel Agent on “{{machine}}” is using this data. Work continues here once it has ended.',
   ],
+  'workspaceFlow.triesAgain': ['{{reason}}正在自动重试。', '{{reason}} Trying again…'],
   'workspaceFlow.diskFull': [
     '磁盘已满，Orbanquel Agent 无法保存数据。有可用空间后，这里会自动继续。',
     'The disk is full, and Orbanquel Agent can’t save its data. Work continues here once there is room.',
