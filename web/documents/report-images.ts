@@ -52,14 +52,14 @@ function pathIn(target: string): string {
  * addresses.
  */
 export async function followPictures(content: ParentNode): Promise<Map<string, string>> {
-  const versions = new Map<string, string>();
-  await Promise.all(
-    [...content.querySelectorAll<HTMLImageElement>('img[src*="/files/preview?"]')].map(async (image) => {
-      const address = image.getAttribute('src') ?? '';
-      const version = (await fileVersion(address)) ?? '';
-      versions.set(address, version);
-      image.setAttribute('src', versionedUrl(address, version));
-    }),
+  const pictures = [...content.querySelectorAll('img[src*="/files/preview?"]')];
+  const addresses = new Set(pictures.map((picture) => picture.getAttribute('src') ?? ''));
+  const versions = new Map(
+    await Promise.all([...addresses].map(async (address) => [address, (await fileVersion(address)) ?? ''] as const)),
   );
+  for (const picture of pictures) {
+    const address = picture.getAttribute('src') ?? '';
+    picture.setAttribute('src', versionedUrl(address, versions.get(address) ?? ''));
+  }
   return versions;
 }

@@ -37,13 +37,14 @@ export function useOfficeViewer(
   const version = view.source ? '' : current;
   const key = [id, format, revision, url, version, refreshes, translation.language].join('\n');
   const [opened, setOpened] = useState<Opened>();
-  const left = useRef({ url: '', position: NOWHERE });
+  const left = useRef<Place>({ url: '', position: NOWHERE, scroll: {} });
 
   useEffect(() => {
     const element = container.current;
     if (!hasSize || !element || version === undefined || !isOfficeFormat(format)) return;
     const end = new AbortController();
     let viewer: OfficeViewerHandle | undefined;
+    let latest = NOWHERE;
     setOpened({ key, position: NOWHERE, notes: '' });
     const tell = (change: Partial<Opened>) => {
       if (!end.signal.aborted) setOpened((former) => ({ key, position: NOWHERE, notes: '', ...former, ...change }));
@@ -57,8 +58,8 @@ export function useOfficeViewer(
         openOfficeViewer(format, place, bytes, {
           onError,
           onPosition(position) {
+            latest = position;
             tell({ position });
-            if (viewer) left.current = { url, position };
           },
           onNotes: (notes) => tell({ notes }),
         }),
@@ -66,12 +67,14 @@ export function useOfficeViewer(
       .then(async (handle) => {
         if (end.signal.aborted) return handle.destroy();
         viewer = handle;
-        if (left.current.url === url) await returnTo(left.current.position, handle);
+        if (left.current.url === url) await returnTo(left.current, handle, place);
         tell({ viewer });
       })
       .catch(onError);
     return () => {
       end.abort();
+      const { scrollTop, scrollLeft } = place.querySelector('.sheet-scroller') ?? {};
+      if (viewer) left.current = { url, position: latest, scroll: { top: scrollTop, left: scrollLeft } };
       viewer?.destroy();
       place.remove();
     };
@@ -80,11 +83,21 @@ export function useOfficeViewer(
   return opened?.key === key ? opened : { position: NOWHERE, notes: '' };
 }
 
-async function returnTo({ current, label }: OfficePosition, viewer: OfficeViewerHandle): Promise<void> {
+/** Where the user was in the former version of a file. */
+interface Place {
+  readonly url: string;
+  readonly position: OfficePosition;
+  /** Only sheets have this, because they have no pages. */
+  readonly scroll: ScrollToOptions;
+}
+
+async function returnTo({ position, scroll }: Place, viewer: OfficeViewerHandle, place: HTMLElement): Promise<void> {
+  const { current, label } = position;
   viewer.goToPage?.(current);
   viewer.goToSlide?.(current);
   try {
     if (label !== undefined) await viewer.goToSheet?.(label);
+    place.querySelector('.sheet-scroller')?.scrollTo(scroll);
   } catch {
     // The sheet no longer exists.
   }
