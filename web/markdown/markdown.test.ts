@@ -49,10 +49,11 @@ test.each([
   ],
   [
     'a line break in a table cell',
-    '| a<br>b |\n|---|---|\n| `<br>`<br />c |',
+    '| a<br>b |\n|---|---|\n| `<br>`<br />c',
     '<div class="table-wrapper"><table><thead><tr><th style="text-align:left">a<br>b</th></tr></thead>' +
       '<tbody><tr><td style="text-align:left"><code>&lt;br&gt;</code><br>c</td></tr></tbody></table></div>',
   ],
+  ['powers and indices', 'm<sup>2</sup>&nbsp;CO<SUB>2</SUB>', '<p>m<sup>2</sup>\xa0CO<sub>2</sub></p>'],
   ['code is left alone', '`[x](https://h) **y**`', '<p><code>[x](https://h) **y**</code></p>'],
   ['a linked address is one link', '[https://a](https://b)', `<p>${anchor('https://b', 'https://a')}</p>`],
   ['an address of an earlier version is refused', '[x](/api/files/raw?path=a)', '<p>x (旧资源链接不可用)</p>'],

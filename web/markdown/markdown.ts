@@ -46,7 +46,9 @@ const BARE_ADDRESS = new RegExp(ADDRESS, 'g');
 const IMAGE = new RegExp(String.raw`!\[([^[\]]*)\]${TARGET}`, 'g');
 /** A target may be followed by a title in quotes. */
 const TITLE = /(?<=\S)\s+(?:"[^"]*"|'[^']*')\s*$/;
+/** The only markup from HTML that texts for readers contain all the time: line breaks, "m<sup>2</sup>" and blanks. */
 const LINE_BREAK = /&lt;br\s*\/?&gt;/gi;
+const RAISED_OR_LOWERED = /&lt;(\/?su[bp])&gt;/gi;
 /** An image as HTML writes it, after escaping. */
 const IMAGE_TAG = /&lt;img\s(?:(?!&[lg]t;).)+&gt;/gi;
 const LINK_TARGET = new RegExp(String.raw`\]${TARGET}`, 'g');
@@ -172,7 +174,7 @@ export function renderMarkdown(
       continue;
     }
     if (isTableRow(line) && TABLE_SEPARATOR.test(lines[index + 1]?.trim() ?? '')) {
-      const end = lines.findIndex((row, at) => at > index + 1 && !isTableRow(row));
+      const end = lines.findIndex((row, at) => at > index + 1 && !row.trimStart().startsWith('|'));
       const rows = lines.slice(index, end < 0 ? lines.length : end);
       addBlock(renderTable(rows, inline));
       index += rows.length - 1;
@@ -314,6 +316,8 @@ function renderInline(source: string, context: Context): string {
   let html = escapeHtml(source)
     .replace(/`([^`]+)`/g, (written, code) => setAside(`<code>${code}</code>`, written))
     .replace(LINE_BREAK, (written) => setAside('<br>', written))
+    .replace(RAISED_OR_LOWERED, (written, tag: string) => setAside(`<${tag.toLowerCase()}>`, written))
+    .replaceAll('&amp;nbsp;', '\xa0')
     .replace(CITATION_MARKER_RE, (written) => setAside(renderCitation(written, numbers, language), written))
     .replace(IMAGE_TAG, (written) => {
       const attribute = (name: string) => new RegExp(`\\s${name}=(&quot;|')(.*?)\\1`, 'i').exec(written)?.[2];

@@ -5,7 +5,7 @@ import { type CitationNumbers, type ResourceLinks, renderMarkdown } from './mark
 /** The elements that a message may contain. The renderer writes no others, so this is a second line of defence. */
 export const MARKDOWN_ALLOWED_TAGS = new Set(
   (
-    'A BLOCKQUOTE BR BUTTON CODE DEL DIV EM H1 H2 H3 H4 H5 H6 HR IMG INPUT LABEL LI OL P PRE SPAN STRONG ' +
+    'A BLOCKQUOTE BR BUTTON CODE DEL DIV EM H1 H2 H3 H4 H5 H6 HR IMG INPUT LABEL LI OL P PRE SPAN STRONG SUB SUP ' +
     'TABLE TBODY TD TH THEAD TR UL'
   ).split(' '),
 );
