@@ -158,7 +158,7 @@ test('what the user says scrolls into view, and a second click on the button tha
   await eventually('the latest answer is in view', () => isInView(page.locator('.assistant-message').last()));
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 1 });
 
-  model.play([{ status: 400 }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
+  model.play([{ status: 402 }, { text: 'cars ', isEndless: true, pieceLength: 5, piecesPerSecond: 20 }]);
   await say(page, 'Count them all');
   const failure = page.getByRole('button', { name: 'Edit and ask again' });
   await eventually('the failure is in view', () => isInView(failure));
