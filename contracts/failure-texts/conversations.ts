@@ -318,6 +318,14 @@ export const CONVERSATION_FAILURES = [
     '{{file}} is missing. Its previous version, which lacks the latest changes, is {{backup}}. To restore that, copy it to {{original}}.',
   ],
   [
+    '没有空间保存 {{path}}。请在该磁盘上腾出空间后重试。',
+    'There is no room left for {{path}}. Free some on that disk and try again.',
+  ],
+  [
+    '无法更改 {{path}}（{{code}}）。请检查其权限和所在磁盘。',
+    '{{path}} can’t be changed ({{code}}). Check its permissions and its drive.',
+  ],
+  [
     '{{file}} 缺失。如果您自己有备份，请从中恢复。',
     '{{file}} is missing. If you have a backup of your own, restore it from there.',
   ],

@@ -6,6 +6,8 @@ import { failureCode, messageOf } from '../../node/failure.ts';
 /** How the host answers over HTTP: with JSON bodies, and with the status and code that a failure carries. */
 
 const DEFAULT_FAILURE_STATUS = 400;
+const NO_ROOM = new Set(['ENOSPC', 'EDQUOT']);
+const REFUSED = new Set(['EROFS', 'EACCES', 'EPERM']);
 const REFUSAL_PERIOD_MS = 10 * 60_000;
 const REFUSALS_IN_FULL = 10;
 const LONGEST_ROUTE = 200;
@@ -65,7 +67,19 @@ function sendJson(res: ServerResponse, status: number, body: unknown, headers: R
 /** Logs a failure and returns its message. */
 export function errorMessage(error: unknown): string {
   logHostError('operation_failed', error);
-  return messageOf(error);
+  return diskRefusal(error) ?? messageOf(error);
+}
+
+/** The system only names the reason. People also need to know what to do. */
+function diskRefusal(error: unknown): string | undefined {
+  const code = failureCode(error) ?? '';
+  const { path, syscall } = asRecord(error) ?? {};
+  if (typeof path !== 'string' || syscall === undefined) return undefined;
+  // Files are written under another name first.
+  const place = path.replace(/(?:\.bak)?\.[0-9a-f-]{36}\.tmp$/, '');
+  if (NO_ROOM.has(code)) return `There is no room left for ${place}. Free some on that disk and try again.`;
+  if (REFUSED.has(code)) return `${place} can’t be changed (${code}). Check its permissions and its drive.`;
+  return undefined;
 }
 
 export function errorStatus(error: unknown): number {

@@ -125,8 +125,11 @@ export class ConversationRuntime implements DirectoryRuntime {
     const { store, gate, verifyPlan } = this.options;
     const plan = await orCancelled(verifyPlan(store.readPlan(directory, conversation), directory), signal);
     const history = store.inspectHistory(directory, conversation);
-    // If the start couldn't be recorded, the agent would have to end again.
-    await mutateJson(workspaceMetadataPath(directory, WORKSPACE_MANIFEST), () => {});
+    // If somebody else kept the start from being recorded, the agent would have to end again. In a read-only workspace,
+    // there usually is nothing to record.
+    await mutateJson(workspaceMetadataPath(directory, WORKSPACE_MANIFEST), () => {}).catch((error) => {
+      if (failureCode(error) === 'writer_busy') throw error;
+    });
     await this.makeWay(directory, stopCurrent, signal);
 
     const lease = gate.take(directory, manifest.id, conversationId);
