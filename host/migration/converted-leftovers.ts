@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { asRecord, type JsonRecord } from '../../contracts/common.ts';
-import { readJsonObject, replaceFileAtomic } from '../../node/json-storage.ts';
+import { replaceFileAtomic } from '../../node/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { ATTACHMENT_INDEX, CANVAS_CONTEXTS, GEO_MESSAGE_REFS, TIMING_RECORDS } from './migration-files.ts';
@@ -26,7 +26,7 @@ const MAP_RECORD = /^geo-interactions\/(?:contexts|requests)\//;
  */
 export async function forgetConverted(directory: string, conversationId: string): Promise<void> {
   const place = (relative: string) => workspaceMetadataPath(directory, relative);
-  const { targets } = readJsonObject(place(BACKUP_MANIFEST));
+  const { targets } = stored(place(BACKUP_MANIFEST));
   const folder = `.brelk/conversations/${conversationId}/`;
   const own = listed(targets).flatMap((target, index) => {
     const { relative } = asRecord(target) ?? {};
@@ -34,7 +34,7 @@ export async function forgetConverted(directory: string, conversationId: string)
     return isOwn ? { name: relative.slice(folder.length), staged: place(stagedPath(index)) } : [];
   });
   const records = own.flatMap(({ staged }) => {
-    const { refs, contexts, records: timings } = readJsonObject(staged);
+    const { refs, contexts, records: timings } = stored(staged);
     return [...listed(refs), ...listed(contexts), ...Object.values(asRecord(timings) ?? {})];
   });
   if (records.length > 0) removeShared(SHARED_FILES.map(place), new Set(records.map(identityOf)));
@@ -58,15 +58,19 @@ function removeShared(files: readonly string[], identities: ReadonlySet<string>)
     return { ...Object.fromEntries(kept), ...(records !== undefined && { records: Object.fromEntries(timings) }) };
   };
   for (const file of files) {
-    if (!existsSync(file)) continue;
-    const stored = parsed(readFileSync(file, 'utf8'));
+    const content = contentOf(file);
     // This way of writing makes no backup, which would contain what is to be removed.
-    if (stored !== undefined) replaceFileAtomic(file, `${JSON.stringify(without(stored), null, 2)}\n`);
+    if (content !== undefined) replaceFileAtomic(file, `${JSON.stringify(without(content), null, 2)}\n`);
   }
 }
 
-/** Returns nothing for a damaged file. */
-function parsed(text: string): unknown {
+function stored(file: string): JsonRecord {
+  return asRecord(contentOf(file)) ?? {};
+}
+
+/** A missing or damaged file must not keep the conversation from being deleted. */
+function contentOf(file: string): unknown {
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
   try {
     return JSON.parse(text);
   } catch {

@@ -12,7 +12,7 @@ import { locationOrPath } from '../util/location.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { assertNoNestedWorkspace } from '../workspaces/deletion-boundary.ts';
 import { whileHeldForDeletion } from '../workspaces/held-directories.ts';
-import { removeTaskDirectory } from '../workspaces/task-directory.ts';
+import { isEmptied, removeEmptied, removeTaskDirectory } from '../workspaces/task-directory.ts';
 import { readHeaders } from './history-headers.ts';
 import { type MigrationContext, migrationItem } from './migration-context.ts';
 import { inTurn, itemDirectories } from './migration-decisions.ts';
@@ -91,6 +91,8 @@ async function deleteDirectory(context: MigrationContext, item: MigrationItem): 
     const message = 'The isolated workspace path is no longer its original canonical directory.';
     throw conflict('workspace_identity_conflict', message);
   }
+  // A host that was killed in the last steps has left nothing that could prove whose the folder was.
+  if (isEmptied(item.path)) return removeEmptied(item.path);
   await isolatedDeletionBoundary(context, item);
   await assertWorkspaceProcessesStopped(item.path, context.pythonCommand);
   if (!isSameDirectory(identity, lstatSync(item.path))) {
