@@ -81,7 +81,7 @@ test('a script gets the answer, the events as they arrive, or the reason for a f
 
 test('nothing from an aborted run is mistaken for the next one', async () => {
   const client = startClient([], {
-    script: [ENDLESS, { text: 'Second.' }, { status: 400, error: 'Too bad' }],
+    script: [ENDLESS, { text: 'Second.' }, { status: 402, error: 'Too bad' }],
     env: { ORBANQUEL_AGENT_RESPONSE_TIMEOUT_SECONDS: '10' },
   });
   for (const line of ['first', 'second', '', 'third', '/modules']) client.type(line);
