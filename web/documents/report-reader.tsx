@@ -29,7 +29,7 @@ const PdfReader = lazyView(() => import('./pdf-reader.tsx'), <Reading />);
  * user left the document.
  */
 export function ReportReader({ view, active, positions }: ReaderProps & { positions: Map<string, DocumentPosition> }) {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
   const { id, navigationId, source } = view;
   const openCitation = useCitationOpener();
   const [refreshes, setRefreshes] = useState(0);
@@ -58,10 +58,7 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
   const { busy, run } = useReportActions({ view, article, update, loadSources, setNotice });
 
   // Messages about the previous document no longer apply.
-  const isLoading = report.state === 'loading';
-  useEffect(() => {
-    if (isLoading) setNotice('');
-  }, [isLoading]);
+  useEffect(() => setNotice(''), [id, view.revision, refreshes, language]);
 
   // Evidence for a whole source doesn't point to a place in it.
   const locator = view.locator?.kind === 'source' ? undefined : view.locator;
@@ -167,10 +164,10 @@ export function ReportReader({ view, active, positions }: ReaderProps & { positi
           {failure.text}
         </p>
       )}
-      {isLoading && <Reading />}
+      {report.state === 'loading' && <Reading />}
       {content?.format === 'pdf' && (
         <PdfReader
-          key={`${view.revision}:${refreshes}:${content.version}`}
+          key={content.readAt}
           url={documentResourceUrl(view)}
           title={view.title}
           page={(locator?.kind === 'document' && locator.page) || 1}

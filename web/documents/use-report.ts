@@ -18,7 +18,8 @@ export type Report =
   | { readonly state: 'ready'; readonly content: ReportContent };
 
 export type ReportContent =
-  | { readonly format: 'pdf'; readonly version: string }
+  /** The time tells apart what was read before and after a change. */
+  | { readonly format: 'pdf'; readonly readAt: number }
   | { readonly format: 'csv'; readonly rows: readonly (readonly string[])[] }
   | MarkdownContent;
 
@@ -48,14 +49,12 @@ interface ReadReport {
 }
 
 /**
- * Loads the document of a view, and loads it again for each revision, refresh and language. `beforeChange` is called
- * when another version is about to take the place of what the user is reading.
+ * Loads the document of a view, and loads it again for each revision, refresh and language. What the user is reading
+ * stays until the new version is there. `beforeChange` is called when that is about to take its place.
  */
 export function useReport(view: DocumentView, refreshes: number, beforeChange: () => void): ReadReport {
   const translation = useTranslation();
-  const key = [view.id, view.format, view.revision, documentResourceUrl(view), refreshes, translation.language].join(
-    '\n',
-  );
+  const key = [view.id, view.format, documentResourceUrl(view), translation.language].join('\n');
   const [known, setKnown] = useState<Reading>();
   const last = useRef<Reading>(undefined);
   const report = known?.key === key ? known.report : LOADING;
@@ -71,14 +70,6 @@ export function useReport(view: DocumentView, refreshes: number, beforeChange: (
     flushSync(() => show(reading));
   }
 
-  useEffect(() => {
-    const end = new AbortController();
-    read(end.signal).then((reading) => {
-      if (!end.signal.aborted) show(reading);
-    });
-    return () => end.abort();
-  }, [key]);
-
   /** One after the other, so that an earlier reading never replaces a later one. */
   const work = useRef<Promise<unknown>>(undefined);
   function inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
@@ -86,6 +77,17 @@ export function useReport(view: DocumentView, refreshes: number, beforeChange: (
     work.current = next.catch(() => undefined);
     return next;
   }
+
+  useEffect(() => {
+    const end = new AbortController();
+    void inTurn(async () => {
+      const reading = await read(end.signal);
+      if (end.signal.aborted) return;
+      if (last.current?.key === key) replace(reading);
+      else show(reading);
+    });
+    return () => end.abort();
+  }, [key, view.revision, refreshes]);
 
   return {
     report,
@@ -134,17 +136,17 @@ export function useReport(view: DocumentView, refreshes: number, beforeChange: (
   /** Never fails, because a failure is also something to show. */
   async function read(signal?: AbortSignal): Promise<Reading> {
     const version = view.source ? undefined : ((await fileVersion(documentResourceUrl(view))) ?? '');
-    const report = await load(version ?? '', signal).then(
+    const report = await load(signal).then(
       (content): Report => ({ state: 'ready', content }),
       (cause): Report => ({ state: 'failed', failure: readingFailure(cause, translation) }),
     );
     return { key, report, version };
   }
 
-  async function load(version: string, signal: AbortSignal | undefined): Promise<ReportContent> {
+  async function load(signal: AbortSignal | undefined): Promise<ReportContent> {
     if (view.format === 'pdf') {
       await proveReadable(signal);
-      return { format: 'pdf', version };
+      return { format: 'pdf', readAt: performance.now() };
     }
     const [text, citations] = await Promise.all([
       readText(view),
