@@ -267,7 +267,10 @@ const creation = new WorkspaceService({
 });
 const deletion = new WorkspaceDeletion({
   store,
-  moves: { recover: () => transfer.recover(), settle: (conversationId) => transfer.settle(conversationId) },
+  moves: {
+    recover: () => transfer.whileSettled(async () => {}),
+    settle: (conversationId) => transfer.settle(conversationId),
+  },
   gate,
   runtime: conversations,
   pythonCommand: PYTHON_EXECUTABLE.command,

@@ -83,6 +83,8 @@ export class TransferRecovery {
       if (this.store.conversationTargets(conversationId).length > 0) return clearJournal(file);
       throw conflict('metadata_corrupt', `The record of this conversation’s move is damaged: ${file}`);
     }
+    // If the conversation must wait, it is enough to know that.
+    this.decide(intent);
     const here = [intent.source, intent.target].filter((side) => this.presentSide(side).workspace);
     for (const side of here) await this.confirmStopped(side);
     await queueInAll(
@@ -91,6 +93,14 @@ export class TransferRecovery {
       () => this.complete(intent),
     );
     await clearJournal(file);
+  }
+
+  /** Throws if the conversation must wait for its workspace. */
+  private decide({ source, target }: TransferIntent) {
+    const named = namedDirectory(this.store.sessionsDirectory, target.record);
+    const sides = [source, target].map((side) => this.presentSide(side));
+    const kept = keptSide(sides, named);
+    return { named, kept, left: sides.find((side) => side !== kept) };
   }
 
   private presentSide(recorded: TransferSide): PresentSide {
@@ -126,12 +136,10 @@ export class TransferRecovery {
   }
 
   /** Makes sure that only one of the two workspaces has the conversation. Nobody may be working with it meanwhile. */
-  async complete({ conversationId, source, target }: TransferIntent): Promise<void> {
+  async complete(intent: TransferIntent): Promise<void> {
     const { store } = this;
-    const named = namedDirectory(store.sessionsDirectory, target.record);
-    const sides = [source, target].map((side) => this.presentSide(side));
-    const kept = keptSide(sides, named);
-    const left = sides.find((side) => side !== kept);
+    const { conversationId, target } = intent;
+    const { named, kept, left } = this.decide(intent);
     if (!kept?.workspace || !left) return;
     const { directory } = kept.workspace;
     if (!kept.record) await this.addRecord(kept.recorded);

@@ -130,7 +130,7 @@ export class WorkspaceTransfer {
 
   /** Like `recover`, but throws if this conversation must still wait. */
   async settle(conversationId: string): Promise<void> {
-    if (this.isInterrupted(conversationId)) await this.recover();
+    if (this.isInterrupted(conversationId) && this.moves === 0) await this.recover();
     this.assertSettled(conversationId);
   }
 
