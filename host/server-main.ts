@@ -262,7 +262,11 @@ const creation = new WorkspaceService({
   async stopIn(directory) {
     await conversations.withWorkspaceStopped(directory, false, async () => {});
     const { generation, phase } = gate.diagnostics(directory);
-    if (generation !== null && phase !== 'stopped') await gate.recover(directory, generation, 'recheck');
+    if (generation === null || phase === 'stopped') return;
+    await gate.recover(directory, generation, 'recheck').catch((cause) => {
+      const message = `Something that was started in ${directory} may still be running. Stop it in the diagnostics of that workspace, which its menu offers.`;
+      throw conflict('process_stop_unconfirmed', message, { cause });
+    });
   },
 });
 const deletion = new WorkspaceDeletion({

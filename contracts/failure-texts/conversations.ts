@@ -124,6 +124,10 @@ export const CONVERSATION_FAILURES = [
   ['未能确认 Agent 或受管进程已停止。', 'Pi or managed process stop is not confirmed.'],
   ['运行环境已变化，请重新载入诊断。', 'Runtime generation changed; reload diagnostics.'],
   ['记录中的工作台仍在运行，须由它自己确认停止。', 'The recorded Host is still running; it must confirm its own stop.'],
+  [
+    '在 {{directory}} 中启动的程序可能仍在运行。请打开该工作区菜单中的诊断并停止它。',
+    'Something that was started in {{directory}} may still be running. Stop it in the diagnostics of that workspace, which its menu offers.',
+  ],
   ['记录中的 Agent 或受管作业仍在运行。', 'A recorded Pi or managed job is still running.'],
   [
     '进程在登记身份前中断。请手动检查；若未记录进程号，请在系统重启后重新检查。',
@@ -168,6 +172,10 @@ export const CONVERSATION_FAILURES = [
   [
     '只有文件夹已不在原处的工作区才能从列表中移除。此工作区位于 {{path}}。',
     'Only a workspace whose folder is missing can be taken off the list. This one is in {{path}}.',
+  ],
+  [
+    '{{path}} 是一个链接。请用它指向的内容替换它，因为工作区之外不能存储任何内容。',
+    '{{path}} is a link. Put what it leads to in its place, because nothing may be stored outside of the workspace.',
   ],
   ['工作区尚未就绪，请打开其迁移报告。', 'Workspace is not ready; open its migration report.'],
   ['工作区已变化，请重新载入后重试。', 'Workspace changed; reload before retrying.'],
@@ -215,7 +223,14 @@ export const CONVERSATION_FAILURES = [
     'New tasks get a folder of their own, which cannot lie inside a workspace. Choose a parent folder outside of it; in a terminal, with --cwd.',
   ],
   ['无法分配唯一的任务目录。', 'Cannot allocate a unique task directory.'],
-  ['项目目录与应用的私有数据重叠。', 'Project directory overlaps private application data.'],
+  [
+    'Orbanquel 自己的数据保存在 {{folder}} 中。请选择既不在其中、也不包含它的文件夹。',
+    'Orbanquel keeps its own data in {{folder}}. Choose a folder that is neither in it nor around it.',
+  ],
+  [
+    '无法在 {{folder}} 中保存内容。请更改其权限，或选择其他文件夹。',
+    'Nothing can be saved in {{folder}}. Change its permissions, or choose another folder.',
+  ],
   [
     '工作区创建未完成，或无法确认其目录归属；请查看恢复报告。',
     'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',

@@ -17,6 +17,14 @@ export const MIGRATION_FAILURES = [
     '工作区迁移清单已损坏或不受支持。写入业务数据前请恢复经核实的清单。',
     'Workspace migration inventory is corrupt or unsupported. Restore a verified inventory before business writes.',
   ],
+  [
+    '工作区列表缺失。请从备份恢复 {{file}}。如果没有备份，请将 {{folder}} 改名：列表会重新开始，选择文件夹即可恢复其中的会话。',
+    'The list of workspaces is missing. Restore {{file}} from a backup. If there is none, rename {{folder}}: the list then begins anew, and choosing a folder brings its conversations back.',
+  ],
+  [
+    '{{path}} 来自早期版本，尚未接管；原因见迁移诊断。在此之前，请选择它以外的文件夹。',
+    '{{path}} is from an earlier version and hasn’t been taken over yet. The migration diagnostics say why. Until then, choose a folder outside of it.',
+  ],
   ['迁移清单属于另一个用户数据目录。', 'Migration inventory belongs to another user-data directory.'],
   [
     '这些数据是副本：原数据仍在 {{from}}，两者会更改相同的文件夹。请启动原数据；若要继续使用 {{to}} 中的副本，请先将原数据的文件夹改名。',

@@ -203,7 +203,7 @@ export class InventoryRun {
       return;
     }
     // After a folder was restored or has begun anew, its records don't name all histories. Those stay as they are.
-    if (isCreatedHistory(key)) return;
+    if (isCreatedHistory(key) || (!entry && existsSync(join(header.cwd, WORKSPACE_MANIFEST)))) return;
     if (entry) {
       const converting = this.convertingItem(entry, sessionsDirectory);
       if (!converting) return;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord } from '../../contracts/common.ts';
 import type { MigrationInventory, MigrationItem, MigrationScope } from '../../contracts/workspace-migration.ts';
+import { conflict } from '../../node/failure.ts';
 import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { putDamagedAside } from '../util/damaged-record.ts';
 import { isCreatedHistory } from '../util/history-files.ts';
@@ -81,8 +82,13 @@ function auditedItems(file: string): unknown[] {
  * what was deleted.
  */
 export async function beginCatalog({ store, inventoryFile }: InventoryOwner, hasInventory: boolean): Promise<void> {
-  if (hasInventory || existsSync(inventoryFile.reportFile) || existsSync(`${store.catalogFile}.bak`)) {
-    throw missingFile(store.catalogFile);
+  const { catalogFile } = store;
+  if (existsSync(`${catalogFile}.bak`)) throw missingFile(catalogFile);
+  if (hasInventory || existsSync(inventoryFile.reportFile)) {
+    throw conflict(
+      'metadata_corrupt',
+      `The list of workspaces is missing. Restore ${catalogFile} from a backup. If there is none, rename ${inventoryFile.directory}: the list then begins anew, and choosing a folder brings its conversations back.`,
+    );
   }
   await store.initializeCatalog({ schemaVersion: 1, revision: 0, entries: [] });
 }

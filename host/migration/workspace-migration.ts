@@ -203,7 +203,9 @@ export class WorkspaceMigration {
     const source = this.inventoryFile
       .committed()
       .items.find((item) => protectsPlace(item) && overlaps(protectedPlaces(item), canonical));
-    if (source) throw this.migrationRequired('New workspace allocation overlaps an inventoried source.', source);
+    if (!source) return;
+    const message = `${source.path} is from an earlier version and hasn’t been taken over yet. The migration diagnostics say why. Until then, choose a folder outside of it.`;
+    throw this.migrationRequired(message, source);
   }
 
   /** Whether the directory is in a place that is searched for workspaces of earlier layouts. */

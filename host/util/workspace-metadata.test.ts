@@ -19,7 +19,7 @@ test.each<[string, string, string | object]>([
   ['w', '', { message: 'Metadata path escapes the workspace.' }],
   ['w', 'a/../../outside/a', { message: 'Metadata path escapes the workspace.' }],
   ['w', join(root, 'outside/a'), { message: 'Metadata path escapes the workspace.' }],
-  ['w', 'link/not/there', { message: 'Workspace metadata contains a symbolic link.' }],
+  ['w', 'link/not/there', { message: expect.stringContaining('is a link') }],
   ['w', 'file/a', { code: 'ENOTDIR' }],
 ])('in %s the path %j is found or refused', (workspace, relative, expected) => {
   const path = () => workspaceMetadataPath(join(root, workspace), relative);

@@ -30,7 +30,10 @@ export function workspaceMetadataPath(workspace: string, relative: string): stri
   }
   for (let path = target; relativePath(root, path) !== ''; path = dirname(path)) {
     if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) {
-      throw conflict('workspace_identity_conflict', 'Workspace metadata contains a symbolic link.');
+      throw conflict(
+        'workspace_identity_conflict',
+        `${path} is a link. Put what it leads to in its place, because nothing may be stored outside of the workspace.`,
+      );
     }
   }
   return target;

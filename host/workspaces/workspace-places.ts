@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { WorkspaceCatalog, WorkspaceEntry } from '../../contracts/workspace.ts';
-import { conflict } from '../../node/failure.ts';
+import { conflict, failureCode } from '../../node/failure.ts';
 import { isWithin } from '../../node/path.ts';
 import { sha256 } from '../../node/sha256.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
@@ -109,7 +109,10 @@ function assertNotPrivate(folder: string, { store, defaultParentDirectory }: Pla
   const sessions = realOrResolved(store.sessionsDirectory);
   const isInUserData = isWithin(userData, folder) && !isWithin(realOrResolved(defaultParentDirectory), folder);
   if (isWithin(folder, userData) || isWithin(folder, sessions) || isWithin(sessions, folder) || isInUserData) {
-    throw conflict('workspace_identity_conflict', 'Project directory overlaps private application data.');
+    throw conflict(
+      'workspace_identity_conflict',
+      `Orbanquel keeps its own data in ${userData}. Choose a folder that is neither in it nor around it.`,
+    );
   }
 }
 
@@ -122,7 +125,12 @@ export function overlaps({ path }: WorkspaceEntry, directory: string): boolean {
  * be removed.
  */
 function assertWritable(directory: string): void {
-  accessSync(directory, constants.W_OK | constants.X_OK);
+  try {
+    accessSync(directory, constants.W_OK | constants.X_OK);
+  } catch (cause) {
+    const message = `Nothing can be saved in ${directory}. Change its permissions, or choose another folder.`;
+    throw conflict(failureCode(cause) ?? 'EACCES', message, { cause });
+  }
 }
 
 function isWritable(directory: string): boolean {

@@ -337,7 +337,7 @@ test('cited files come along, but never through a link that leaves the target', 
   const folder = join(target.directory, '.brelk/citation-snapshots');
   symlinkSync(outside, folder);
   await expect(transferOf().move(id, { target: target.workspaceId })).rejects.toEqual(
-    refusal('workspace_identity_conflict', 'symbolic link'),
+    refusal('workspace_identity_conflict', 'is a link'),
   );
   expect(readdirSync(outside)).toEqual([]);
   expectWholeIn(source);

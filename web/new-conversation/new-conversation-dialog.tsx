@@ -42,6 +42,7 @@ const PLACE_REFUSALS: readonly unknown[] = [
   'workspace_copy_ambiguous',
   'workspace_of_somebody_else',
   'EACCES',
+  'EROFS',
 ];
 
 /** The form for a conversation's workspace, model and fixed configuration. */
