@@ -9,6 +9,8 @@ import { realPath } from '../util/location.ts';
 import { workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
+type HistoryPlaces = Pick<WorkspaceStore, 'sessionsDirectory' | 'folders' | 'catalog'>;
+
 export interface ListedHistory {
   file: string;
   summary: HistorySummary;
@@ -20,17 +22,16 @@ export interface ListedHistory {
  * history is checked more thoroughly.
  */
 export class ListedHistories {
-  private readonly store: Pick<WorkspaceStore, 'sessionsDirectory' | 'holdsHistory'>;
+  private readonly store: HistoryPlaces;
   private readonly sessionsDirectory: string;
   private readonly histories: Pick<SessionHistories, 'summary'>;
   /** Real paths of the few folders that all of them share, each resolved only once. */
   private readonly folders = new Map<string, string>();
   private readonly directories = new Map<string, string | undefined>();
+  /** The histories that belong to a folder which some of them name. After a folder was renamed, all of its own do. */
+  private readonly held = new Map<string, ReturnType<WorkspaceStore['folders']['historiesOf']>>();
 
-  constructor(
-    store: Pick<WorkspaceStore, 'sessionsDirectory' | 'holdsHistory'>,
-    histories: Pick<SessionHistories, 'summary'>,
-  ) {
+  constructor(store: HistoryPlaces, histories: Pick<SessionHistories, 'summary'>) {
     this.store = store;
     this.sessionsDirectory = realPath(store.sessionsDirectory) ?? store.sessionsDirectory;
     this.histories = histories;
@@ -47,9 +48,14 @@ export class ListedHistories {
     const summary = await this.histories.summary(file);
     if (!summary && headerId === null && !existsSync(file)) return null;
     if (!summary || (headerId ?? summary.id) !== summary.id) throw unusable();
-    const isHere = this.isSameDirectory(summary.cwd, directory);
-    if (!isHere && this.store.holdsHistory(summary.cwd, { history })) throw unusable();
+    if (!this.isSameDirectory(summary.cwd, directory) && this.isHeldBy(summary.cwd, key)) throw unusable();
     return { file, summary };
+  }
+
+  private isHeldBy(place: string, key: string): boolean {
+    const held = this.held.get(place) ?? this.store.folders.historiesOf(place, this.store.catalog().entries);
+    this.held.set(place, held);
+    return held === 'any' || held.has(key);
   }
 
   private folder(path: string): string {

@@ -125,18 +125,20 @@ export class WorkspaceFolders {
   }
 
   /**
-   * Whether the folder that a history names still has the conversation, or may have it on a drive that is away.
-   * Otherwise the history follows its conversation.
+   * Returns the keys of all histories whose conversations are in the folder, or "any" if nobody can tell because it may
+   * be on a drive that is away. Every other history that names the folder follows its conversation to where that is.
    */
-  holdsHistory(place: string, historyKey: string, entries: Entries): boolean {
-    const isListed = entries.some(({ state, path }) => state !== 'deleted' && isSamePath(path, place));
+  historiesOf(place: string, entries: Entries): ReadonlySet<unknown> | 'any' {
     try {
       const records = asRecord(readJsonObject(join(place, WORKSPACE_MANIFEST), null));
-      if (!records) return isListed && mayBeAway(place);
-      const conversations = Array.isArray(records.conversations) ? records.conversations : [];
-      return conversations.some((record) => asRecord(asRecord(record)?.history)?.key === historyKey);
+      if (records) {
+        const conversations = Array.isArray(records.conversations) ? records.conversations : [];
+        return new Set(conversations.map((record) => asRecord(asRecord(record)?.history)?.key));
+      }
+      const isListed = entries.some(({ state, path }) => state !== 'deleted' && isSamePath(path, place));
+      return isListed && mayBeAway(place) ? 'any' : new Set();
     } catch {
-      return true;
+      return 'any';
     }
   }
 

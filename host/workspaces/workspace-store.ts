@@ -601,9 +601,10 @@ export class WorkspaceStore {
     );
   }
 
-  /** Whether another folder, which the history names, has the conversation. */
+  /** Whether a conversation is in the folder that its history names. */
   holdsHistory(place: string, { history }: Pick<ConversationRecord, 'history'>): boolean {
-    return this.folders.holdsHistory(place, history.key, this.catalog().entries);
+    const held = this.folders.historiesOf(place, this.catalog().entries);
+    return held === 'any' || held.has(history.key);
   }
 
   /** Makes the history name the folder in which its conversation is now, for example after people have renamed it. */
