@@ -166,10 +166,6 @@ export const CONVERSATION_FAILURES = [
     '{{path}} no longer has the records of this workspace. Restore its hidden folder .brelk from a backup. Or choose the folder for a new conversation, which begins anew.',
   ],
   [
-    '工作区的会话列表缺失。要恢复它，请将 {{backup}} 复制为 {{file}}。',
-    'The workspace’s list of conversations is missing. To restore it, copy {{backup}} to {{file}}.',
-  ],
-  [
     '只有文件夹已不在原处的工作区才能从列表中移除。此工作区位于 {{path}}。',
     'Only a workspace whose folder is missing can be taken off the list. This one is in {{path}}.',
   ],

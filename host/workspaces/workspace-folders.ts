@@ -9,7 +9,7 @@ import {
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
 import { conflict, type Failure } from '../../node/failure.ts';
-import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
@@ -155,7 +155,7 @@ export function recordsIn(folder: string): WorkspaceManifest | undefined {
   const hasBackup = existsSync(`${file}.bak`);
   if (!existsSync(file)) {
     if (!hasBackup) return undefined;
-    throw lostRecords(file);
+    throw missingFile(file);
   }
   let content: unknown;
   try {
@@ -166,13 +166,6 @@ export function recordsIn(folder: string): WorkspaceManifest | undefined {
   const { value } = parseWorkspaceManifestStructured(content);
   if (!value) throw somebodyElses(folder);
   return value;
-}
-
-export function lostRecords(file: string): Failure {
-  return conflict(
-    'metadata_corrupt',
-    `The workspace’s list of conversations is missing. To restore it, copy ${file}.bak to ${file}.`,
-  );
 }
 
 /**

@@ -29,7 +29,7 @@ import { FormerWorkspaces } from './former-workspaces.ts';
 import * as frozenPlans from './frozen-plans.ts';
 import * as histories from './history-binding.ts';
 import { LiveDirectories } from './live-directories.ts';
-import { keepCopied, lostRecords, WorkspaceFolders } from './workspace-folders.ts';
+import { keepCopied, WorkspaceFolders } from './workspace-folders.ts';
 
 /**
  * The only writer of the workspace catalog and of the manifests. Every change is based on what the disk contains while
@@ -127,7 +127,7 @@ export class WorkspaceStore {
     const file = manifestFile(directory);
     const written = readJsonObject(file, null);
     // The drive may not be mounted, or the folder was copied without its hidden files.
-    if (!written) throw existsSync(`${file}.bak`) ? lostRecords(file) : missingRecords(directory);
+    if (!written) throw existsSync(`${file}.bak`) ? missingFile(file) : missingRecords(directory);
     const manifest = accepted(parseWorkspaceManifestStructured(written), damagedAt(file));
     if (manifest.id !== workspaceId) throw missingRecords(directory);
     return { directory, manifest };
