@@ -1,11 +1,13 @@
 import { execFile } from 'node:child_process';
-import { homedir } from 'node:os';
+import { copyFileSync, existsSync, lstatSync, mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { openNativeTarget } from '../../node/host-platform.ts';
 import { installedBrowser } from '../../node/installed-browser.ts';
+import { ownProcess } from '../../node/lease-owner.ts';
 import { printInBrowser } from '../../node/print-in-browser.ts';
-import { openBrowserWindow } from './browser-window.ts';
+import { openBrowserWindow, PAGE_STORAGE } from './browser-window.ts';
 import { chooseDirectory, confirm, showError } from './native-dialogs.ts';
 import { becomeOnlyInstance } from './only-instance.ts';
 import type { DesktopPlatform } from './platform.ts';
@@ -21,13 +23,22 @@ export interface BrowserPlatformOptions {
  * The desktop platform built from what a user's machine already has: a Chromium-based browser in application mode, and
  * programs that show dialogs.
  */
-export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlatformOptions): DesktopPlatform {
+export function browserPlatform({ profileDirectory: usual, switches = [] }: BrowserPlatformOptions): DesktopPlatform {
   const locale = systemLocale();
+  let profileDirectory = usual;
   return {
     locale,
     framesWindows: true,
     downloadsDirectory,
-    becomeOnlyInstance,
+    async becomeOnlyInstance(dataDirectory, onSecondStart) {
+      const instance = await becomeOnlyInstance(dataDirectory, onSecondStart);
+      // A browser refuses to share its data with one on another machine, even if that one was killed long ago.
+      if (instance === 'elsewhere') {
+        profileDirectory = `${usual}-${ownProcess().machineId}`;
+        inheritStorage(usual, profileDirectory);
+      } else if (instance === 'first') forgetOtherMachine(usual);
+      return instance !== 'second';
+    },
     openWindow(options) {
       // The setting may name a release channel, which works for printing but isn't a command that could be started
       // here.
@@ -41,6 +52,24 @@ export function browserPlatform({ profileDirectory, switches = [] }: BrowserPlat
     confirm,
     chooseDirectory,
   };
+}
+
+/** The workbench looks the same on every machine, at least at first. */
+function inheritStorage(from: string, to: string): void {
+  if (existsSync(to) || !existsSync(join(from, PAGE_STORAGE))) return;
+  mkdirSync(to, { recursive: true, mode: 0o700 });
+  copyFileSync(join(from, PAGE_STORAGE), join(to, PAGE_STORAGE));
+}
+
+/** The browser marks its data with the machine's name and its process id. */
+function forgetOtherMachine(profileDirectory: string): void {
+  const mark = join(profileDirectory, 'SingletonLock');
+  const isOther = lstatSync(mark, { throwIfNoEntry: false })?.isSymbolicLink() && !isOwn(readlinkSync(mark));
+  if (isOther) rmSync(mark, { force: true });
+}
+
+function isOwn(mark: string): boolean {
+  return mark.slice(0, mark.lastIndexOf('-')) === hostname();
 }
 
 /** Reads the locale as the system's own programs do. Node.js would treat an empty variable as a language. */

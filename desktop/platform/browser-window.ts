@@ -49,6 +49,9 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+/** The file in the profile that keeps what the workbench stores. */
+export const PAGE_STORAGE = 'workbench-storage.json';
+
 export interface BrowserOptions {
   executable: string;
   /** The browser's own data, separate from that of the user's browser. */
@@ -66,7 +69,7 @@ interface Target {
 }
 
 export async function openBrowserWindow(browser: BrowserOptions, options: WindowOptions): Promise<PlatformWindow> {
-  const storage = new PageStorage(join(browser.profileDirectory, 'workbench-storage.json'));
+  const storage = new PageStorage(join(browser.profileDirectory, PAGE_STORAGE));
   const { html, isDark } = options.waitingPage(new Map(storage.entries()));
   const child = startBrowser(browser, options, isDark);
   const ended = new Promise<void>((resolve) => {
