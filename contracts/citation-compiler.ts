@@ -16,10 +16,16 @@ const REFERENCES_START = '<!-- brelk:references:start -->';
 const REFERENCES_END = '<!-- brelk:references:end -->';
 
 /**
- * A fenced block. At the start of a line, any text may follow the opening backticks; in the middle of a line, only the
- * name of a language.
+ * A fenced block, which ends with at least as many backticks as it began with. At the start of a line, any text may
+ * follow the opening backticks; in the middle of a line, only the name of a language. There are no groups, so that other
+ * expressions can contain this one.
  */
-export const FENCED_BLOCK = /(?:^[ \t]*```[^`\n]*|```\w*)\n[\s\S]*?```/gm;
+export const FENCED_BLOCK = new RegExp(
+  ['`{3}(?!`)', '`{4}(?!`)', '`{5}(?!`)', '`{6,}']
+    .map((fence, index) => `(?:^[ \\t]*${fence}[^\`\\n]*|(?<!\`)${fence}\\w*)\\n[\\s\\S]*?\`{${index + 3},}`)
+    .join('|'),
+  'gm',
+);
 /** Fenced blocks and code spans. A marker inside them is just text. */
 const CODE = new RegExp(`(${FENCED_BLOCK.source}|\`[^\`\n]*\`)`, 'm');
 

@@ -85,12 +85,22 @@ x
   - a
   - b
 
+\`\`\`\`md
+\`\`\`js
+x
+\`\`\`
+
+y
+\`\`\`\`
 3. three
 ![p](https://other/p.png) end`;
 
-test('a growing text looks the same as when it is drawn at once, and keeps a selection', async () => {
+test.each([
+  ['LF', GROWING],
+  ['CR LF', GROWING.replaceAll('\n', '\r\n')],
+])('a growing text with %s looks the same as when it is drawn at once, and keeps a selection', async (_, text) => {
   const page = await open('markdown');
-  const script = `import('/tests/web/trial/growing-text.ts').then((module) => module.growthFaults(${JSON.stringify(GROWING)}))`;
+  const script = `import('/tests/web/trial/growing-text.ts').then((module) => module.growthFaults(${JSON.stringify(text)}))`;
   expect(await page.evaluate(script)).toEqual({ faults: [], selected: '延误' });
 });
 

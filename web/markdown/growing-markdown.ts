@@ -27,7 +27,7 @@ interface OpenParagraph {
 const NOTHING: SettledMarkdown = { text: '', tableHead: '', blocks: 0, rows: 0 };
 
 /** Lines that neither continue the previous one nor turn it into the head of a table. */
-const NEW_LINE = /^(?!\s|[-:| ]*$)/;
+const NEW_LINE = /^(?!\s|[-:|\s]*$)/;
 
 /**
  * Draws the text, and returns the part that is settled. With the result of the previous call as `before`, it continues

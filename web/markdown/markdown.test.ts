@@ -106,6 +106,13 @@ test.each([
   );
 });
 
+test('a fence can hold a shorter one', () => {
+  const growing = '````md\n```js\nx\n```\ny';
+  const code = '<pre><code>```js\nx\n```\ny</code></pre></div>';
+  expect(renderMarkdown([growing, '````', '# e'].join('\n'))).toContain(`${code}<h1>e</h1>`);
+  expect(markdownChunks(growing, true)).toEqual([[growing, '````'].join('\n')]);
+});
+
 test.each(['```c++', '  ``` c++', '```{c++, echo=FALSE}', '```c++ title="a.cpp"'])(
   'a fence may begin with %s',
   (opening) => {

@@ -31,7 +31,7 @@ const MARKS = '*_~';
 const MASKS = '\x03\x04\x05';
 
 const BLOCK_OR_GAP = new RegExp(String.raw`${FENCED_BLOCK.source}|\n(?:[ \t]*\n)+`, 'gm');
-const FENCE_PARTS = /^([ \t]*)```([^\n]*)\n([\s\S]*)```$/;
+const FENCE_PARTS = /^([ \t]*)`{3,}([^\n]*)\n([\s\S]*?)`{3,}$/;
 const TABLE_SEPARATOR = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)+\|?$/;
 const BAR = /(?<!\\)\|/;
 
@@ -114,7 +114,7 @@ export function renderMarkdown(
   const context = { numbers, resolveImage, language, links };
   const blocks: { language: string; code: string }[] = [];
   const lines = markdown
-    .replaceAll('\r\n', '\n')
+    .replace(/\r\n?/g, '\n')
     .replace(CONTROL, '')
     .replace(FENCED_BLOCK, (written) => {
       const [, indent = '', info = '', code = ''] = FENCE_PARTS.exec(written) ?? [];
@@ -232,9 +232,9 @@ export function markdownChunks(markdown: string, isGrowing = false): string[] {
 }
 
 function closeFence(text: string): string {
-  const isOpen = /^[ \t]*```[^`\n]*\n/m.test(text.replace(FENCED_BLOCK, ''));
+  const [, fence] = /^[ \t]*(`{3,})[^`\n]*\n/m.exec(text.replace(FENCED_BLOCK, '')) ?? [];
   // Hide the first line of a code block until it is complete.
-  return isOpen ? `${text}\n\`\`\`` : text.replace(/(^|\n)[ \t]*```[^`\n]*$/, '$1');
+  return fence ? `${text}\n${fence}` : text.replace(/(^|\n)[ \t]*`{3,}[^`\n]*$/, '$1');
 }
 
 /** Text between items starts a new list, whose numbering continues as written. */
