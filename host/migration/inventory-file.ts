@@ -83,9 +83,13 @@ export function isInWorkspaceRoots(directory: string, scopes: readonly Migration
   return scopes.some(({ workspaceRoots }) => workspaceRoots.some((root) => isWithin(root, directory)));
 }
 
-/** Returns the entries of a workspace root, or none if it doesn't exist. */
+/** Returns the entries of a workspace root, or none if it isn't available. */
 export function childrenOf(root: string): Dirent[] {
-  return existsSync(root) ? readdirSync(root, { withFileTypes: true }) : [];
+  try {
+    return readdirSync(root, { withFileTypes: true });
+  } catch {
+    return [];
+  }
 }
 
 /**

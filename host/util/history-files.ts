@@ -39,7 +39,7 @@ export function historySources(
   root: string,
   problem: (path: string, code: string, message: string) => void,
 ): HistorySource[] {
-  return listing(root).flatMap((entry) => {
+  return listing(root, problem).flatMap((entry) => {
     const path = join(root, entry.name);
     if (entry.name.endsWith('.jsonl') && (entry.isFile() || entry.isSymbolicLink())) {
       return [{ file: path, key: entry.name }];
@@ -60,12 +60,12 @@ export function historySources(
   });
 }
 
-function listing(root: string): Dirent[] {
+function listing(root: string, problem: (path: string, code: string, message: string) => void): Dirent[] {
   try {
     return readdirSync(root, { withFileTypes: true });
   } catch (error) {
-    if (failureCode(error) === 'ENOENT') return [];
-    throw error;
+    if (failureCode(error) !== 'ENOENT') problem(toPosixPath(root), 'history_directory_unreadable', messageOf(error));
+    return [];
   }
 }
 
