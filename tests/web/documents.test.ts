@@ -72,7 +72,7 @@ const report = (flow: string) => `# 路口报告
 
 早高峰流量为 1,234[[cite:${flow}]]，另见[[cite:e_none]]。预算 \\$5 到 \\$6，代码 \`$a$\`。
 
-![平面图](图/plan.png) ![](https://example.com/who-reads-this.png)
+![平面图](图/plan%20A.png) ![](https://example.com/who-reads-this.png)
 
 ## 延误 $d$
 
@@ -98,7 +98,7 @@ ${'一段很长的正文。\n\n'.repeat(120)}
 
 test('a report shows its evidence, pictures, formulas and diagrams, can be printed, and contacts no other server', async () => {
   mkdirSync(join(talk.directory, '图'));
-  writeFileSync(join(talk.directory, '图', 'plan.png'), Buffer.from(PIXEL, 'base64'));
+  writeFileSync(join(talk.directory, '图', 'plan%20A.png'), Buffer.from(PIXEL, 'base64'));
   const rows = Array.from({ length: 3_000 }, (_, hour) => `${hour + 1},${hour * 10}`);
   writeFileSync(join(talk.directory, 'flows.csv'), ['hour,flow', ...rows].join('\n'));
   const locator = { kind: 'table', rowStart: 2_000, rowEnd: 2_001, columns: ['flow'] };

@@ -53,13 +53,22 @@ function pathIn(target: string): string {
  */
 export async function followPictures(content: ParentNode): Promise<Map<string, string>> {
   const pictures = [...content.querySelectorAll('img[src*="/files/preview?"]')];
-  const addresses = new Set(pictures.map((picture) => picture.getAttribute('src') ?? ''));
-  const versions = new Map(
-    await Promise.all([...addresses].map(async (address) => [address, (await fileVersion(address)) ?? ''] as const)),
+  const written = new Set(pictures.map((picture) => picture.getAttribute('src') ?? ''));
+  const present = new Map(
+    await Promise.all([...written].map(async (address) => [address, await find(address)] as const)),
   );
   for (const picture of pictures) {
-    const address = picture.getAttribute('src') ?? '';
-    picture.setAttribute('src', versionedUrl(address, versions.get(address) ?? ''));
+    const found = present.get(picture.getAttribute('src') ?? '');
+    if (found) picture.setAttribute('src', versionedUrl(...found));
   }
-  return versions;
+  return new Map(present.values());
+}
+
+/** Returns the address and the version of an image. Some downloaded files have "%20" in their names. */
+async function find(address: string): Promise<[address: string, version: string]> {
+  const version = (await fileVersion(address)) ?? '';
+  const encoded = new URL(address);
+  encoded.searchParams.set('path', (encoded.searchParams.get('path') ?? '').replace(/[^/]*$/, encodeURI));
+  const encodedVersion = version || encoded.href === address ? '' : await fileVersion(encoded.href);
+  return encodedVersion ? [encoded.href, encodedVersion] : [address, version];
 }

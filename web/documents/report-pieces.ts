@@ -18,7 +18,7 @@ const PIECES = new RegExp(
   `(${FENCED_BLOCK.source})|${/`[^`\n]+`|<!--[\s\S]*?-->|\\\$|\$\$([\s\S]+?)\$\$/u.source}|${APPENDED}|${INLINE}`,
   'gmu',
 );
-const DIAGRAM = /^\s*```\s*mermaid\s*\n([\s\S]*)```$/i;
+const DIAGRAM = /^\s*`{3,}\s*mermaid\s*\n([\s\S]*?)`{3,}$/i;
 
 /** Replaces the pieces of a report, and leaves out its comments. */
 export function replacePieces(text: string, replace: (piece: ReportPiece) => string): string {
