@@ -21,7 +21,7 @@ export interface DataHolder {
   /** Whether it runs on another machine, or in another container. */
   isElsewhere: boolean;
   /** The name of that machine. Earlier versions don't say it. */
-  machine?: string | undefined;
+  machine?: string;
 }
 
 const holder = members<DataHolder>({ pid: integer(1), isElsewhere: boolean }, { machine: text(255) });

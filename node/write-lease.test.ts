@@ -117,6 +117,15 @@ describe('a lease', () => {
     }
   });
 
+  test('held by an earlier version is refused with the id of its holder', () => {
+    const lock = join(folder, 'host.orbanquel-lock');
+    mkdirSync(lock);
+    writeFileSync(join(lock, named), ownerOf(process.ppid));
+    for (const attempt of [() => acquireWriteLease(join(folder, 'host')), () => assertHostWriter(folder)]) {
+      expect(attempt).toThrow(expect.objectContaining({ holder: { pid: process.ppid, isElsewhere: false } }));
+    }
+  });
+
   test('elsewhere is taken over after half a minute without a sign, and then all others of the same holder', () => {
     vi.useFakeTimers({ toFake: ['performance'] });
     const leaveLock = (name: string) => {

@@ -309,7 +309,8 @@ function contended(lock: string): Failure {
 function inUse(lock: string, owner: FoundOwner | undefined, message: string): Failure {
   if (!owner) return busy(message);
   const isElsewhere = ownerState(lock, owner) === 'unknown';
-  const holder: DataHolder = { pid: owner.pid, machine: owner.machine, isElsewhere };
+  const { pid, machine } = owner;
+  const holder: DataHolder = { pid, isElsewhere, ...(machine !== undefined && { machine }) };
   return busy(describeHolder(owner, isElsewhere), { holder, lock });
 }
 
