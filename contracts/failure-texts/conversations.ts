@@ -257,6 +257,10 @@ export const CONVERSATION_FAILURES = [
   ['附件与会话在目标处的文件冲突。', 'Attachment target file conflicts with the moved conversation.'],
   ['附件标识与目标工作区冲突。', 'Attachment identity conflicts with the target workspace.'],
   [
+    '{{message}}如果该文件夹已彻底丢失，请将那个工作区从列表中移除，会话便会在此打开。',
+    '{{message}} If the folder is gone for good, take that workspace off the list, and the conversation opens here.',
+  ],
+  [
     '此会话的移动尚未完成，正在等待其工作区。{{reason}}',
     'This conversation was being moved and waits for its workspace. {{reason}}',
   ],

@@ -221,9 +221,12 @@ function hasPrivateState({ directory, recorded }: PresentSide): boolean {
   return existsSync(conversationStatePath({ cwd: directory, conversationId: recorded.record.id }));
 }
 
-function waitsFor({ reason }: PresentSide): Error {
+function waitsFor({ directory, reason }: PresentSide): Error {
+  const message = `This conversation was being moved and waits for its workspace. ${messageOf(reason)}`;
   return conflict(
     'workspace_transfer_pending',
-    `This conversation was being moved and waits for its workspace. ${messageOf(reason)}`,
+    existsSync(directory)
+      ? message
+      : `${message} If the folder is gone for good, take that workspace off the list, and the conversation opens here.`,
   );
 }
