@@ -42,8 +42,8 @@ export type OwnerState = 'alive' | 'gone' | 'unknown';
 
 const NONCE_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 export const OLDER_OWNER_NAME = 'owner.json';
-/** ext2 to ext4, XFS, Btrfs, F2FS, ZFS and the memory itself, as Linux numbers them. */
-const OWN_DISKS = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010, 0x2fc12fc1, 0x01021994]);
+/** ext2 to ext4, XFS, Btrfs, F2FS, ZFS, eCryptfs and the memory itself, as Linux numbers them. */
+const OWN_DISKS = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010, 0x2fc12fc1, 0xf15f, 0x01021994]);
 
 let self: Omit<LeaseOwner, 'nonce' | 'folder' | 'life'> | undefined;
 
@@ -114,8 +114,9 @@ export function ownerState(lock: string, owner: LeaseOwner): OwnerState {
     // Earlier versions don't say where they are, and never show signs.
     if (isOtherBoot) return 'gone';
   } else if (isOtherBoot) {
-    // This machine has been restarted, unless the disk also belongs to another one that is exactly like it.
-    return owner.machineId === own.machineId && isOwnDisk(lock) ? 'gone' : 'unknown';
+    // This machine has been restarted. But many machines may have been set up from one image, and share a disk.
+    const isAlone = process.platform !== 'linux' || isOwnDisk(lock);
+    return owner.machineId === own.machineId && isAlone ? 'gone' : 'unknown';
   } else if (owner.processes !== own.processes || (own.bootId === undefined && owner.machineId !== own.machineId)) {
     return 'unknown';
   }

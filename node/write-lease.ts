@@ -52,6 +52,8 @@ interface HeldLease {
   onLost: (() => void) | undefined;
   /** The time that the lock's folder had at the last sign. Others set it when they look for one. */
   askedAt: number;
+  /** Whether signs are only given when somebody looks for one. Known after the first one. */
+  isAskedOnly?: boolean;
 }
 
 /**
@@ -127,7 +129,8 @@ export function assertNotReplaced(): void {
 
 /** Returns when programs that end with a lease have had the time to do so after it was taken over by this process. */
 export async function lossesNoticed(): Promise<void> {
-  await delay(takenOverAt + 2 * LEASE_WATCH_MS - performance.now());
+  const rest = takenOverAt + 2 * LEASE_WATCH_MS - performance.now();
+  if (rest > 0) await delay(rest);
 }
 
 async function giveSigns(): Promise<void> {
@@ -149,7 +152,8 @@ async function giveSigns(): Promise<void> {
  */
 async function giveSign(lease: HeldLease): Promise<void> {
   const { mtimeMs } = await stat(lease.lock);
-  if (mtimeMs === lease.askedAt && isOwnDisk(lease.lock)) return;
+  lease.isAskedOnly ??= isOwnDisk(lease.lock);
+  if (lease.isAskedOnly && mtimeMs === lease.askedAt) return;
   const now = new Date();
   await utimes(lease.file, now, now);
   lease.askedAt = mtimeMs;

@@ -121,6 +121,7 @@ test('a folder becomes a workspace with its conversations, and its own files sta
   });
   copyFileSync(`${data.store.catalogFile}.bak`, data.store.catalogFile);
   startHost();
+  expect(migration.status().dataState).toBe('initializing');
   await migration.initialize();
   migration.assertWorkspaceReady(String(workspaceId));
   expect(data.store.readWorkspace(String(workspaceId)).manifest.name).toBe('Crossing');
