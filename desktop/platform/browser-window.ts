@@ -39,6 +39,9 @@ const SWITCHES = [
   '--use-mock-keychain',
 ];
 
+/** The browser's developer tools and its print dialog are pages too. */
+const OWN_PAGES = /^(devtools:|(chrome|edge):\/\/print\/)/;
+
 /**
  * Users type API keys into this page, so the browser must neither offer to save them nor send the page's text away for
  * translation.
@@ -276,6 +279,9 @@ class BrowserWindow implements PlatformWindow {
     } else if (method === 'Runtime.executionContextsCleared') this.contexts.clear();
     else if (method === 'Runtime.bindingCalled' && params.name === LINE_NAME) {
       void this.answer(params.executionContextId as number, String(params.payload));
+    } else if (method === 'Page.domContentEventFired') {
+      // Otherwise the "back" button of a mouse would lead from the workbench to the empty page before it.
+      this.send('Page.resetNavigationHistory').catch(() => {}); // The window was closed.
     } else if (method === 'Fetch.requestPaused') this.guardNavigation(params as unknown as PausedRequest);
     else if (method === 'Fetch.authRequired') this.signIn(params as unknown as PausedRequest);
   }
@@ -291,8 +297,8 @@ class BrowserWindow implements PlatformWindow {
     }
     if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
     const target = params.targetInfo as Target;
-    // A page that is still empty will report its address later. The browser's own developer tools are allowed.
-    const isKnown = !['', 'about:blank'].includes(target.url) && !target.url.startsWith('devtools:');
+    // A page that is still empty will report its address later.
+    const isKnown = !['', 'about:blank'].includes(target.url) && !OWN_PAGES.test(target.url);
     if (target.type !== 'page' || target.targetId === targetId || !isKnown) return;
     pipe.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}); // The page is gone already.
     this.openOutside(target.url);

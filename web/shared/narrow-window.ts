@@ -5,7 +5,8 @@ import { useSyncExternalStore } from 'react';
  */
 export const NARROW_WINDOW = 860;
 
-const QUERY = `(max-width: ${NARROW_WINDOW}px)`;
+/** While the page is printed, its width is that of the paper. No pane should close because of that. */
+const QUERY = `screen and (max-width: ${NARROW_WINDOW}px)`;
 
 export function isWindowNarrow(): boolean {
   return matchMedia(QUERY).matches;
