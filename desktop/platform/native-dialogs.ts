@@ -1,5 +1,7 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { homedir } from 'node:os';
 import { text } from 'node:stream/consumers';
+import { promisify } from 'node:util';
 import { childEnvironment } from '../../node/child-environment.ts';
 import { Failure, failureCode } from '../../node/failure.ts';
 import type { Question } from './platform.ts';
@@ -38,7 +40,10 @@ const ZENITY: DialogProgram = {
       `--cancel-label=${cancel}`,
     ],
   }),
-  directory: (title) => ({ parameters: ['--file-selection', '--directory', `--title=${title}`] }),
+  directory: (title) => ({
+    // By itself it would begin with the files used last, where no path can be typed.
+    parameters: ['--file-selection', '--directory', `--title=${title}`, `--filename=${homedir()}/`],
+  }),
 };
 
 const KDIALOG: DialogProgram = {
@@ -50,7 +55,7 @@ const KDIALOG: DialogProgram = {
       ...['--warningyesno', richText(`${message}\n\n${detail}`)],
     ],
   }),
-  directory: (title) => ({ parameters: ['--title', title, '--getexistingdirectory'] }),
+  directory: (title) => ({ parameters: ['--title', title, '--getexistingdirectory', homedir()] }),
 };
 
 const OSASCRIPT: DialogProgram = {
@@ -106,17 +111,25 @@ export async function confirm(question: Question): Promise<boolean> {
   return (await ask((program) => program.question(question))) !== undefined;
 }
 
+let folderDialog = new AbortController();
+
+/**
+ * A click on the workbench hides the dialog behind it. Asking again therefore replaces it by a new one, in front, and
+ * the former call gets no folder.
+ */
 export async function chooseDirectory(title: string): Promise<string | undefined> {
-  const output = await ask((program) => program.directory(title));
+  folderDialog.abort();
+  folderDialog = new AbortController();
+  const output = await ask((program) => program.directory(title), folderDialog.signal);
   // The program itself adds one line feed. A folder's name may end with another.
   return output?.replace(/\r?\n$/, '') || undefined;
 }
 
 /** Returns what the first available program prints, or nothing if the user declines. */
-async function ask(call: (program: DialogProgram) => Call): Promise<string | undefined> {
+async function ask(call: (program: DialogProgram) => Call, signal?: AbortSignal): Promise<string | undefined> {
   for (const program of PROGRAMS[process.platform] ?? [ZENITY, KDIALOG]) {
     try {
-      return await run(program.command, call(program));
+      return await run(program.command, call(program), signal);
     } catch (error) {
       if (failureCode(error) !== 'ENOENT') throw error;
     }
@@ -124,10 +137,17 @@ async function ask(call: (program: DialogProgram) => Call): Promise<string | und
   throw new Failure('No program for dialogs was found. Install zenity or kdialog.', { code: 'no_dialogs' });
 }
 
-async function run(command: string, { parameters, variables }: Call): Promise<string | undefined> {
-  const child = spawn(command, parameters, { stdio: ['ignore', 'pipe', 'ignore'], env: childEnvironment(variables) });
-  // The dialog must not stay on the screen when this process has gone.
+async function run(
+  command: string,
+  { parameters, variables }: Call,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const env = childEnvironment({ ...(await readableLetters()), ...variables });
+  if (signal?.aborted) return undefined;
+  const child = spawn(command, parameters, { stdio: ['ignore', 'pipe', 'ignore'], env });
   const end = () => child.kill();
+  signal?.addEventListener('abort', end);
+  // The dialog must not stay on the screen when this process has gone.
   process.once('exit', end);
   try {
     const output = text(child.stdout);
@@ -137,10 +157,19 @@ async function run(command: string, { parameters, variables }: Call): Promise<st
     if (status === 1 || status === null) return undefined;
   } finally {
     process.off('exit', end);
+    signal?.removeEventListener('abort', end);
   }
-  // If the user's locale isn't installed, programs expect plain ASCII and refuse all other texts.
-  if (!variables) return run(command, { parameters, variables: { LC_ALL: 'C.UTF-8' } });
   throw new Error(`No dialog could be shown with ${command}`);
+}
+
+/**
+ * On Linux the dialogs write in the letters of the user's locale. If that isn't installed, as on many small systems, they
+ * know ASCII alone: they refuse all other texts, and print question marks for the letters of a folder's name.
+ */
+async function readableLetters(): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return {};
+  const { stdout } = await promisify(execFile)('locale', ['charmap']).catch(() => ({ stdout: '' }));
+  return stdout.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
 /** The program guesses whether a text is HTML, so it always gets HTML. */

@@ -29,7 +29,7 @@ const PROGRAM = `
 `;
 /**
  * This script records each question and gives the answer prepared by the test, which may be a refusal. Like the real
- * programs, it fails if the user's locale isn't installed.
+ * programs, it fails in a locale that isn't installed.
  */
 const PERSON = `#!/bin/sh
 [ "$(basename "$0")$LC_ALL" = zenity ] && exit 255
@@ -56,7 +56,8 @@ function startShell(home: string, options: { releases?: JsonRecord; env?: Record
     cwd: home,
     env: homeEnvironment(home, {
       PATH: `${programs}:${process.env.PATH}`,
-      LANG: 'en_US.UTF-8',
+      // No system has it, so dialogs would know ASCII alone.
+      LANG: 'en_ZZ.UTF-8',
       TEST_OPTIONS: JSON.stringify({ releases: options.releases, profileDirectory }),
       ...options.env,
     }),

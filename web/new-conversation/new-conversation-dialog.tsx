@@ -77,7 +77,6 @@ export function NewConversationDialog({
   const { t, language } = useTranslation();
   const place = useLocation(workspace, workspaces, onWorkspaceChange);
   const [taskName, setTaskName] = useState('');
-  const [isChoosingFolder, setChoosingFolder] = useState(false);
   const [isSubmitting, setSubmitting] = useState(false);
   const [isQuick, setQuick] = useState(quickCreate);
   const [isAdvancedOpen, setAdvancedOpen] = useState(mode !== 'create');
@@ -109,7 +108,6 @@ export function NewConversationDialog({
   const hasProblem = isModelUnknown || damaged.length > 0 || unavailable.length > 0;
   const canSubmit =
     !isSubmitting &&
-    !isChoosingFolder &&
     !isLoading &&
     loadError === undefined &&
     !(isOutdated && workspace) &&
@@ -137,8 +135,8 @@ export function NewConversationDialog({
     onQuickCreateFinished();
   }
 
+  /** The dialog may be hidden behind this window. The form stays usable, and a second press brings a new dialog. */
   async function pickFolder(choose: () => Promise<string | null>) {
-    setChoosingFolder(true);
     setError('');
     try {
       const directory = await choose();
@@ -147,8 +145,6 @@ export function NewConversationDialog({
       place.changeDirectory(directory);
     } catch (cause) {
       setError(failureText(cause));
-    } finally {
-      setChoosingFolder(false);
     }
   }
 
@@ -264,7 +260,7 @@ export function NewConversationDialog({
             workspace={workspace}
             workspaces={workspaces}
             location={place.location}
-            isBusy={isChoosingFolder || isSubmitting}
+            isBusy={isSubmitting}
             error={placeError}
             onWorkspaceChange={changingPlace(onWorkspaceChange)}
             onChange={changingPlace(place.change)}
