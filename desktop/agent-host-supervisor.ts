@@ -2,8 +2,10 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { asRecord, type JsonRecord } from '../contracts/common.ts';
 import type { ModuleTrustRequest } from '../contracts/module-trust.ts';
+import type { RunningWork } from '../contracts/running-work.ts';
 import { createDiagnosticLogger, type DiagnosticLogger } from '../node/diagnostic-log.ts';
 import { Failure, messageOf } from '../node/failure.ts';
 import { hostPlatform } from '../node/host-platform.ts';
@@ -22,6 +24,7 @@ import type { Login } from './platform/platform.ts';
 const STARTUP_TIMEOUT_MS = 15_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
 const UPDATE_PREPARATION_TIMEOUT_MS = 15_000;
+const RUNNING_WORK_TIMEOUT_MS = 3_000;
 const MAXIMUM_HTML_BYTES = 50 * 1024 * 1024;
 
 /** How Node.js prints the error that ends a program. */
@@ -108,17 +111,41 @@ export class AgentHostSupervisor {
     if (this.child === child) this.child = undefined;
   }
 
+  /** Returns what would end together with the host. Nothing is known to run in a host that doesn't answer. */
+  async runningWork(): Promise<readonly RunningWork[]> {
+    const { child } = this;
+    if (!child || this.isStopping) return [];
+    const id = randomUUID();
+    const listeners = new AbortController();
+    const answer = new Promise<readonly RunningWork[]>((resolve) => {
+      const listen = (message: unknown) => {
+        const { type, id: answered, work } = asRecord(message) ?? {};
+        if (type === 'orbanquel-running-work' && answered === id) resolve(workIn(work));
+      };
+      child.on('message', listen).once('exit', () => resolve([]));
+      listeners.signal.addEventListener('abort', () => child.off('message', listen));
+    });
+    try {
+      await send(child, { type: 'orbanquel-running-work', id });
+      return await Promise.race([answer, delay(RUNNING_WORK_TIMEOUT_MS, [], { signal: listeners.signal })]);
+    } catch {
+      return [];
+    } finally {
+      listeners.abort();
+    }
+  }
+
   /**
    * Resolves once the host has confirmed that no work was interrupted, and has ended. If the host refuses, it keeps
-   * running.
+   * running, and the failure names the work. With `stopCurrent`, the user has agreed that it ends.
    */
-  async stopForUpdate(): Promise<void> {
+  async stopForUpdate(stopCurrent = false): Promise<void> {
     const { child } = this;
     if (!child) throw new Error('Agent Host is unavailable');
     this.isStopping = true;
     const id = randomUUID();
     try {
-      await stoppedForUpdate(child, id);
+      await stoppedForUpdate(child, id, stopCurrent);
     } catch (error) {
       if (this.child === child) {
         this.isStopping = false;
@@ -226,7 +253,7 @@ function hostVariables({ appRoot, resourcesDir, userDataDir, runtimeManifest }: 
 }
 
 /** The confirmation and the exit come in either order. Only both together mean that everything was saved. */
-async function stoppedForUpdate(child: ChildProcess, id: string): Promise<void> {
+async function stoppedForUpdate(child: ChildProcess, id: string, stopCurrent: boolean): Promise<void> {
   const listeners = new AbortController();
   let timer: NodeJS.Timeout | undefined;
   const on = (event: string, listener: (...values: unknown[]) => void) => {
@@ -235,10 +262,10 @@ async function stoppedForUpdate(child: ChildProcess, id: string): Promise<void> 
   };
   const isConfirmed = new Promise<void>((resolve, reject) => {
     on('message', (message) => {
-      const { type, id: answered, ok, code } = asRecord(message) ?? {};
+      const { type, id: answered, ok, code, work } = asRecord(message) ?? {};
       if (type !== 'orbanquel-update-stopped' || answered !== id) return;
       if (ok === true) resolve();
-      else reject(new Failure('Host refused update preparation', { code: String(code) }));
+      else reject(new Failure('Host refused update preparation', { code: String(code), work: workIn(work) }));
     });
   });
   const hasEnded = new Promise<void>((resolve, reject) => {
@@ -249,12 +276,16 @@ async function stoppedForUpdate(child: ChildProcess, id: string): Promise<void> 
     timer = setTimeout(() => reject(late), UPDATE_PREPARATION_TIMEOUT_MS);
   });
   try {
-    const isAsked = send(child, { type: 'orbanquel-update-stop', id });
+    const isAsked = send(child, { type: 'orbanquel-update-stop', id, stopCurrent });
     await Promise.race([isLate, Promise.all([isAsked, isConfirmed, hasEnded])]);
   } finally {
     clearTimeout(timer);
     listeners.abort();
   }
+}
+
+function workIn(value: unknown): readonly RunningWork[] {
+  return Array.isArray(value) ? value : [];
 }
 
 function send(child: ChildProcess, message: JsonRecord): Promise<void> {

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { RunningWork } from '../contracts/running-work.ts';
 import { createDiagnosticLogger, type DiagnosticLogger } from '../node/diagnostic-log.ts';
 import { messageOf } from '../node/failure.ts';
 import { onHangUp } from '../node/hang-up.ts';
@@ -15,6 +16,7 @@ import { exposeDesktopBridge } from './page-bridge.ts';
 import { type DesktopPaths, resolveDesktopPaths } from './paths.ts';
 import { browserPlatform } from './platform/browser-platform.ts';
 import type { DesktopPlatform, Login, PlatformWindow } from './platform/platform.ts';
+import { runningWorkQuestion } from './running-work-question.ts';
 import { ApplicationUpdater } from './updates/application-updater.ts';
 import { type ReleaseSource, readWebsiteRelease, releaseSource } from './updates/release-page.ts';
 import { startInstaller } from './updates/start-installer.ts';
@@ -57,6 +59,8 @@ class DesktopApplication {
   private window: PlatformWindow | undefined;
   private workbenchOrigin = '';
   private isQuitting = false;
+  /** Exists while the window is closed and its user is asked whether to end what is running. */
+  private closing: AbortController | undefined;
 
   constructor(paths: DesktopPaths, platform: DesktopPlatform, releases: ReleaseSource | undefined) {
     this.paths = paths;
@@ -114,12 +118,54 @@ class DesktopApplication {
         download: (file) => this.download(file),
       }),
       onPageCrashed: (reason, exitCode) => this.log('error', 'renderer_exited', { reason, exitCode }),
-      onClosed: () => {
+      onClosed: (failure) => {
         if (!this.window) return;
         this.window = undefined;
-        this.quit();
+        void (failure === undefined ? this.windowClosed() : this.windowLost(failure));
       },
     });
+  }
+
+  /** People close windows by habit, and with this one they could end an agent that has computed for hours. */
+  private async windowClosed(): Promise<void> {
+    const closing = new AbortController();
+    this.closing = closing;
+    const work = await this.supervisor.runningWork();
+    // Where no dialog can appear, nobody could answer.
+    const isEnd =
+      work.length === 0 ||
+      (await this.platform.confirm(runningWorkQuestion(work, this.text), closing.signal).catch(() => true));
+    this.closing = undefined;
+    if (isEnd && !closing.signal.aborted) await this.quit();
+    else await this.reopenWindow();
+  }
+
+  private async windowLost(failure: string): Promise<void> {
+    if (this.isQuitting) return;
+    this.log('error', 'browser_exited', { failure });
+    const message = this.text(
+      `显示窗口的浏览器意外退出（${failure}）。窗口将重新打开，任务不受影响。`,
+      `The browser that shows the window has ended unexpectedly (${failure}). The window opens again, and all work goes on.`,
+    );
+    process.stderr.write(`${TITLE}: ${message}\n`);
+    try {
+      await this.platform.showError(TITLE, message);
+    } catch (error) {
+      this.logError('error_not_shown', error);
+      return this.quit();
+    }
+    await this.reopenWindow();
+  }
+
+  private async reopenWindow(): Promise<void> {
+    if (this.isQuitting) return;
+    try {
+      await this.openWindow();
+      await this.showWorkbench(this.workbenchOrigin);
+    } catch (error) {
+      this.logError('window_not_reopened', error);
+      await this.quitWith(TITLE, messageOf(error));
+    }
   }
 
   /** Behind an error message, the waiting page would still promise that the workbench is about to start. */
@@ -156,8 +202,12 @@ class DesktopApplication {
     return downloadToFile(address, await this.platform.downloadsDirectory(), cookies);
   }
 
-  private showWindow(): void {
+  /** Answers a second start. Returns whether there will be a window. */
+  private showWindow(): boolean {
+    if (this.isQuitting) return false;
+    this.closing?.abort();
     this.window?.focus().catch((error) => this.logError('window_focus_failed', error));
+    return true;
   }
 
   private createUpdateService(releases: ReleaseSource | undefined): UpdateService {
@@ -173,7 +223,7 @@ class DesktopApplication {
         },
       }),
       installation: {
-        prepare: () => this.supervisor.stopForUpdate(),
+        prepare: () => this.stopForUpdate(),
         run: async (installer) => {
           await startInstaller(installer);
           this.quit();
@@ -191,6 +241,16 @@ class DesktopApplication {
       this.window?.push('orbanquel:update:state', state);
     });
     return updates;
+  }
+
+  private async stopForUpdate(): Promise<void> {
+    try {
+      await this.supervisor.stopForUpdate();
+    } catch (error) {
+      const work = (error as { work?: readonly RunningWork[] }).work ?? [];
+      if (work.length === 0 || !(await this.platform.confirm(runningWorkQuestion(work, this.text)))) throw error;
+      await this.supervisor.stopForUpdate(true);
+    }
   }
 
   /** Continues after an installation that failed. */

@@ -86,7 +86,7 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
     await pipe.send('Page.setDocumentContent', { frameId: targetId, html }, sessionId);
     const window = new BrowserWindow(browser, options, storage, { child, ended, pipe, targetId, sessionId });
     // Until now, an end of the browser counted as a failure to open.
-    void ended.then(() => window.reportClosed());
+    void ended.then(() => window.reportClosed(failureOf(child)));
     return window;
   } catch (error) {
     signalProcessTree(child, 'SIGKILL');
@@ -241,11 +241,11 @@ class BrowserWindow implements PlatformWindow {
   }
 
   /** Only the first call has an effect. */
-  reportClosed(): void {
+  reportClosed(failure?: string): void {
     if (!this.isOpen) return;
     this.isOpen = false;
     this.storage.flush();
-    this.options.onClosed();
+    this.options.onClosed(failure);
   }
 
   private async state(): Promise<string> {
@@ -419,6 +419,12 @@ interface PausedRequest {
   requestId: string;
   request: { url: string };
   frameId: string;
+}
+
+/** The system ends all programs by a signal when the user logs out, and the browser then ends in order. */
+function failureOf({ exitCode, signalCode }: ChildProcess): string | undefined {
+  if (signalCode) return ['SIGTERM', 'SIGHUP', 'SIGINT'].includes(signalCode) ? undefined : signalCode;
+  return exitCode === 0 ? undefined : String(exitCode);
 }
 
 function isHttpUrl(value: string): boolean {

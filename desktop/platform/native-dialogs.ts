@@ -107,8 +107,8 @@ export async function showError(title: string, message: string): Promise<void> {
   await ask((program) => program.error(title, message));
 }
 
-export async function confirm(question: Question): Promise<boolean> {
-  return (await ask((program) => program.question(question))) !== undefined;
+export async function confirm(question: Question, signal?: AbortSignal): Promise<boolean> {
+  return (await ask((program) => program.question(question), signal)) !== undefined;
 }
 
 let folderDialog = new AbortController();

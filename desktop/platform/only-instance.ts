@@ -1,49 +1,66 @@
 import { rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { basename, dirname, join, resolve } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { dataHolder } from '../../contracts/host-protocol.ts';
 import { failureCode } from '../../node/failure.ts';
 import { ownProcess } from '../../node/lease-owner.ts';
 import { sha256 } from '../../node/sha256.ts';
-import { acquireWriteLease } from '../../node/write-lease.ts';
+import { acquireWriteLease, type WriteLease } from '../../node/write-lease.ts';
 
-const KNOCK_ATTEMPTS = 20;
+/** An ending instance takes up to five seconds, and then its window is gone. */
+const PATIENCE_MS = 10_000;
 const KNOCK_PAUSE_MS = 100;
+const WELCOME = 'welcome';
 
 /** "elsewhere" means that the application only runs on another machine, or in another container, with the same data. */
 export type Instance = 'first' | 'second' | 'elsewhere';
 
 /**
  * Returns "second" if the application is already running here, once that one has been told. Otherwise, this start
- * counts as the first until its process ends, however that happens.
+ * counts as the first until its process ends, however that happens. While the running one is ending, this start waits
+ * and then takes its place. `onSecondStart` returns whether there will be a window.
  */
-export async function becomeOnlyInstance(dataDirectory: string, onSecondStart: () => void): Promise<Instance> {
+export async function becomeOnlyInstance(dataDirectory: string, onSecondStart: () => boolean): Promise<Instance> {
   const everywhere = join(dataDirectory, 'desktop');
   const here = `${everywhere}-${ownProcess().machineId}`;
-  let isElsewhere = false;
-  for (const place of [here, everywhere]) {
-    try {
-      process.once('exit', acquireWriteLease(place));
-    } catch (error) {
-      if (failureCode(error) !== 'writer_busy') throw error;
-      isElsewhere = dataHolder(error)?.isElsewhere === true;
-      if (isElsewhere) continue;
-      await knock([here, everywhere].map(doorOf));
-      return 'second';
-    }
+  const startedAt = Date.now();
+  let instance = claim(here, everywhere);
+  while (instance === 'second') {
+    for (const place of [here, everywhere]) if (await isWelcome(doorOf(place))) return instance;
+    if (Date.now() - startedAt > PATIENCE_MS) return instance;
+    await delay(KNOCK_PAUSE_MS);
+    instance = claim(here, everywhere);
   }
-  const door = doorOf(isElsewhere ? here : everywhere);
+  const door = doorOf(instance === 'elsewhere' ? here : everywhere);
   // A killed shell leaves this file behind. Only the holder of the lease gets here, so nobody is using it.
   if (process.platform !== 'win32') rmSync(door, { force: true });
   const server = createServer((visitor) => {
-    visitor.on('error', () => {}).destroy();
-    onSecondStart();
+    visitor.on('error', () => {}).end(onSecondStart() ? WELCOME : '');
   });
   // If the folder's name is too long, this socket can't be opened, and a second start then just ends.
   server.on('error', () => {});
   server.listen(door).unref();
-  return isElsewhere ? 'elsewhere' : 'first';
+  return instance;
+}
+
+function claim(...places: string[]): Instance {
+  const leases: WriteLease[] = [];
+  let instance: Instance = 'first';
+  for (const place of places) {
+    try {
+      leases.push(acquireWriteLease(place));
+    } catch (error) {
+      if (failureCode(error) !== 'writer_busy') throw error;
+      instance = dataHolder(error)?.isElsewhere === true ? 'elsewhere' : 'second';
+      if (instance === 'elsewhere') continue;
+      for (const release of leases) release();
+      return instance;
+    }
+  }
+  for (const release of leases) process.once('exit', release);
+  return instance;
 }
 
 function doorOf(place: string): string {
@@ -52,20 +69,11 @@ function doorOf(place: string): string {
   return `\\\\.\\pipe\\orbanquel-${basename(place)}-${name}`;
 }
 
-/** The first instance may have started only a moment ago. */
-async function knock(doors: readonly string[]): Promise<void> {
-  for (let attempt = 0; attempt < KNOCK_ATTEMPTS; attempt += 1) {
-    for (const door of doors) if (await isOpen(door)) return;
-    await delay(KNOCK_PAUSE_MS);
+/** Nobody answers if the first instance started only a moment ago, or is ending. */
+async function isWelcome(door: string): Promise<boolean> {
+  try {
+    return (await text(connect(door))) === WELCOME;
+  } catch {
+    return false;
   }
-}
-
-function isOpen(door: string): Promise<boolean> {
-  return new Promise((answer) => {
-    const visitor = connect(door, () => {
-      visitor.destroy();
-      answer(true);
-    });
-    visitor.once('error', () => answer(false));
-  });
 }

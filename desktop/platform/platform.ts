@@ -11,17 +11,20 @@ export interface DesktopPlatform {
   downloadsDirectory(): Promise<string>;
   /**
    * Returns false if this user's application is already running on the same data. That instance is then told about the
-   * second start.
+   * second start. If it is ending, it returns false, and the second start waits for its end.
    */
-  becomeOnlyInstance(dataDirectory: string, onSecondStart: () => void): Promise<boolean>;
+  becomeOnlyInstance(dataDirectory: string, onSecondStart: () => boolean): Promise<boolean>;
   /** Resolves as soon as the window shows its waiting page. */
   openWindow(options: WindowOptions): Promise<PlatformWindow>;
   /** Prints an A4 document. Its scripts don't run, and it can reach neither the network nor a file. */
   printToPdf(html: string): Promise<Uint8Array>;
   /** Resolves when the user has dismissed the message. */
   showError(title: string, text: string): Promise<void>;
-  /** Returns true only if the user chose `accept`. Closing the question counts as a refusal. */
-  confirm(question: Question): Promise<boolean>;
+  /**
+   * Returns true only if the user chose `accept`. Closing the question counts as a refusal, and so does the signal, which
+   * takes it from the screen.
+   */
+  confirm(question: Question, signal?: AbortSignal): Promise<boolean>;
   /** Returns nothing if the user cancels. */
   chooseDirectory(title: string): Promise<string | undefined>;
 }
@@ -50,7 +53,8 @@ export interface WindowOptions {
   onRequest(request: PageRequest): Promise<unknown>;
   /** Called when the page's process has ended. */
   onPageCrashed(reason: string, exitCode: unknown): void;
-  onClosed(): void;
+  /** If the window didn't close but was lost, `failure` says how. */
+  onClosed(failure?: string): void;
 }
 
 export interface WaitingPage {

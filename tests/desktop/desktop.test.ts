@@ -10,6 +10,8 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import type { JsonRecord } from '../../contracts/common.ts';
 import { programFile } from '../../scripts/programs.mjs';
+import { startModelServer } from '../model-server/model-server.ts';
+import { creation, useModel } from '../support/conversations.ts';
 import { createHome, eventually, homeEnvironment, processesLeft } from '../support/host.ts';
 import { writeModuleArchive } from '../support/module-archive.ts';
 
@@ -34,6 +36,7 @@ const PROGRAM = `
 const PERSON = `#!/bin/sh
 [ "$(basename "$0")$LC_ALL" = zenity ] && exit 255
 printf '%s\\n' "$(basename "$0")" "$@" >> "$HOME/asked"
+while [ -e "$HOME/thinks" ]; do sleep 0.1; done
 cat "$HOME/answer" 2> /dev/null
 [ ! -e "$HOME/refuses" ]
 `;
@@ -67,12 +70,14 @@ function startShell(home: string, options: { releases?: JsonRecord; env?: Record
   const ended = new Promise((resolve) => child.once('exit', (code, signal) => resolve(code ?? signal)));
   return {
     ended,
+    /** Each call waits for another window. */
     async page(): Promise<Page> {
       const port = await eventually(
         'a window',
         () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
         60_000,
       );
+      rmSync(portFile, { force: true });
       const browser: Browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const page = await eventually('its page', () => browser.contexts()[0]?.pages()[0]);
       await page.getByText('Connected', { exact: true }).waitFor();
@@ -149,6 +154,55 @@ test('all starts share one window, which ends with everything behind it and come
   const again = await startShell(home).page();
   expect(again.url()).not.toBe(page.url());
   expect(await again.evaluate(() => localStorage.getItem('brelk-composer-draft:c'))).toBe('half a question');
+});
+
+test('closing the window by habit ends no work', async () => {
+  const home = createHome();
+  const server = await startModelServer([
+    { toolCalls: [{ name: 'bash', arguments: { command: 'sleep 600 &' } }] },
+    { text: 'It runs.' },
+  ]);
+  useModel({ home }, server.baseUrl);
+  const shell = startShell(home);
+  let page = await shell.page();
+  const post = (path: string, body: object) =>
+    page.evaluate(
+      async ([to, json]) => {
+        const headers = { 'X-Orbanquel-Protocol': '2', 'Content-Type': 'application/json' };
+        return (await fetch(to, { method: 'POST', headers, body: json })).json();
+      },
+      [path, JSON.stringify(body)] as const,
+    );
+  const { conversation } = await eventually('ready data', async () => {
+    const answer = await post('/api/conversations', creation());
+    return answer.conversation && answer;
+  });
+  const { runtime } = await post(`/api/conversations/${conversation.id}/activate`, {});
+  const prompt = { type: 'prompt', sessionId: runtime.id, clientCommandId: 'a', message: 'Simulate' };
+  await post('/api/rpc', prompt);
+  await eventually('the answer', () => server.requests.length > 1);
+
+  const close = () => page.evaluate(() => window.orbanquelDesktop?.window.close()).catch(() => undefined);
+  writeFileSync(join(home, 'refuses'), '');
+  await close();
+  page = await shell.page();
+  expect(asked(home).match(/sleep 600/g)).toHaveLength(1);
+
+  // Instead of answering, somebody may simply start the application again.
+  writeFileSync(join(home, 'thinks'), '');
+  await close();
+  await eventually('the question', () => asked(home).match(/sleep 600/g)?.length === 2);
+  expect(await startShell(home).ended).toBe(0);
+  page = await shell.page();
+  expect(processesLeft('sleep\u0000600')).toHaveLength(1);
+
+  for (const name of ['refuses', 'thinks']) rmSync(join(home, name));
+  await close();
+  // A start while the application is still ending opens a window of its own.
+  await startShell(home).page();
+  expect(await shell.ended).toBe(0);
+  expect(processesLeft('sleep\u0000600')).toHaveLength(0);
+  await server.close();
 });
 
 test('the user is told when the host ends or never starts', async () => {

@@ -38,7 +38,10 @@ export function useAttachmentUpload(conversationId: string, setError: (error: st
       const attachment = await browserKernel.commands.session.uploadAttachment(upload);
       settle({ status: 'ready', attachment });
     } catch (cause) {
-      settle({ status: 'error', error: failureText(cause, t('conversation.uploadFailed')) });
+      const error = (await isReadable(file))
+        ? failureText(cause, t('conversation.uploadFailed'))
+        : t('conversation.unreadableFile');
+      settle({ status: 'error', error });
     }
   }
 
@@ -60,6 +63,17 @@ export function useAttachmentUpload(conversationId: string, setError: (error: st
       );
     },
   };
+}
+
+/** To the browser, a folder is a file that can't be read, and the request then looks like one without an answer. */
+function isReadable(file: File): Promise<boolean> {
+  return file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
 }
 
 function distinctFiles(files: readonly File[]): File[] {

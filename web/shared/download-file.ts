@@ -1,14 +1,18 @@
+import { i18n } from '../i18n/i18n.ts';
+import { notifyBriefly } from './notices.ts';
+
 const ADDRESS_LIFE_MS = 1_000;
 
 /**
- * Saves a file from the host. The desktop application does this itself, and tells when it is done. In a browser, the
- * link is marked as a download, so that an error of the host becomes a failed download instead of replacing the
+ * Saves a file from the host. The desktop application does this itself, and tells when it is done. Browsers show their
+ * downloads themselves. There the link is marked as a download, so that an error of the host becomes a failed download instead of replacing the
  * workbench.
  */
 export async function downloadFile(address: string): Promise<void> {
   const { orbanquelDesktop } = window;
   if (orbanquelDesktop) {
     await orbanquelDesktop.download(address);
+    notifyBriefly(i18n.t('app.notice.saved'));
     return;
   }
   const link = document.createElement('a');

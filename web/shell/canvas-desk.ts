@@ -11,7 +11,7 @@ import { failureText } from '../i18n/failure-text.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
 import { type DocumentOpenRequest, isDrawing, joinWorkspacePath } from '../shared/documents.ts';
-import { notify } from './notices.tsx';
+import { notify } from '../shared/notices.ts';
 
 export type CanvasDesk = ReturnType<typeof createCanvasDesk>;
 

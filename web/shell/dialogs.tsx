@@ -4,9 +4,9 @@ import { NewConversationDialog } from '../new-conversation/new-conversation-dial
 import type { ConversationView } from '../runtime/conversation-view.ts';
 import { useStore } from '../runtime/use-store.ts';
 import { lazyDialog } from '../shared/lazy-dialog.tsx';
+import { notifyBriefly } from '../shared/notices.ts';
 import { type Command, CommandPalette } from './command-palette.tsx';
 import type { ConversationCreation } from './conversation-creation.ts';
-import { notifyBriefly } from './notices.tsx';
 import type { OpenDialogs } from './use-dialogs.ts';
 
 const ModelReasoningDialog = lazyDialog(

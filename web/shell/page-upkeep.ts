@@ -7,7 +7,7 @@ import { indexedConversation } from '../runtime/conversation-view.ts';
 import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
-import { notify } from './notices.tsx';
+import { notify } from '../shared/notices.ts';
 
 const INDEX_POLL_MS = 10_000;
 

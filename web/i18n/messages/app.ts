@@ -26,6 +26,7 @@ export const appMessages = {
   'app.notice.compacted': ['上下文压缩请求已完成', 'Context compaction completed'],
   'app.notice.aborted': ['已请求中止当前任务', 'Requested task termination'],
   'app.notice.modelAdded': ['已更新模型接入：{{reference}}', 'Updated model access: {{reference}}'],
+  'app.notice.saved': ['已保存到下载文件夹。', 'Saved in your downloads folder.'],
   'app.notice.close': ['关闭状态通知', 'Close status notification'],
   'app.command.new.label': ['新建交通任务', 'New traffic task'],
   'app.command.new.description': ['启动独立 Pi RPC 会话', 'Start an independent Pi RPC session'],

@@ -204,6 +204,10 @@ export const conversationMessages = {
   'conversation.noCitations': ['还没有引用', 'No citations yet'],
   'conversation.createCitationFailed': ['创建引用失败', 'Could not create citation'],
   'conversation.uploadFailed': ['上传失败', 'Upload failed'],
+  'conversation.unreadableFile': [
+    '无法读取。文件夹不能上传，文件也可能已被移动。',
+    'It can’t be read. Folders can’t be uploaded, and a file may have been moved.',
+  ],
   'conversation.uploadingWait': ['请等待文件上传完成。', 'Wait for the upload to finish.'],
   'conversation.selectedContent': ['本次内容', 'In this message'],
   'conversation.attachmentExcluded': ['上传失败 · 未包含在本次消息', 'Upload failed · Not included in this message'],
