@@ -11,9 +11,10 @@ import { openBrowserWindow, PAGE_STORAGE } from './browser-window.ts';
 import { chooseDirectory, confirm, showError } from './native-dialogs.ts';
 import { becomeOnlyInstance } from './only-instance.ts';
 import type { DesktopPlatform } from './platform.ts';
+import { browserDataFolder } from './snap-browser.ts';
 
 export interface BrowserPlatformOptions {
-  /** Where the browser that shows the window keeps its own data. */
+  /** For the window's own settings and, where the browser may use it, the browser's data. */
   profileDirectory: string;
   /** Additional switches for that browser. */
   switches?: readonly string[];
@@ -36,7 +37,7 @@ export function browserPlatform({ profileDirectory: usual, switches = [] }: Brow
       if (instance === 'elsewhere') {
         profileDirectory = `${usual}-${ownProcess().machineId}`;
         inheritStorage(usual, profileDirectory);
-      } else if (instance === 'first') forgetOtherMachine(usual);
+      }
       return instance !== 'second';
     },
     openWindow(options) {
@@ -44,7 +45,16 @@ export function browserPlatform({ profileDirectory: usual, switches = [] }: Brow
       // here.
       const executable = installedBrowser() ?? installedBrowser('');
       if (!executable) throw new Error('No browser was found. Install Chromium, Chrome or Edge.');
-      const browser = { executable, profileDirectory, locale, switches, openExternally: openNativeTarget };
+      const dataDirectory = browserDataFolder(executable, profileDirectory);
+      forgetOtherMachine(dataDirectory);
+      const browser = {
+        executable,
+        dataDirectory,
+        storageFile: join(profileDirectory, PAGE_STORAGE),
+        locale,
+        switches,
+        openExternally: openNativeTarget,
+      };
       return openBrowserWindow(browser, options);
     },
     printToPdf: printInBrowser,
@@ -62,8 +72,8 @@ function inheritStorage(from: string, to: string): void {
 }
 
 /** The browser marks its data with the machine's name and its process id. */
-function forgetOtherMachine(profileDirectory: string): void {
-  const mark = join(profileDirectory, 'SingletonLock');
+function forgetOtherMachine(dataDirectory: string): void {
+  const mark = join(dataDirectory, 'SingletonLock');
   const isOther = lstatSync(mark, { throwIfNoEntry: false })?.isSymbolicLink() && !isOwn(readlinkSync(mark));
   if (isOther) rmSync(mark, { force: true });
 }

@@ -58,7 +58,9 @@ export const PAGE_STORAGE = 'workbench-storage.json';
 export interface BrowserOptions {
   executable: string;
   /** The browser's own data, separate from that of the user's browser. */
-  profileDirectory: string;
+  dataDirectory: string;
+  /** Keeps the page's local storage across starts. */
+  storageFile: string;
   /** The user's language, for example "zh-CN". */
   locale: string;
   switches: readonly string[];
@@ -72,7 +74,7 @@ interface Target {
 }
 
 export async function openBrowserWindow(browser: BrowserOptions, options: WindowOptions): Promise<PlatformWindow> {
-  const storage = new PageStorage(join(browser.profileDirectory, PAGE_STORAGE));
+  const storage = new PageStorage(browser.storageFile);
   const { html, isDark } = options.waitingPage(new Map(storage.entries()));
   const child = startBrowser(browser, options, isDark);
   const ended = new Promise<void>((resolve) => {
@@ -95,18 +97,18 @@ export async function openBrowserWindow(browser: BrowserOptions, options: Window
 }
 
 function startBrowser(
-  { executable, profileDirectory, locale, switches }: BrowserOptions,
+  { executable, dataDirectory, locale, switches }: BrowserOptions,
   { title, width, height }: WindowOptions,
   isDark: boolean,
 ): ChildProcess {
-  const preferences = join(profileDirectory, 'Default', 'Preferences');
+  const preferences = join(dataDirectory, 'Default', 'Preferences');
   if (!existsSync(preferences)) {
-    mkdirSync(join(profileDirectory, 'Default'), { recursive: true, mode: 0o700 });
+    mkdirSync(join(dataDirectory, 'Default'), { recursive: true, mode: 0o700 });
     writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 });
   }
   const parameters = [
     ...SWITCHES,
-    `--user-data-dir=${profileDirectory}`,
+    `--user-data-dir=${dataDirectory}`,
     `--window-size=${width},${height}`,
     // The browser may not be translated into the user's language, but the page is.
     `--accept-lang=${locale}`,
