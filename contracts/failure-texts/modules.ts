@@ -62,6 +62,10 @@ export const MODULE_FAILURES = [
   ['模块与会话方案中的版本不同。', 'Module version differs from the session plan'],
   ['模块包不能包含符号链接：{{path}}', 'Module packages cannot contain symbolic links: {{path}}'],
   ['会话方案属于另一个工作区。', 'Resolved session plan belongs to another workspace.'],
+  [
+    '此会话所用的领域已被移除或更改：{{name}}。请安装该版本或更高版本后继续。',
+    'This conversation works in a domain that was removed or changed: {{name}}. Install this version or a later one to go on.',
+  ],
   ['模块版本缺失：{{name}}', 'Module version is missing: {{name}}'],
   ['无法核实模块清单：{{name}}', 'Cannot verify Module manifest: {{name}}'],
   ['会话所用的模块版本已不可用：{{name}}', 'Frozen Module version is unavailable: {{name}}'],

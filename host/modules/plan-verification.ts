@@ -70,8 +70,10 @@ export async function verifyPlan(
     const parts = await verifiedParts(planned, own, present).catch(async (error) => {
       if (planned.origin === 'builtin' || !(error instanceof SessionPlanError)) throw error;
       const later = await present.laterVersion(planned);
-      if (!later && planned.id === plan.domain.id) throw error;
-      return later;
+      if (later || planned.id !== plan.domain.id) return later;
+      const name = `${planned.id}@${planned.version}`;
+      const message = `This conversation works in a domain that was removed or changed: ${name}. Install this version or a later one to go on.`;
+      throw new SessionPlanError(error.code, message, ...error.details);
     });
     if (!parts) missing.push(planned.id);
     for (const module of parts?.modules ?? []) if (!modules.has(module.id)) modules.set(module.id, module);

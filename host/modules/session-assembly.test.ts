@@ -95,3 +95,30 @@ test("the user's own data behind a module may change, move and be away", async (
   expect(present).toMatchObject({ assets: [{ id, path: moved }] });
   expect(await application(directory).verify(plan)).toMatchObject({ assets: [], missing: [id] });
 });
+
+test('a conversation goes on without a removed module, but not without its domain until a later version is there', async () => {
+  const installed = (ids: string[], version: string) => {
+    const registry = new ModuleRegistry('3.24.0').load(
+      ids.map((id) => {
+        const folder = join(root, 'installed', id, version);
+        const entrypoints = { prompts: ['PROMPT.md'] };
+        const manifest = { manifestVersion: 2, id, name: id, version, type: id, dependencies: [], entrypoints };
+        mkdirSync(folder, { recursive: true });
+        writeFileSync(join(folder, 'PROMPT.md'), 'Plan signals');
+        writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ ...manifest, platformVersion: '>=3 <4' }));
+        return { manifestPath: join(folder, 'manifest.json'), origin: 'installed' as const };
+      }),
+    );
+    expect(registry.errors).toEqual([]);
+    return new SessionAssembler(registry, new AssetResolver(registry), '3.24.0', {}, {});
+  };
+  const profile = defaultSessionProfile([{ id: 'module', version: '1.0.0' }]);
+  const plan = await installed(['domain', 'module'], '1.0.0').assemble('domain', workspace, profile);
+  rmSync(join(root, 'installed', 'module'), { recursive: true });
+  expect(await installed([], '').verify(plan)).toMatchObject({ modules: [{ id: 'domain' }], missing: ['module'] });
+  rmSync(join(root, 'installed', 'domain'), { recursive: true });
+  await expect(installed([], '').verify(plan)).rejects.toThrow('Install this version or a later one');
+  await expect(installed(['domain'], '0.9.0').verify(plan)).rejects.toMatchObject({ code: 'module_version_missing' });
+  const later = await installed(['domain'], '1.1.0').verify(plan);
+  expect(later.modules).toMatchObject([{ id: 'domain', version: '1.1.0', entrypoints: [{ kind: 'prompt' }] }]);
+});
