@@ -174,7 +174,8 @@ export class WorkspaceTransfer {
     } catch (error) {
       // Both directories have been released only now, so the recovery can't come earlier.
       await this.changing(() => this.recovery.recover());
-      const isMoved = this.options.store.findConversation(conversationId).manifest.id === target.manifest.id;
+      const holders = this.options.store.conversationTargets(conversationId);
+      const isMoved = holders.some(({ manifest }) => manifest.id === target.manifest.id);
       if (!isMoved || this.isInterrupted(conversationId)) throw error;
     }
     const { directory, manifest } = this.options.store.readWorkspace(target.manifest.id);
