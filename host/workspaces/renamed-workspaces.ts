@@ -1,10 +1,8 @@
-import { existsSync, lstatSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { lstatSync } from 'node:fs';
 import type { WorkspaceEntry } from '../../contracts/workspace.ts';
-import { toPosixPath } from '../../node/path.ts';
+import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { realPath } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
-import { WORKSPACE_MANIFEST } from '../util/workspace-metadata.ts';
 import { followMark } from './reserved-directory.ts';
 import { entryOfPeople, type WorkspaceStore } from './workspace-store.ts';
 
@@ -18,9 +16,9 @@ export function followRenamedWorkspaces(store: WorkspaceStore): Promise<void> {
     const { path, state, kind, directoryOwnership } = entry;
     if (state !== 'ready') return entry;
     const real = realPath(path);
-    if (real !== undefined && real !== resolve(path)) return throughLink(store, entry, toPosixPath(real));
+    if (real !== undefined && !isSamePath(real, path)) return throughLink(store, entry, toPosixPath(real));
     const isTask = kind === undefined && directoryOwnership === undefined;
-    if (!isTask || existsSync(join(path, WORKSPACE_MANIFEST)) || mayBeAway(path)) return entry;
+    if (!isTask || store.folders.isThere(entry) || mayBeAway(path)) return entry;
     const renamed = store.folders.renamedFrom(entry);
     return renamed === undefined ? entry : entryOfPeople(entry.workspaceId, renamed, entry);
   });

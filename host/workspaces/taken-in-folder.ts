@@ -14,7 +14,7 @@ import type { WorkspaceStore } from './workspace-store.ts';
  */
 export async function settleInFolder(store: WorkspaceStore, entry: WorkspaceEntry): Promise<void> {
   const { workspaceId, path } = entry;
-  markDirectory(entry);
+  if (entry.directoryOwnership === 'external') markDirectory(entry);
   hideFromGit(path);
   await bringCopied(store, entry);
   for (const conversation of store.readWorkspace(workspaceId).manifest.conversations) {
@@ -48,6 +48,7 @@ async function bringCopied(store: WorkspaceStore, { workspaceId, path }: Workspa
       }
     };
     const found = records.conversations.filter(isFree);
+    if (found.length === 0) continue;
     await editCurrent(() =>
       store.editWorkspace(workspaceId, store.readWorkspace(workspaceId).manifest.revision, ({ conversations }) => {
         const known = new Set(conversations.map(({ id }) => id));

@@ -100,6 +100,17 @@ test('of two folders with the same conversations, the original is never guessed'
   expect(listed()).toEqual(['projects/roads-2025', 'projects/roads-2026']);
 });
 
+test('a renamed folder is recognised, although there is another one in its former place', async () => {
+  mkdirSync(place('projects/roads'));
+  await choose('projects/roads');
+  move('projects/roads', 'projects/roads-2025');
+  mkdirSync(place('projects/roads'));
+  writeFileSync(place('projects/roads/counts.csv'), '');
+  expect(await choose('projects/roads-2025')).toEqual(['Talk 1', 'Talk 2']);
+  expect(await choose('projects/roads')).toEqual(['Talk 3']);
+  expect(listed()).toEqual(['projects/roads-2025', 'projects/roads']);
+});
+
 test('only a workspace that needs its place keeps others out of the folders inside and around it', async () => {
   const { workspaceId, directory } = await data.addWorkspace('projects/roads/task');
   await expect(choose('projects/roads')).rejects.toEqual(refusal('workspace_identity_conflict', directory));

@@ -13,6 +13,7 @@ import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-st
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
+import { realPath } from '../util/location.ts';
 import { isSameFolder, mayBeAway } from '../util/remembered-place.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import type { FormerWorkspaces } from './former-workspaces.ts';
@@ -122,6 +123,12 @@ export class WorkspaceFolders {
   /** Whether the workspace's folder is where the list remembers it. */
   isThere({ path, workspaceId }: WorkspaceEntry): boolean {
     return hasRecords(path, workspaceId);
+  }
+
+  /** Whether the list names the workspace's folder itself, and not a link that was left in its place. */
+  isInPlace(entry: WorkspaceEntry): boolean {
+    const real = realPath(entry.path);
+    return real !== undefined && isSamePath(real, entry.path) && this.isThere(entry);
   }
 
   /**

@@ -84,7 +84,11 @@ export class WorkspaceIndexReader {
       kind === 'standalone' || creationRequestId !== null || migration.includesWorkspace(path, scopes);
     const deleted = new Set(entries.filter(({ state }) => state === 'deleted').map(({ workspaceId }) => workspaceId));
     const registered = entries.filter(({ state }) => state !== 'deleted').filter(isOwn);
-    const inventoried = items.flatMap(({ workspaceId }) => workspaceId ?? []).filter((id) => !deleted.has(id));
+    const listed = new Set(entries.map(({ workspaceId }) => workspaceId));
+    const inventoried = items
+      .filter(({ stage, workspaceId }) => stage !== 'published' || listed.has(workspaceId ?? ''))
+      .flatMap(({ workspaceId }) => workspaceId ?? [])
+      .filter((id) => !deleted.has(id));
     return new Set([...registered.map(({ workspaceId }) => workspaceId), ...inventoried]);
   }
 

@@ -16,7 +16,6 @@ import {
 } from '../../contracts/workspace.ts';
 import { conflict, Failure } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
-import { toPosixPath } from '../../node/path.ts';
 import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import { openDirectory, reservedManifest } from './reserved-directory.ts';
@@ -157,7 +156,7 @@ export class WorkspaceService {
     const identity = store.folders.identify(folder, store.catalog().entries);
     if (identity.kind !== 'workspace') return undefined;
     // An agent may still be working in a folder that was renamed meanwhile.
-    if (identity.entry && identity.entry.path !== toPosixPath(folder)) await stopIn(identity.entry.path);
+    if (identity.entry && !store.folders.isInPlace(identity.entry)) await stopIn(identity.entry.path);
     const entry = await store.takeIn(folder);
     if (entry) await settleInFolder(store, entry);
     return entry;

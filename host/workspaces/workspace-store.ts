@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { accepted, type ContractDiagnostic } from '../../contracts/diagnostic.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import {
@@ -308,7 +308,7 @@ export class WorkspaceStore {
       const identity = this.folders.identify(folder, catalog.entries);
       if (identity.kind !== 'workspace') return undefined;
       const { records, entry } = identity;
-      if (entry && realPath(entry.path) === resolve(entry.path)) return entry;
+      if (entry && this.folders.isInPlace(entry)) return entry;
       return this.addEntry(catalog, entryOfPeople(records.id, toPosixPath(folder), entry));
     });
   }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { WorkspaceIndex } from '../../contracts/workspace-index.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { call, createConversation, creation, succeed, useModel } from '../support/conversations.ts';
 import { createHome, eventually, startHost, type TestHost } from '../support/host.ts';
@@ -112,6 +113,18 @@ test('whatever is missing or in the way at a start, everything opens again once 
 
   // A workspace that is missing for a while must not be excluded for good.
   expect(existsSync(inHome('data/migrations/workspace-v1/excluded-sources.json'))).toBe(false);
+  // What nobody misses can be taken off the list.
+  const last = await startHost({ home });
+  await allConverted(last);
+  renameSync(north, inHome('north'));
+  const inNorth = async () => {
+    const index: WorkspaceIndex = await succeed(last, 'GET', '/api/workspaces');
+    return index.workspaces.find(({ path }) => path === north);
+  };
+  await succeed(last, 'POST', `/api/workspaces/${(await inNorth())?.id}/unlist`, {});
+  expect(await inNorth()).toBeUndefined();
+  await last.stop();
+
   // None of this prevents a folder from being added later.
   writeLegacyFolder(places, 'West', [[asked('Count them', 5)]]);
   await allConverted(await startHost({ home }));
