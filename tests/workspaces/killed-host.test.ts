@@ -164,6 +164,52 @@ test.concurrent('a host that is killed while it converts a folder of an earlier 
   }
 });
 
+test.concurrent('a host that is killed while it follows its data to another place continues with it', {
+  timeout: 3_600_000,
+}, async () => {
+  const disk = createFailingDisk();
+  useModel(disk, 'http://127.0.0.1:9');
+  const first = await startAgain(disk);
+  const { directory, workspaceId, manifest } = await spokenConversation(first);
+  await first.stop();
+  let data = join(disk.home, 'data');
+  const at = (place: string): FailingDisk => {
+    const env = { ...disk.options.env, BRELK_USER_DATA_DIR: place };
+    return { ...disk, options: { ...disk.options, env } };
+  };
+  for (const [count, end] of endsAt(['workspace-owner', 'workspaces.json', 'state.json']).entries()) {
+    const next = join(disk.home, `data-${count}`);
+    renameSync(data, next);
+    data = next;
+    disk.fail(end);
+    const killed = launchHost(at(data).options);
+    const hasEnded = () => killed.process.exitCode !== null || killed.process.signalCode !== null;
+    await eventually('the end of the start', () => hasEnded() || isOpen(data));
+    const status = await killed.stop();
+    disk.mend();
+    const host = await startAgain(at(data));
+    await expectWorkspaces(host, [[directory.replace(/.*data/, data), 1]], end);
+    await host.stop();
+    if (status !== 'SIGKILL') {
+      expect([status, TRIES_ALL]).toEqual([0, true]);
+      break;
+    }
+  }
+  // The application still knows that the folder is its own.
+  const host = await startAgain(at(data));
+  const deletion = { confirm: true, requestId: randomUUID(), expectedRevision: manifest.revision };
+  await succeed(host, 'POST', `/api/workspaces/${workspaceId}/delete`, deletion);
+});
+
+/** Whether a host has finished opening the data in this place. */
+function isOpen(data: string): boolean {
+  const { scopes, systemReadiness } = readJsonObject(join(data, 'migrations/workspace-v1/state.json')) as {
+    scopes?: { userData: string }[];
+    systemReadiness?: string;
+  };
+  return systemReadiness === 'ready' && scopes?.[0]?.userData === data;
+}
+
 function isConverted({ home }: FailingDisk, directory: string): boolean {
   const { items } = readJsonObject(join(home, 'data/migrations/workspace-v1/state.json'), { items: [] }) as {
     items: MigrationItem[];
