@@ -14,7 +14,8 @@ export interface LivingProcess {
   words: readonly string[];
 }
 
-/** The libraries with which programs on Linux open windows. */
+/** What a program on Linux needs to open a window: a screen and a library. */
+const SCREEN = /(?:^|\0)(?:WAYLAND_)?DISPLAY=[^\0]/;
 const WINDOW_LIBRARY = /\/lib(?:X11|xcb|wayland-client)\.so/;
 
 /**
@@ -29,7 +30,9 @@ export function findProcesses(sessions: ReadonlyMap<number, number>, mark: strin
 
 function fromProc(sessions: ReadonlyMap<number, number>, mark: string): LivingProcess[] {
   const { startedAt: begin } = statusOf('self');
-  return readdirSync('/proc').flatMap((name) => {
+  /** The shells whose command has opened an editor or a browser, which has helpers in further sessions. */
+  const openers = new Set<number>();
+  const found = readdirSync('/proc').flatMap((name) => {
     if (!/^\d+$/.test(name)) return [];
     const read = (file: string) => readFileSync(`/proc/${name}/${file}`, 'latin1');
     try {
@@ -37,16 +40,18 @@ function fromProc(sessions: ReadonlyMap<number, number>, mark: string): LivingPr
       // Most processes are older than this one, and nothing more has to be read of them.
       if (/[ZX]/.test(state) || startedAt < begin) return [];
       const hasLeft = !sessions.has(sessionId);
-      const shell = sessions.get(sessionId) ?? markedNumber(read('environ'), mark);
+      const environment = hasLeft ? read('environ') : '';
+      const shell = sessions.get(sessionId) ?? markedNumber(environment, mark);
       if (shell === undefined) return [];
       const words = readFileSync(`/proc/${name}/cmdline`, 'utf8').split('\0').slice(0, -1);
-      // An editor or a browser that put itself into a session of its own is the user's by now.
-      if (hasLeft && (words.some(isOpener) || WINDOW_LIBRARY.test(read('maps')))) return [];
+      const hasWindow = SCREEN.test(environment) && WINDOW_LIBRARY.test(read('maps'));
+      if (hasWindow || (hasLeft && words.some(isOpener))) openers.add(shell);
       return { pid: Number(name), parentPid, groupId, shell, hasLeft, words };
     } catch {
       return []; // It has just ended, or it belongs to somebody else.
     }
   });
+  return found.filter(({ shell, hasLeft }) => !(hasLeft && openers.has(shell)));
 }
 
 function statusOf(name: string) {

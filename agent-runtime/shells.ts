@@ -61,7 +61,8 @@ for file in /proc/[0-9]*/stat; do
 done
 for file in $(grep -ls "$mark" /proc/[0-9]*/environ); do
   process=\${file%/environ}
-  grep -Eqs '/lib(X11|xcb|wayland-client)[.]so' "$process/maps" || kill -9 "\${process#/proc/}"
+  grep -qs DISPLAY= "$file" && grep -Eqs '/lib(X11|xcb|wayland-client)[.]so' "$process/maps" && continue
+  kill -9 "\${process#/proc/}"
 done`;
 let watcher: ChildProcess | undefined;
 
