@@ -4,7 +4,7 @@ import type { ConversationRecord } from '../../contracts/workspace.ts';
 import { conflict } from '../../node/failure.ts';
 import { mutateJson } from '../../node/json-storage.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
-import { conversationStatePath, WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
+import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { editCurrent } from './current-edits.ts';
 import {
   type DeletionInput,
@@ -16,6 +16,7 @@ import {
 } from './deletion-request.ts';
 import { whileHeldForDeletion } from './held-directories.ts';
 import { historyFile, removeHistory } from './history-binding.ts';
+import { removePrivateState } from './private-state.ts';
 import type { WorkspaceStore } from './workspace-store.ts';
 
 const FORMER_MANIFEST = /^workspace\.json(?:\.bak|(?:\.bak)?\.[0-9a-f-]{36}\.tmp)$/;
@@ -69,7 +70,7 @@ export class ConversationDeletion {
         record = await this.recordStage(conversationId, 'history-cleaned');
       }
       await this.options.forgetConverted(directory, conversationId);
-      await removeWhenFree(conversationStatePath({ cwd: directory, conversationId }));
+      await removePrivateState(directory, conversationId);
       const tombstone = await this.editConversation(conversationId, (deleted) => {
         Object.assign(deleted, {
           state: 'deleted',

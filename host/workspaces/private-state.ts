@@ -115,13 +115,25 @@ export async function placeStagedState(directory: string, conversationId: string
   if (!existsSync(staging)) return;
   const place = conversationStatePath({ cwd: directory, conversationId });
   if (existsSync(place)) {
-    const former = workspaceMetadataPath(directory, `.brelk/former-conversations/${conversationId}-${randomUUID()}`);
-    await mkdir(dirname(former), { recursive: true, mode: 0o700 });
-    await renameWhenFree(place, former);
+    const former = formerStates(directory);
+    await mkdir(former, { recursive: true, mode: 0o700 });
+    await renameWhenFree(place, join(former, `${conversationId}-${randomUUID()}`));
   }
   await flushTree(staging);
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
   await renameWhenFree(staging, place);
+}
+
+/** Removes all files of a conversation that is deleted, with those that an earlier move has put aside. */
+export async function removePrivateState(directory: string, conversationId: string): Promise<void> {
+  await removeWhenFree(conversationStatePath({ cwd: directory, conversationId }));
+  const former = formerStates(directory);
+  const names = existsSync(former) ? await readdir(former) : [];
+  for (const name of names) if (name.startsWith(conversationId)) await removeWhenFree(join(former, name));
+}
+
+function formerStates(directory: string): string {
+  return workspaceMetadataPath(directory, '.brelk/former-conversations');
 }
 
 /** Removes files that were copied for a move and never reached their final place. */

@@ -98,7 +98,8 @@ test('a conversation is deleted in stages, a repeated request continues, and oth
 
   await expect(remove({ requestId: 'other' })).rejects.toEqual(refusal('workspace_revision_conflict'));
   // The files that a host leaves if it is killed while moving the conversation.
-  gone.paths.push(`${history}.moved.tmp`);
+  gone.paths.push(`${history}.moved.tmp`, join(directory, `.brelk/former-conversations/${gone.id}-1`));
+  mkdirSync(gone.paths.at(-1) ?? '', { recursive: true });
   writeFileSync(`${history}.moved.tmp`, '');
   writeFileSync(join(directory, `.brelk/workspace.json.${randomUUID()}.tmp`), '{"name":"Divorce"');
   const tombstone = await remove();
