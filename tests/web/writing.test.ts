@@ -62,16 +62,22 @@ test('a question takes the focus where nobody writes, but no click or key that w
   server.hurry();
   const dialog = page.getByRole('dialog');
   await dialog.waitFor();
+  // Right after a question has appeared, nobody can have read it.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 1_000);
+  await page.reload();
+  await eventually('the question', async () => {
+    await page.clock.runFor(50);
+    return dialog.isVisible();
+  });
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   expect(await dialog.evaluate((element) => element.contains(document.activeElement))).toBe(true);
-  // Whoever was about to write a message goes on there.
-  await page.reload();
-  await dialog.waitFor();
   const { x = 0, y = 0 } = (await page.locator('.composer textarea').boundingBox()) ?? {};
   await page.mouse.click(x + 5, y + 5);
   await write(page, 'Wait');
   expect(await messageField(page).inputValue()).toBe('Wait');
+  await page.clock.resume();
   await answerButton(page).click();
   await page.mouse.click(5, 5);
   const { snapshot } = await succeed(host, 'GET', `/api/conversations/${id}/snapshot`);
@@ -99,4 +105,85 @@ test('an answer outlives a reload, and goes to the message field when somebody e
   await write(page, ' station');
   expect(await messageField(page).inputValue()).toBe('The one by the station');
   expect(await answered(server)).toContain('The user answered: North');
+});
+
+/** Opens a conversation with an agent that answers everything at once. */
+async function openQuiet() {
+  const { host, server } = await startScriptedHost();
+  server.play(() => ({ text: 'Noted.' }));
+  const { id } = await createConversation(host, { name: 'Signals' });
+  const page = await newPage();
+  await page.goto(host.url);
+  await page.locator('.sidebar-conversation', { hasText: 'Signals' }).click();
+  return { host, server, page, id };
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await messageField(page).fill(text);
+  await messageField(page).press('Enter');
+}
+
+test('a message is sent once, even if the answer of the host is lost or its user looks elsewhere meanwhile', async () => {
+  const { host, server, page } = await openQuiet();
+  await createConversation(host, { name: 'Parking' });
+  let start = () => {};
+  const isAllowed = new Promise<void>((resolve) => {
+    start = resolve;
+  });
+  await page.route('**/activate', async (route) => {
+    await isAllowed;
+    await route.continue();
+  });
+  await say(page, 'Count');
+  await page.getByText('Activating…').waitFor();
+  await page.locator('.sidebar-conversation', { hasText: 'Parking' }).click();
+  await page.locator('.sidebar-conversation', { hasText: 'Signals' }).click();
+  await messageField(page).press('Enter');
+  start();
+  const said = (text: string) => page.locator('.user-message', { hasText: text });
+  await said('Count').waitFor();
+  await page.getByText('Noted.').waitFor();
+
+  const isPrompt = (body: string | null) => body?.includes('"type":"prompt"');
+  await page.route('**/api/rpc', async (route) => {
+    if (!isPrompt(route.request().postData())) return route.fallback();
+    await page.unroute('**/api/rpc');
+    await route.fetch();
+    await route.abort();
+  });
+  await say(page, 'Go on');
+  await said('Go on').waitFor();
+  await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
+  for (const [index, text] of ['Stop', 'Go on'].entries()) {
+    await eventually('the next answer', async () => (await page.getByText('Noted.').count()) === index + 2);
+    await say(page, text);
+  }
+  await eventually('the last answer', async () => (await page.getByText('Noted.').count()) === 4);
+  expect(server.requests).toHaveLength(4);
+});
+
+test('cells are pasted as text, files stay with their message, and a deleted one is named', async () => {
+  const { page, id, host } = await openQuiet();
+  const paste = (data: Record<string, string>) =>
+    messageField(page).evaluate((field, texts) => {
+      const clipboardData = new DataTransfer();
+      for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text);
+      clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
+      return field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    }, data);
+  // The browser itself pastes what nobody else has taken.
+  expect(await paste({ 'text/plain': '7\t310' })).toBe(true);
+  expect(await paste({ 'text/html': '<img src="a.png">' })).toBe(false);
+  const chip = page.locator('.content-chip', { hasText: 'Pending' });
+  await chip.waitFor();
+  const name = (await chip.locator('b').textContent()) ?? '';
+  await messageField(page).fill('See reports/cited.csv');
+  expect(await page.getByRole('listbox').count()).toBe(0);
+  await page.reload();
+  await chip.waitFor();
+  const { attachments } = await succeed(host, 'GET', `/api/conversations/${id}/attachments`);
+  await succeed(host, 'DELETE', `/api/conversations/${id}/attachments/${attachments[0].id}`);
+  await messageField(page).press('Enter');
+  await page.getByRole('alert').getByText(name).waitFor();
+  expect(await messageField(page).inputValue()).toBe('See reports/cited.csv');
 });

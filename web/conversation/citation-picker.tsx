@@ -9,8 +9,8 @@ import { IconButton } from '../shared/button.tsx';
 import { ConversationNeeded } from '../shared/conversation-starter.tsx';
 import { useCitationOpener } from '../shared/openers.ts';
 
-/** What the user types to insert a citation. */
-const TRIGGER = '/cite';
+/** What the user types to insert a citation. In a path, it is just a part of that. */
+const TRIGGER = /(?<![\w./:-])\/cite(?![\w/-]|\.\w)/;
 const PAGE_SIZE = 200;
 
 interface Candidate {
@@ -27,8 +27,8 @@ interface CitationInsert {
   /** Call this after every change to the draft. */
   draftChanged(draft: string): void;
   close(): void;
-  /** Returns the draft with the citation in place of what the user typed. */
-  insert(draft: string, candidate: Candidate): string;
+  /** Returns the draft with the citation in place of what the user typed, and where the citation ends. */
+  insert(draft: string, candidate: Candidate): { readonly text: string; readonly end: number };
 }
 
 /** Offers the conversation's evidence as soon as the user asks for it in the draft. */
@@ -40,6 +40,8 @@ export function useCitationInsert(
   const { t, language } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const [envelope, setEnvelope] = useState<CitationEnvelope | null>();
+  /** Whoever closes the list while its word is still there doesn't want it. */
+  const isRefused = useRef(false);
   const listing = useRef(new AbortController());
   useEffect(() => () => listing.current.abort(), []);
   const isLive = Boolean(useConversationRecord(conversationId)?.liveSessionId);
@@ -79,15 +81,23 @@ export function useCitationInsert(
       quote: evidence.text,
     })),
     draftChanged(draft) {
-      const isWanted = draft.includes(TRIGGER);
-      if (isWanted && !isOpen) void open();
-      else if (!isWanted) setOpen(false);
+      const isWanted = TRIGGER.test(draft);
+      if (isWanted && !isOpen && !isRefused.current) void open();
+      else if (!isWanted) {
+        isRefused.current = false;
+        setOpen(false);
+      }
     },
-    close: () => setOpen(false),
+    close() {
+      isRefused.current = true;
+      setOpen(false);
+    },
     insert(draft, { evidenceId }) {
       if (envelope) onCitationEnvelope(envelope);
       setOpen(false);
-      return draft.replace(TRIGGER, `[[cite:${evidenceId}]]`);
+      const marker = `[[cite:${evidenceId}]]`;
+      const text = draft.replace(TRIGGER, marker);
+      return { text, end: Math.max(0, draft.search(TRIGGER)) + marker.length };
     },
   };
 }

@@ -2,6 +2,7 @@ import {
   type KeyboardEvent,
   memo,
   type RefObject,
+  useCallback,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -28,10 +29,10 @@ import { ContextUsageRing } from './context-usage-ring.tsx';
 import type { AttachmentRecords } from './message-attachment-cards.tsx';
 import { AgentQueue, QueuedPrompts } from './prompt-queues.tsx';
 import { SelectedContent } from './selected-content.tsx';
+import { sendableId, setSubmissionError, submitMessage, useSubmission } from './submissions.ts';
 import { UploadedFilesLibrary } from './uploaded-files-library.tsx';
 import { useAttachmentUpload } from './use-attachment-upload.ts';
 import { useFileIntake } from './use-file-intake.ts';
-import { type Submission, sendableId, useSubmission } from './use-submission.ts';
 
 const MAXIMUM_HEIGHT = 200;
 
@@ -63,14 +64,14 @@ interface ComposerProps {
 export const Composer = memo(function Composer(props: ComposerProps) {
   const { sessionId, session, streaming, compacting, attachments } = props;
   const { t } = useTranslation();
-  const [error, setError] = useState('');
+  const { step, error } = useSubmission(sessionId);
+  const setError = useCallback((text: string) => setSubmissionError(sessionId, text), [sessionId]);
   const field = useRef<HTMLTextAreaElement>(null);
   const draft = useSyncExternalStore(composerDraftStore.subscribe, () => composerDraftStore.getMessage(sessionId));
   const maps = useSyncExternalStore(mapContextStore.subscribe, () => mapContextStore.get(sessionId));
   const canvases = useSyncExternalStore(canvasContextStore.subscribe, () => canvasContextStore.get(sessionId));
   const upload = useAttachmentUpload(sessionId, setError);
   const citation = useCitationInsert(sessionId, setError, props.onCitationEnvelope);
-  const { step, submit } = useSubmission({ conversationId: sessionId, onActivate: props.onActivate, setError });
 
   const { pasteFiles, isDropTarget, dropHandlers } = useFileIntake(upload);
   const { pending } = upload;
@@ -99,7 +100,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   function send() {
     if (!canSend) return;
     props.onSend();
-    void submit(streaming ? 'steer' : 'prompt');
+    void submitMessage(sessionId, streaming ? 'steer' : 'prompt', props.onActivate);
   }
 
   function write(next: string) {
@@ -167,8 +168,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             insert={citation}
             onClose={leavePicker}
             onChoose={(candidate) => {
-              composerDraftStore.setMessage(sessionId, citation.insert(draft, candidate));
-              requestAnimationFrame(() => field.current?.focus());
+              const { text, end } = citation.insert(draft, candidate);
+              composerDraftStore.setMessage(sessionId, text);
+              composerDraftStore.goOn(sessionId, end);
             }}
           />
         )}
@@ -274,7 +276,7 @@ function PlanBadge({ source }: { source: string }) {
   );
 }
 
-function StartStep({ step }: Pick<Submission, 'step'>) {
+function StartStep({ step }: Pick<ReturnType<typeof useSubmission>, 'step'>) {
   const { t } = useTranslation();
   if (!step) return null;
   return (

@@ -81,7 +81,11 @@ function distinctFiles(files: readonly File[]): File[] {
   return [...new Map(files.map((file) => [identify(file), file])).values()];
 }
 
+export function isUnnamedPicture({ name }: File): boolean {
+  return UNNAMED_PICTURES.includes(name);
+}
+
 function named(file: File, source: UploadSource, index: number): File {
-  if (source !== 'clipboard' || !UNNAMED_PICTURES.includes(file.name)) return file;
+  if (source !== 'clipboard' || !isUnnamedPicture(file)) return file;
   return new File([file], clipboardFileName(index), { type: file.type || 'image/png' });
 }

@@ -1,5 +1,5 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
-import type { AttachmentUpload } from './use-attachment-upload.ts';
+import { type AttachmentUpload, isUnnamedPicture } from './use-attachment-upload.ts';
 
 /** Uploads files that the user pastes or drops here. */
 export function useFileIntake({ addAttachments }: Pick<AttachmentUpload, 'addAttachments'>) {
@@ -29,7 +29,9 @@ export function useFileIntake({ addAttachments }: Pick<AttachmentUpload, 'addAtt
         .filter(({ type }) => type.startsWith('image/'))
         .flatMap((item) => item.getAsFile() ?? []);
       const taken = files.length > 0 ? [...files] : pictures;
-      if (taken.length === 0) return;
+      // Spreadsheets add a picture of the copied cells to their text.
+      const isText = event.clipboardData.getData('text/plain').trim() !== '' && taken.every(isUnnamedPicture);
+      if (taken.length === 0 || isText) return;
       event.preventDefault();
       void addAttachments(taken, 'clipboard');
     },

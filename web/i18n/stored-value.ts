@@ -16,3 +16,17 @@ export function store(key: string, value: string | null): void {
     // Callers keep the value themselves while the page is open, so nothing is lost yet.
   }
 }
+
+/** Returns an empty list if there is none, or if it is damaged. */
+export function readStoredList<Item>(key: string): readonly Item[] {
+  try {
+    const list: unknown = JSON.parse(readStored(key) ?? '[]');
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}
+
+export function storeList(key: string, list: readonly unknown[]): void {
+  store(key, list.length > 0 ? JSON.stringify(list) : null);
+}

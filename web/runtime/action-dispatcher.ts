@@ -136,7 +136,10 @@ export function createActionDispatcher(
       session.activated(sessionId);
       extensionUi.activated(sessionId);
     },
-    'session/snapshotReceived': ({ sessionId, snapshot }) => replay(sessionId, snapshot),
+    'session/snapshotReceived': ({ sessionId, snapshot }) => {
+      replay(sessionId, snapshot);
+      runtime.errorEnded((error) => error.code === 'snapshot_recovery_failed' && error.sessionId === sessionId);
+    },
     'session/historyForgotten': ({ sessionId }) => {
       conversation.dropSession(sessionId);
       toolExecution.dropSession(sessionId);
@@ -171,8 +174,10 @@ export function createActionDispatcher(
     'conversation/promptSent': ({ type: _, sessionId, earlierCount, ...prompt }) =>
       conversation.promptSent(sessionId, prompt, earlierCount),
     'conversation/promptQueued': ({ type: _, sessionId, ...prompt }) => conversation.promptQueued(sessionId, prompt),
-    'conversation/queueItemRemoved': ({ sessionId, clientCommandId }) =>
-      conversation.removeQueued(sessionId, clientCommandId),
+    'conversation/queueItemRemoved': ({ sessionId, clientCommandId }) => {
+      conversation.removeQueued(sessionId, clientCommandId);
+      runtime.errorEnded((error) => error.code === 'queued_prompt_failed' && error.sessionId === sessionId);
+    },
     'conversation/queueDrained': ({ sessionId }) => conversation.queueDrained(sessionId),
 
     'tool/started': ({ sessionId, execution }) => toolExecution.started(sessionId, execution),

@@ -21,20 +21,39 @@ export interface AgentCommands {
   setThinkingLevel(choice: { readonly sessionId: string; readonly level: string }): Promise<void>;
 }
 
+interface UncertainPrompt {
+  readonly sessionId: string;
+  readonly clientCommandId: string;
+  /** How often the conversation had these words before. */
+  readonly earlierCount: number;
+}
+
 /**
  * These errors leave open whether the agent got the prompt. Sending it again under the same id is safe, because it
  * counts only once.
  */
-const UNCERTAIN_DELIVERY = ['delivery_unknown', 'http_network_error'];
+export const UNCERTAIN_DELIVERY: readonly string[] = ['delivery_unknown', 'http_network_error'];
 
 export function createAgentCommands(context: CommandContext): AgentCommands {
-  const uncertainIds = new Map<string, string>();
+  /** The prompts of which nobody knows yet whether the agent got them. */
+  const uncertain = new Map<string, UncertainPrompt>();
+
+  /** An id stands for one message. Whoever writes the same words again later wants them to be sent again. */
+  function idOfRepetition(content: string, { sessionId, message }: Prompt): string | undefined {
+    const { clientCommandId, earlierCount = 0 } = uncertain.get(content) ?? {};
+    return context.countUserMessages(sessionId, message) > earlierCount ? undefined : clientCommandId;
+  }
+
+  function settle(sessionId: string): void {
+    for (const [content, prompt] of uncertain) if (prompt.sessionId === sessionId) uncertain.delete(content);
+  }
 
   return {
     async sendPrompt({ sessionId, clientCommandId: givenId, ...prompt }) {
       const content = contentKey(sessionId, prompt);
-      const clientCommandId = givenId ?? uncertainIds.get(content) ?? randomUuid();
-      uncertainIds.delete(content);
+      const clientCommandId = givenId ?? idOfRepetition(content, { sessionId, ...prompt }) ?? randomUuid();
+      const earlierCount = context.countUserMessages(sessionId, prompt.message);
+      uncertain.delete(content);
       const sent = { sessionId, ...withoutEmptyLists(prompt), clientCommandId };
       if (context.isBusy(sessionId)) {
         context.dispatch({ type: 'conversation/promptQueued', ...sent });
@@ -42,8 +61,11 @@ export function createAgentCommands(context: CommandContext): AgentCommands {
       }
       try {
         await deliverPrompt(context, sent);
+        settle(sessionId);
       } catch (error) {
-        if (isAppError(error) && UNCERTAIN_DELIVERY.includes(error.code)) uncertainIds.set(content, clientCommandId);
+        if (isAppError(error) && UNCERTAIN_DELIVERY.includes(error.code)) {
+          uncertain.set(content, { sessionId, clientCommandId, earlierCount });
+        }
         throw error;
       }
     },

@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '../../contracts/attachments.ts';
-import { readStored, store } from '../i18n/stored-value.ts';
+import { readStored, readStoredList, store, storeList } from '../i18n/stored-value.ts';
 import { createStore } from './create-store.ts';
 
 /** A file to be sent with the next message. It may still be uploading. */
@@ -16,33 +16,55 @@ interface Draft {
   readonly pending: readonly PendingAttachment[];
 }
 
-const STORAGE_PREFIX = 'brelk-composer-draft:';
-const NOTHING_PENDING: readonly PendingAttachment[] = [];
+const TEXT_PREFIX = 'brelk-composer-draft:';
+const FILES_PREFIX = 'brelk-composer-files:';
 
 const drafts = createStore<Readonly<Record<string, Draft>>>({});
-
+/** The drafts that the page had when it was closed. */
+const earlier = new Map<string, Draft>();
 /** Where the page has last put the cursor. */
 const cursor = createStore<{ readonly conversationId: string; readonly position: number } | null>(null);
 
+function draftOf(conversationId: string): Draft {
+  const known = drafts.get()[conversationId] ?? earlier.get(conversationId);
+  if (known) return known;
+  const pending = readStoredList<PendingAttachment>(FILES_PREFIX + conversationId);
+  const draft = { message: readStored(TEXT_PREFIX + conversationId) ?? '', pending };
+  earlier.set(conversationId, draft);
+  return draft;
+}
+
+function change(conversationId: string, changed: Partial<Draft>): void {
+  const draft = { ...draftOf(conversationId), ...changed };
+  drafts.set((all) => ({ ...all, [conversationId]: draft }));
+  store(TEXT_PREFIX + conversationId, draft.message || null);
+  // An upload ends with the page.
+  storeList(
+    FILES_PREFIX + conversationId,
+    draft.pending.filter(({ status }) => status === 'ready'),
+  );
+}
+
 /**
- * The message that the user is preparing in each conversation. It stays while other conversations are in view, and its
- * text survives a reload of the page.
+ * The message that the user is preparing in each conversation. It stays while other conversations are in view, and
+ * survives a reload of the page.
  */
 export const composerDraftStore = {
   subscribe: drafts.subscribe,
 
-  getMessage(conversationId: string): string {
-    return drafts.get()[conversationId]?.message ?? readStored(STORAGE_PREFIX + conversationId) ?? '';
-  },
+  getMessage: (conversationId: string): string => draftOf(conversationId).message,
 
-  getPending(conversationId: string): readonly PendingAttachment[] {
-    return drafts.get()[conversationId]?.pending ?? NOTHING_PENDING;
-  },
+  getPending: (conversationId: string): readonly PendingAttachment[] => draftOf(conversationId).pending,
 
-  setMessage(conversationId: string, message: string): void {
-    const pending = composerDraftStore.getPending(conversationId);
-    drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
-    store(STORAGE_PREFIX + conversationId, message || null);
+  setMessage: (conversationId: string, message: string): void => change(conversationId, { message }),
+
+  setPending(
+    conversationId: string,
+    next: readonly PendingAttachment[] | ((current: readonly PendingAttachment[]) => readonly PendingAttachment[]),
+  ): void {
+    change(conversationId, {
+      pending: typeof next === 'function' ? next(composerDraftStore.getPending(conversationId)) : next,
+    });
   },
 
   /**
@@ -69,13 +91,4 @@ export const composerDraftStore = {
   },
 
   cursor,
-
-  setPending(
-    conversationId: string,
-    next: readonly PendingAttachment[] | ((current: readonly PendingAttachment[]) => readonly PendingAttachment[]),
-  ): void {
-    const message = composerDraftStore.getMessage(conversationId);
-    const pending = typeof next === 'function' ? next(composerDraftStore.getPending(conversationId)) : next;
-    drafts.set((all) => ({ ...all, [conversationId]: { message, pending } }));
-  },
 };

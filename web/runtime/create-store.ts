@@ -79,7 +79,7 @@ function tellUntold(): void {
 }
 
 /** Calls the listener after every change, but not for the current value. */
-export function watchChanges<Value>(store: Store<Value>, listener: () => void): () => void {
+export function watchChanges<Value>(store: Pick<Store<Value>, 'subscribe'>, listener: () => void): () => void {
   let isFirst = true;
   return store.subscribe(() => {
     if (!isFirst) listener();

@@ -5,7 +5,7 @@ import { shareUnchanged } from './share-unchanged.ts';
 
 export interface RuntimeState {
   readonly connection: 'disconnected' | 'connecting' | 'connected';
-  /** The latest error. It is never cleared. */
+  /** The latest error, until its cause has gone. */
   readonly lastError: AppError | null;
   readonly health: HostHealth | null;
 }
@@ -22,6 +22,7 @@ export class RuntimeStore {
 
   connected(): void {
     this.change({ connection: 'connected' });
+    this.errorEnded(({ code }) => code === 'host_health_failed' || code === 'http_network_error');
   }
 
   disconnected(): void {
@@ -35,6 +36,11 @@ export class RuntimeStore {
 
   raiseError(lastError: AppError): void {
     this.change({ lastError });
+  }
+
+  errorEnded(isOver: (error: AppError) => boolean): void {
+    const { lastError } = this.get();
+    if (lastError && isOver(lastError)) this.change({ lastError: null });
   }
 
   private change(changes: Partial<RuntimeState>): void {

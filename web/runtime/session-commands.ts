@@ -100,6 +100,9 @@ const SHORTEST_QUERY = 2;
 
 export function createSessionCommands(context: CommandContext, fenced: Fenced): SessionCommands {
   const { dispatch, liveSessionId } = context;
+  /** The number of the last index that was requested, and of the one that is shown. */
+  let lastList = 0;
+  let shownList = 0;
   /** Rises with every change to a conversation's attachments. A list that was requested before is then out of date. */
   const attachmentTurns = new Map<string, number>();
 
@@ -132,8 +135,14 @@ export function createSessionCommands(context: CommandContext, fenced: Fenced): 
   return {
     loadSnapshot,
     async list() {
+      lastList += 1;
+      const mine = lastList;
       const index = await requestAnswer<WorkspaceIndex>(context, '/api/workspaces');
-      dispatch({ type: 'session/indexReceived', index });
+      // An answer that was overtaken by a later one lacks what has been created since.
+      if (mine > shownList) {
+        shownList = mine;
+        dispatch({ type: 'session/indexReceived', index });
+      }
       return index;
     },
     async searchHistory(query, signal) {

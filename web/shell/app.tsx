@@ -116,18 +116,18 @@ export function App() {
     if (!active) return;
     try {
       await browserKernel.commands.agent.compact(active.id);
-      notifyBriefly(t('app.notice.compacted'));
+      notifyBriefly(t('app.notice.compacted'), active.id);
     } catch (cause) {
-      notify(failureText(cause, t('app.error.compact')));
+      notify(failureText(cause, t('app.error.compact')), false, active.id);
     }
   }
 
   async function abort(id: string) {
-    notifyBriefly(t('app.notice.aborted'));
+    notifyBriefly(t('app.notice.aborted'), id);
     try {
       await browserKernel.commands.agent.abort(id);
     } catch (cause) {
-      notify(failureText(cause, t('conversation.sendFailed')));
+      notify(failureText(cause, t('conversation.sendFailed')), false, id);
     }
   }
 

@@ -23,7 +23,7 @@ const KEPT_HISTORIES = 12;
 
 interface ConversationFlowOptions {
   readonly kernel: BrowserKernel;
-  notify(notice: string, isOver?: boolean): void;
+  notify(notice: string, isOver?: boolean, conversationId?: string): void;
   ask(question: Question): Promise<boolean>;
   /** Called when another conversation comes into view, or none. */
   onLeave?(to: string | null): void;
@@ -156,7 +156,7 @@ export function createConversationFlow(options: ConversationFlowOptions) {
         const begin = () => commands.session.activate(id, stopCurrent ? { stopCurrent } : undefined, resolve);
         const run = () => whenFree(begin, notify, () => isInView(id));
         afterLastRun(commands.session, workspace ? [workspace.id] : [], run).catch((cause) => {
-          if (stores.session.liveSessionId(id)) notify(failureText(cause, t('app.error.loadSnapshot')));
+          if (stores.session.liveSessionId(id)) notify(failureText(cause, t('app.error.loadSnapshot')), false, id);
           reject(cause);
         });
       });

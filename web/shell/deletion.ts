@@ -4,6 +4,7 @@ import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import type { BrowserKernel } from '../runtime/browser-kernel.ts';
 import { createStore } from '../runtime/create-store.ts';
+import { forgetDrafts } from '../runtime/forget-drafts.ts';
 import { randomUuid } from '../runtime/identity.ts';
 import type { DeletionInput } from '../runtime/session-commands.ts';
 import { afterLastRun } from '../shared/last-run.ts';
@@ -41,11 +42,14 @@ export function createDeletion({ commands, dispatch, stores }: BrowserKernel) {
     if (record) {
       await session.deleteConversation(record.id, input);
       dispatch({ type: 'session/closed', sessionId: record.id });
+      forgetDrafts(record.id);
       return;
     }
     if (isAbsent(workspace)) await session.unlistWorkspace(workspace.id, input.stopCurrent);
     else if (workspace.availability === 'isolated') await session.deleteIsolatedWorkspace(workspace.id, input);
     else await session.deleteWorkspace(workspace.id, input);
+    // What was only taken off the list may come back.
+    if (!isAbsent(workspace)) for (const entry of workspace.conversations) forgetDrafts(entry.record.id);
     for (const { id, workspaceId } of stores.session.get().sessions) {
       if (workspaceId === workspace.id) dispatch({ type: 'session/closed', sessionId: id });
     }

@@ -1,9 +1,10 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { collectToolCalls } from '../conversation/tool-calls.ts';
 import { toolCardOpenState } from '../conversation/tool-card-state.ts';
 import { failureText } from '../i18n/failure-text.ts';
 import { i18n } from '../i18n/i18n.ts';
 import { indexedConversation } from '../runtime/conversation-view.ts';
+import { forgetDrafts } from '../runtime/forget-drafts.ts';
 import { useRuntimeState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel, restartHostConnection } from '../runtime/page.ts';
 import { sessionTitle } from '../shared/conversation-labels.ts';
@@ -21,6 +22,7 @@ export function usePageUpkeep(): void {
   useEffect(stayWhenFilesAreDropped, []);
   useEffect(forgetGoneToolCards, [sessions]);
   useEffect(tellOfDeletion, []);
+  useEffect(forgetDeletedDrafts, []);
 }
 
 /**
@@ -28,12 +30,22 @@ export function usePageUpkeep(): void {
  * index, so it is then loaded at once.
  */
 function useIndexPoll(isReady: boolean, working: string): void {
+  const failure = useRef('');
+  const latestSuccess = useRef(0);
   useEffect(() => {
     if (!isReady) return;
     const poll = () => {
+      const begunAt = performance.now();
       browserKernel.commands.session.list().then(
-        () => notify(i18n.t('app.error.unreachable'), true),
-        (cause) => notify(failureText(cause, i18n.t('app.error.loadLiveSessions'))),
+        () => {
+          latestSuccess.current = begunAt;
+          notify(failure.current, true);
+        },
+        (cause) => {
+          if (begunAt < latestSuccess.current) return;
+          failure.current = failureText(cause, i18n.t('app.error.loadLiveSessions'));
+          notify(failure.current);
+        },
       );
     };
     // Let the page draw the latest change first.
@@ -59,6 +71,23 @@ function tellOfDeletion(): () => void {
     former = state;
     if (!left || state.activeSessionId || indexedConversation(state, left.id)) return;
     notify(i18n.t('app.notice.deleted', { name: sessionTitle(left) }));
+  });
+}
+
+/** Conversations are also deleted in other windows. A workspace that is gone as a whole may come back. */
+function forgetDeletedDrafts(): () => void {
+  const { session } = browserKernel.stores;
+  let former = session.get().workspaces;
+  return session.subscribe(() => {
+    const { workspaces } = session.get();
+    if (workspaces === former) return;
+    const present = new Set(workspaces.flatMap(({ conversations }) => conversations.map(({ record }) => record.id)));
+    const readable = new Set(workspaces.flatMap(({ id, availability }) => (availability === 'ready' ? id : [])));
+    for (const { id, conversations } of former) {
+      if (!readable.has(id)) continue;
+      for (const { record } of conversations) if (!present.has(record.id)) forgetDrafts(record.id);
+    }
+    former = workspaces;
   });
 }
 

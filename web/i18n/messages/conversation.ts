@@ -242,6 +242,10 @@ export const conversationMessages = {
   'conversation.canvasContextOnly': ['（见 Canvas 上下文）', '(See Canvas context)'],
   'conversation.canvasContexts': ['已附加 Canvas 上下文', 'Attached Canvas contexts'],
   'conversation.removeCanvasContext': ['移除 Canvas 上下文', 'Remove Canvas context'],
+  'conversation.attachmentGone': [
+    '“{{name}}”已被删除。请将其从消息中移除，然后重新发送。',
+    '“{{name}}” has been deleted. Remove it from the message and send again.',
+  ],
   'conversation.sendFailed': ['发送失败', 'Could not send message'],
   'conversation.queued': ['排队中', 'Queued'],
   'conversation.agentQueue': ['等待 Agent 处理', 'Waiting for Agent'],
