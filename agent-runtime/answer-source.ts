@@ -8,7 +8,7 @@ import { type AssistantMessage, entryMessage, type StopReason, type Usage } from
 import type { UsableModel } from './model-catalogue.ts';
 import type { Compaction } from './model-context.ts';
 import { withoutTexts } from './refused-texts.ts';
-import { type RequestParts, RequestWriter } from './request-writer.ts';
+import { keyOf, type RequestParts, RequestWriter } from './request-writer.ts';
 import type { Answer, ToolRunner } from './tool-runner.ts';
 import { ModelFailure } from './wire/model-failure.ts';
 
@@ -56,7 +56,7 @@ export class AnswerSource {
   /** Gets one answer from the model, however many attempts it takes, and stores and announces it. */
   async answer(signal: AbortSignal): Promise<Answer> {
     await this.compactWhenFull(signal);
-    this.requests.begin();
+    let asked: string | undefined;
     // Some models end their work silently.
     const mostSilent = this.isAfterResults() ? 1 : MAX_RETRIES;
     let retries = 0;
@@ -70,6 +70,9 @@ export class AnswerSource {
     };
     for (;;) {
       const model = this.nextModel();
+      // The user may choose another model between two attempts. What one refused says nothing about the other.
+      if (asked !== keyOf(model.record)) this.requests.begin();
+      asked = keyOf(model.record);
       // If a filter only reads what is complete, the user would see the beginning of each attempt.
       const builder = this.newAnswer(() => endRetry({ success: true }), isFilteredLate);
       const outcome = this.requests.isProbing

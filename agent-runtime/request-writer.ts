@@ -172,6 +172,6 @@ function tiesThinking({ api, thinkingKinds }: ModelRecord): boolean {
   return api === 'anthropic-messages' && thinkingKinds?.includes('adaptive') !== false;
 }
 
-function keyOf({ provider, id }: ModelRecord): string {
+export function keyOf({ provider, id }: ModelRecord): string {
   return JSON.stringify([provider, id]);
 }

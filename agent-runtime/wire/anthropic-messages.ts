@@ -54,7 +54,7 @@ function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
   let usage: JsonRecord = {};
-  let stopReason: unknown;
+  let end: JsonRecord = {};
   const events = postForEvents({
     url: `${withVersion(request.model.baseUrl)}/messages`,
     headers: headers(request.apiKey),
@@ -67,8 +67,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     if (event.type === 'message') {
       // A server that doesn't stream sends the complete message.
       readBlocks(event.content, answer);
-      if (event.stop_reason === 'refusal') throw refusal(undefined);
-      return answerEnd(event.stop_reason, asRecord(event.usage) ?? {});
+      return answerEnd(event, asRecord(event.usage) ?? {});
     }
     if (event.type === 'message_start') {
       usage = { ...asRecord(asRecord(event.message)?.usage) };
@@ -77,16 +76,15 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     } else if (event.type === 'content_block_delta') {
       readDelta(index, asRecord(event.delta) ?? {}, answer);
     } else if (event.type === 'message_delta') {
-      const delta = asRecord(event.delta);
-      stopReason = delta?.stop_reason ?? stopReason;
-      if (stopReason === 'refusal') throw refusal(asRecord(delta?.stop_details)?.explanation);
+      end = { ...end, ...asRecord(event.delta) };
       const counts = Object.entries(asRecord(event.usage) ?? {});
       // A value that was counted before may be null in this event.
       usage = { ...usage, ...Object.fromEntries(counts.filter(([, count]) => count !== null)) };
     } else if (event.type === 'message_stop') {
-      return answerEnd(stopReason, usage);
+      return answerEnd(end, usage);
     }
   }
+  if (end.stop_reason) return answerEnd(end, usage);
   throw ModelFailure.cutOff();
 }
 
@@ -95,7 +93,9 @@ function readBlocks(content: unknown, answer: AnswerSink): void {
     const block = asRecord(item) ?? {};
     startBlock(index, block, answer);
     if (block.type === 'text') answer.text(String(block.text));
-    if (block.type === 'thinking') answer.thinking(String(block.thinking), { signature: String(block.signature) });
+    if (block.type === 'thinking') {
+      answer.thinking(String(block.thinking), block.signature ? { signature: String(block.signature) } : {});
+    }
     if (block.type === 'tool_use') answer.toolCall(index, { argumentText: JSON.stringify(block.input ?? {}) });
   }
 }
@@ -114,19 +114,18 @@ function readDelta(index: number, delta: JsonRecord, answer: AnswerSink): void {
   if (delta.type === 'input_json_delta') answer.toolCall(index, { argumentText: String(delta.partial_json) });
 }
 
-function refusal(explanation: unknown): ModelFailure {
-  const reason = typeof explanation === 'string' && explanation !== '' ? `: ${explanation}` : '';
-  return new ModelFailure(`The model refused to answer${reason}`, { refused: 'content' });
-}
-
-function answerEnd(stopReason: unknown, usage: JsonRecord): AnswerEnd {
+function answerEnd({ stop_reason, stop_details }: JsonRecord, usage: JsonRecord): AnswerEnd {
+  const reason = String(stop_reason);
+  const explanation = asRecord(stop_details)?.explanation;
+  const failure = ModelFailure.ofEnd(typeof explanation === 'string' ? `${reason}: ${explanation}` : reason);
+  if (failure) throw failure;
   const tokens = (key: string) => asFiniteNumber(usage[key]) ?? 0;
   const cachedInput = tokens('cache_read_input_tokens');
   const input = tokens('input_tokens') + tokens('cache_creation_input_tokens') + cachedInput;
   const output = tokens('output_tokens');
-  const isCut = stopReason === 'max_tokens' || stopReason === 'model_context_window_exceeded';
+  const isCut = reason === 'max_tokens' || reason === 'model_context_window_exceeded';
   return {
-    stopReason: isCut ? 'length' : stopReason === 'tool_use' ? 'tool_use' : 'stop',
+    stopReason: isCut ? 'length' : reason === 'tool_use' ? 'tool_use' : 'stop',
     usage: { input, cachedInput, output, total: input + output },
   };
 }

@@ -84,19 +84,10 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
     finish = textOf(choice?.finish_reason) ?? finish;
   }
   if (finish === undefined) throw ModelFailure.cutOff();
-  return { stopReason: stopReasonOf(finish, calls.count > 0), usage };
-}
-
-/** Many servers have their own word for a normal end, so only those that speak of something else mean anything. */
-function stopReasonOf(finish: string, hasCalls: boolean): AnswerEnd['stopReason'] {
-  if (/filter|sensitive|refus|safety|moderat|risk|prohibit|block/i.test(finish)) {
-    throw new ModelFailure(`The server's content filter ended the answer: ${finish}`, { refused: 'content' });
-  }
-  if (/error|insufficient/i.test(finish)) {
-    throw new ModelFailure(`The server broke off the answer: ${finish}`, { isTemporary: true });
-  }
-  if (/length|max_tokens/i.test(finish)) return 'length';
-  return hasCalls ? 'tool_use' : 'stop';
+  const failure = ModelFailure.ofEnd(finish);
+  if (failure) throw failure;
+  const isCut = /length|max_tokens/i.test(finish);
+  return { stopReason: isCut ? 'length' : calls.count > 0 ? 'tool_use' : 'stop', usage };
 }
 
 function readDelta(delta: JsonRecord, answer: AnswerSink, calls: CallIndex): void {

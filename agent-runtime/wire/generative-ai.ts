@@ -43,9 +43,6 @@ const THINKING_BUDGETS = new Map([
   ['high', 24_576],
 ]);
 
-/** The ends of an answer that a filter didn't accept. */
-const FILTERS = /SAFETY|PROHIBITED|BLOCKLIST|SPII|RECITATION/;
-
 function headers(apiKey: string | undefined): Record<string, string> {
   return apiKey === undefined ? {} : { 'x-goog-api-key': apiKey };
 }
@@ -96,10 +93,7 @@ async function readAnswer(request: ModelRequest, body: JsonRecord, answer: Answe
   }
   if (finish === undefined) throw ModelFailure.cutOff();
   if (finish !== 'STOP' && finish !== 'MAX_TOKENS') {
-    throw new ModelFailure(`The server ended the answer: ${finish}`, {
-      isTemporary: finish === 'MALFORMED_FUNCTION_CALL' || finish === 'MALFORMED_RESPONSE',
-      refused: FILTERS.test(String(finish)) ? 'content' : undefined,
-    });
+    throw ModelFailure.ofEnd(String(finish)) ?? new ModelFailure(`The server ended the answer: ${finish}`);
   }
   return { stopReason: finish === 'MAX_TOKENS' ? 'length' : callCount > 0 ? 'tool_use' : 'stop', usage };
 }

@@ -36,6 +36,18 @@ export class ModelFailure extends Error {
     this.status = options.status;
   }
 
+  /**
+   * Returns the failure that the server's word for the end of an answer means, if any. Many servers have their own word
+   * for a normal end.
+   */
+  static ofEnd(reason: string): ModelFailure | undefined {
+    if (/filter|sensitive|refus|safety|moderat|guardrail|risk|prohibit|block|spii|recitation/i.test(reason)) {
+      return new ModelFailure(`The service's filter ended the answer: ${reason}`, { refused: 'content' });
+    }
+    if (!/error|insufficient|malformed/i.test(reason)) return undefined;
+    return new ModelFailure(`The server broke off the answer: ${reason}`, { isTemporary: true });
+  }
+
   static cutOff(): ModelFailure {
     return new ModelFailure('Network error: the connection closed before the answer was complete', {
       isTemporary: true,

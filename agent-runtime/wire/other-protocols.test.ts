@@ -297,6 +297,43 @@ it.each([
   },
 );
 
+const call = { name: 'read', input: { path: 'b' } };
+it.each([
+  [
+    'openai-responses',
+    {
+      output: [
+        { type: 'message', content: [{ type: 'output_text', text: 'I read.' }] },
+        { type: 'function_call', call_id: 'c', name: call.name, arguments: JSON.stringify(call.input) },
+      ],
+    },
+  ],
+  [
+    'anthropic-messages',
+    {
+      type: 'message',
+      content: [
+        { type: 'text', text: 'I read.' },
+        { type: 'tool_use', id: 'c', ...call },
+      ],
+    },
+  ],
+  [
+    'google-generative-ai',
+    [
+      { candidates: [{ content: { parts: [{ text: 'I read.' }] } }] },
+      {
+        candidates: [
+          { content: { parts: [{ functionCall: { name: call.name, args: call.input } }] }, finishReason: 'STOP' },
+        ],
+      },
+    ],
+  ],
+])('%s: reads the answer of a server that sends it in one piece', async (api, body) => {
+  const { content } = await ask(api, [question], () => ({ status: 200, body }));
+  expect(content).toMatchObject([{ text: 'I read.' }, { name: 'read', arguments: { path: 'b' } }]);
+});
+
 const ends = {
   'openai-completions': [{ choices: [{ finish_reason: 'stop' }] }],
   'openai-responses': [{ type: 'response.completed' }],

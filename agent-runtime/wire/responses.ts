@@ -103,9 +103,8 @@ async function* eventsOf(events: AsyncIterable<JsonRecord>): AsyncGenerator<Json
 
 function answerEnd(response: JsonRecord | undefined, hasCalls: boolean): AnswerEnd {
   const reason = asRecord(response?.incomplete_details)?.reason;
-  if (reason === 'content_filter') {
-    throw new ModelFailure("The server's content filter ended the answer", { refused: 'content' });
-  }
+  const failure = ModelFailure.ofEnd(String(reason));
+  if (failure) throw failure;
   return {
     stopReason: reason === 'max_output_tokens' ? 'length' : hasCalls ? 'tool_use' : 'stop',
     usage: readUsage(response?.usage),
