@@ -22,6 +22,9 @@ interface Signs {
 /** Tells a faulty request from a missing key, an unknown model and too many requests. */
 const isFault = (status: number) => status < 500 && ![401, 402, 404, 408, 429].includes(status);
 const isNoAccess = (status: number) => [401, 402, 403, 404, 408, 429].includes(status);
+/** With this status, services also refuse people and regions. */
+const isAboutText = (status: number, words: string) =>
+  isFault(status) && (status !== 403 || /content|input|prompt|text|message|moderat|内容|输入|敏感|审核/i.test(words));
 /** Servers use similar words when the limit of tokens a minute is reached, which only takes time. */
 const isNoRush = (status: number, words: string) => status !== 429 || /too (large|long)/i.test(words);
 
@@ -83,7 +86,7 @@ const SIGNS: readonly Signs[] = [
   },
   {
     cause: 'content',
-    isPossible: isFault,
+    isPossible: isAboutText,
     words: [
       /(content|usage|safety|responsible).?(filter|polic|exists|risk|moderat|safety|management|guideline|inspect|ai\b)/i,
       /data_?inspection|invalid_prompt|inappropriate|flagged|prohibited|moderation|guardrail|objectionable/i,
@@ -93,7 +96,8 @@ const SIGNS: readonly Signs[] = [
       /(blocked|rejected|refused)\b.{0,40}\b(content|policy|safety|filter)/i,
       /敏感|不安全|违规|违禁|违法|违反|不合规|不当|风险|审核|拦截|屏蔽|过滤/,
     ],
-    except: /case.sensitive|\bschema\b|(invalid|incorrect|your) api.?key|\b(unknown|unrecognized|unsupported)\b/i,
+    except:
+      /case.sensitive|\b(account|organi[sz]ation)\b.{0,40}(flagged|blocked|suspended|disabled)|账[号户]|\bschema\b|(invalid|incorrect|your) api.?key|\b(unknown|unrecognized|unsupported)\b/i,
   },
 ];
 

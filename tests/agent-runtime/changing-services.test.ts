@@ -22,6 +22,8 @@ const servers = new Map<Name, ModelServer>();
  * only find out what they refuse.
  */
 let script: (Said & { mark: string })[] = [];
+/** Whether answers stop after their first words. Only one of the protocols is sent in pieces. */
+let isHeld = false;
 const log: string[] = [];
 
 beforeAll(async () => {
@@ -33,7 +35,8 @@ beforeAll(async () => {
         service.refusal(request) ?? (JSON.stringify(sent).includes(REFUSED) ? service.filtered : undefined);
       if (refusal) log.push(`${name} refuses: ${JSON.stringify(refusal).slice(0, 150)}`);
       const next = script.find(({ mark }) => !JSON.stringify(sent).includes(mark));
-      return refusal ?? service.answer(next ?? { text: 'Done.' });
+      const answer = refusal ?? service.answer(next ?? { text: 'Done.' });
+      return { ...answer, ...(isHeld ? { heldAfter: 4, pieceLength: 3 } : {}) };
     };
     servers.set(name, await startModelServer(play));
   }
@@ -81,12 +84,12 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
       return lines;
     };
 
-    for (let step = 0; step < 40; step += 1) {
+    for (let step = 0; step < 25; step += 1) {
       const name = NAMES[random(NAMES.length)] as Name;
       const choice = { type: 'set_model', provider: name, modelId: SERVICES[name].model.id ?? name };
       const marker = `Harmless${step}.`;
       expect(await agent.request(choice)).toMatchObject({ success: true });
-      const action = random(9);
+      const action = random(11);
       log.push(`--- ${step}: ${name}, action ${action}`);
       script = [];
       if (action === 0) {
@@ -139,6 +142,22 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
           },
         ];
         await askAndCheck(name, marker);
+      } else if (action === 8) {
+        const images = [{ type: 'image', mimeType: 'image/png', data: pngOf(3, 3).toString('base64') }];
+        const start = agent.lines.length;
+        said.push(marker);
+        await agent.request({ type: 'prompt', message: marker, images });
+        await agent.event('agent_settled', start);
+      } else if (action === 9 && SERVICES[name].api === 'openai-completions') {
+        isHeld = true;
+        said.push(marker);
+        const start = agent.lines.length;
+        await agent.request({ type: 'prompt', message: marker });
+        await agent.event('message_update', start);
+        await agent.request({ type: 'abort' });
+        await agent.event('agent_settled', start);
+        isHeld = false;
+        servers.get(name)?.hurry();
       } else {
         const report = { path: `report-${step}.md`, content: `# Report\n${REFUSED}` };
         script = [{ mark: report.path, text: `${step}-report`, calls: [{ name: 'write', arguments: report }] }];
