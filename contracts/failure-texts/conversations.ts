@@ -103,7 +103,7 @@ export const CONVERSATION_FAILURES = [
     '此工作区的会话正在执行。请返回该会话，或明确停止后再切换。',
     'The workspace conversation is busy. Return to it or explicitly stop it before switching.',
   ],
-  ['另一个会话正在使用此工作区。', 'Another conversation owns this workspace runtime.'],
+  ['另一个会话正在此工作区中工作。请先关闭它。', 'Another conversation is at work in this workspace. Close it first.'],
   [
     '未能确认上次运行的进程已停止，请打开运行诊断。',
     'Previous Host/Pi/job stop is unconfirmed; open runtime diagnostics.',
@@ -123,7 +123,10 @@ export const CONVERSATION_FAILURES = [
   ['运行环境已不再有效。', 'Runtime generation is no longer active.'],
   ['未能确认 Agent 或受管进程已停止。', 'Pi or managed process stop is not confirmed.'],
   ['运行环境已变化，请重新载入诊断。', 'Runtime generation changed; reload diagnostics.'],
-  ['记录中的工作台仍在运行，须由它自己确认停止。', 'The recorded Host is still running; it must confirm its own stop.'],
+  [
+    '另一个 Orbanquel Agent 仍在此工作区中工作。请先在那里关闭其会话。',
+    'Another Orbanquel Agent is still at work in this workspace. Close its conversation there first.',
+  ],
   [
     '在 {{directory}} 中启动的程序可能仍在运行。请打开该工作区菜单中的诊断并停止它。',
     'Something that was started in {{directory}} may still be running. Stop it in the diagnostics of that workspace, which its menu offers.',
@@ -276,8 +279,14 @@ export const CONVERSATION_FAILURES = [
   ['删除失败。', 'Deletion failed.'],
   ['工作区在删除会话前已变化。', 'Workspace changed before conversation deletion.'],
   ['工作区在删除前已变化。', 'Workspace changed before deletion.'],
-  ['此会话已有另一个删除请求。', 'A different deletion request already owns this conversation.'],
-  ['此工作区已有另一个删除请求。', 'A different request owns this workspace deletion.'],
+  [
+    '此会话已开始删除。请重新载入页面并继续。',
+    'The deletion of this conversation has already begun. Load the page again and continue it.',
+  ],
+  [
+    '此工作区已开始删除。请重新载入页面并继续。',
+    'The deletion of this workspace has already begun. Load the page again and continue it.',
+  ],
   [
     '此处挂载了磁盘或文件夹：{{folder}}。请先卸载，再重试。',
     'A drive or folder is mounted here: {{folder}}. Unmount it and try again.',

@@ -1,6 +1,9 @@
 /** Reasons why data of earlier versions, or all data, can't be used. */
 export const MIGRATION_FAILURES = [
-  ['工作区迁移未完成。', 'Workspace migration is incomplete.'],
+  [
+    '此旧版本文件夹尚未转换。其迁移报告说明了所缺内容。',
+    'This folder of an earlier version isn’t converted yet. Its migration report says what is missing.',
+  ],
   [
     '工作区清单尚不能安全使用，请打开迁移诊断。',
     'Workspace inventory is not globally safe. Open migration diagnostics.',
@@ -41,19 +44,11 @@ export const MIGRATION_FAILURES = [
     '此会话的历史在另一个文件夹中，因为当时以其他方式启动了 Orbanquel。请再次以那种方式启动，或将 {{found}} 复制为 {{own}}。',
     'The history of this conversation is in another folder, because Orbanquel was started differently then. Start it that way again, or copy {{found}} to {{own}}.',
   ],
-  ['历史指向的工作区目录已不存在。', 'History points to a missing workspace directory.'],
   ['历史在读取期间已变化。', 'History changed while parsing.'],
   [
     '历史在盘点后已变化，转换前请重新扫描来源。',
     'History changed after inventory; rescan the source before conversion.',
   ],
-  [
-    '历史在迁移准备后已变化。请保留准备好的报告并明确重试。',
-    'History changed after migration preparation; preserve the prepared report and explicitly retry.',
-  ],
-  ['历史的文件头无效，原始内容已保留。', 'History header JSON is invalid; original bytes are preserved.'],
-  ['历史没有完整的文件头。', 'History has no complete bounded header.'],
-  ['历史文件头中的标识或工作区无效。', 'History header identity or workspace is invalid.'],
   [
     '没有历史方案。启动前需要明确确认使用当前配置。',
     'No historical plan exists. Explicit current-configuration confirmation is required before activation.',
@@ -116,5 +111,65 @@ export const MIGRATION_FAILURES = [
   [
     '旧版本的内容与此工作区重叠：{{path}}。请在迁移诊断中转换或隔离它。',
     'Something of an earlier version overlaps this workspace: {{path}}. Convert or isolate it in the migration diagnostics.',
+  ],
+  [
+    '此文件夹缺失。请连接其所在磁盘或放回该文件夹。如果它已彻底丢失，请隔离此源。',
+    'This folder is missing. Connect its drive or put the folder back. If it is gone for good, isolate this source.',
+  ],
+  [
+    '此文件夹与另一个旧版本的文件夹重叠。请将其中一个移到另一个之外，或隔离其中一个。',
+    'This folder overlaps another one of an earlier version. Move one of them out of the other, or isolate one.',
+  ],
+  [
+    '这是一个链接。请将文件夹本身放到该处，或为新会话选择该文件夹。',
+    'This is a link. Put the folder itself in its place, or choose that folder for a new conversation.',
+  ],
+  [
+    '这是一个链接。请将存放历史的文件夹本身放到该处。',
+    'This is a link. Put the folder with the histories itself in its place.',
+  ],
+  [
+    '准备此文件夹后又新增了会话。请重新准备。',
+    'A conversation has been added since the folder was prepared. Prepare it again.',
+  ],
+  [
+    '准备此文件夹后会话又有进展。请重新准备。',
+    'A conversation has gone on since the folder was prepared. Prepare it again.',
+  ],
+  [
+    '会话的历史被另一份历史取代。请从备份中恢复，或隔离此源。',
+    'The history of a conversation was replaced by another one. Restore it from a backup, or isolate this source.',
+  ],
+  [
+    '此历史的首行已损坏。请从备份中恢复该文件，或将其隔离。文件会保持原样。',
+    'The first line of this history is damaged. Restore the file from a backup, or isolate it. It stays as it is.',
+  ],
+  [
+    '此历史的文件夹是一个链接。请将文件夹本身放到该处，或隔离此历史。',
+    'The folder of this history is a link. Put the folder itself in its place, or isolate the history.',
+  ],
+  [
+    '无法证明此文件夹由 Orbanquel Agent 创建，因此不会删除。您可以自行删除。',
+    'Nothing proves that Orbanquel Agent created this folder, so it doesn’t delete it. You can delete it yourself.',
+  ],
+  [
+    '此文件夹与另一个工作区重叠，因此不会删除。请先将其中一个移到另一个之外。',
+    'This folder overlaps another workspace, so it isn’t deleted. Move one of them out of the other first.',
+  ],
+  [
+    '此文件夹中还有旧版本的其他会话，因此不会删除。',
+    'Another conversation of an earlier version is in this folder, so it isn’t deleted.',
+  ],
+  [
+    '此文件夹的会话在隔离后已变化，因此不会删除。',
+    'A conversation of this folder has changed since it was isolated, so the folder isn’t deleted.',
+  ],
+  [
+    '此文件夹有较新版本的记录，但缺少其列表。请从备份中恢复 .brelk/workspace.json，或隔离此源。',
+    'This folder has records of a newer version without their list. Restore .brelk/workspace.json from a backup, or isolate this source.',
+  ],
+  [
+    '无法证明此文件夹曾是工作区。请重命名其隐藏文件夹 .brelk 后为新会话选择它，或将其隔离。',
+    'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.',
   ],
 ] as const;

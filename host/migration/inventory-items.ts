@@ -104,10 +104,10 @@ export function observe(item: MigrationItem, key: string, { id, sha256, size, mt
     item.histories.push(observed);
   } else if (known.headerId !== null && known.headerId !== id) {
     const message =
-      'The native history identity changed; restore the original header or explicitly isolate its source.';
+      'The history of a conversation was replaced by another one. Restore it from a backup, or isolate this source.';
     raiseIssue(item, 'history_identity_mismatch', message);
   } else if (item.stage !== 'inventory' && workspaceCreationDigest(known) !== workspaceCreationDigest(observed)) {
-    const message = 'History changed after migration preparation; preserve the prepared report and explicitly retry.';
+    const message = 'A conversation has gone on since the folder was prepared. Prepare it again.';
     raiseIssue(item, 'migration_source_changed', message);
   } else {
     Object.assign(known, observed);

@@ -34,6 +34,9 @@ import { beginCatalog, type InventoryOwner, previousInventory } from './inventor
  * at that moment, or if an unresolved source is in its folder.
  */
 
+const MISSING_FOLDER =
+  'This folder is missing. Connect its drive or put the folder back. If it is gone for good, isolate this source.';
+
 export class InventoryRun {
   private readonly owner: InventoryOwner;
   private items = new InventoryItems([]);
@@ -208,7 +211,7 @@ export class InventoryRun {
       const converting = this.convertingItem(entry, sessionsDirectory);
       if (!converting) return;
       if (converting.stage !== 'inventory') {
-        const message = 'A new history appeared after preparation; preserve the prepared target for source review.';
+        const message = 'A conversation has been added since the folder was prepared. Prepare it again.';
         raiseIssue(converting, 'migration_source_changed', message);
       }
     }
@@ -216,7 +219,7 @@ export class InventoryRun {
     if (isSettled(item)) return;
     observe(item, key, header);
     if (!existsSync(header.cwd)) {
-      raiseIssue(item, 'workspace_missing', 'History points to a missing workspace directory.');
+      raiseIssue(item, 'workspace_missing', MISSING_FOLDER);
     }
   }
 
@@ -235,7 +238,8 @@ export class InventoryRun {
       for (const child of childrenOf(root)) {
         const path = toPosixPath(join(root, child.name));
         if (child.isSymbolicLink()) {
-          const message = 'Workspace discovery does not follow symbolic-link entries.';
+          const message =
+            'This is a link. Put the folder itself in its place, or choose that folder for a new conversation.';
           const item = this.items.candidate('path', path, sessionsDirectory);
           raiseIssue(item, 'workspace_symlink', message, [path, locationOrPath(path)]);
         } else if (child.isDirectory()) {
@@ -284,14 +288,18 @@ export class InventoryRun {
       await nextTurn();
       if (item.kind !== 'workspace' || item.stage === 'published') continue;
       if (!existsSync(item.path)) {
-        raiseIssue(item, 'workspace_missing', 'Inventory workspace is no longer available.');
+        raiseIssue(item, 'workspace_missing', MISSING_FOLDER);
       }
       const own = comparablePath(item.path);
       const isShared = [...places].some(
         ([other, paths]) => other !== item && paths.some((path) => areNested(path, own)),
       );
       if (isShared) {
-        raiseIssue(item, 'workspace_path_conflict', 'Inventory paths overlap or alias another protected object.');
+        raiseIssue(
+          item,
+          'workspace_path_conflict',
+          'This folder overlaps another one of an earlier version. Move one of them out of the other, or isolate one.',
+        );
       }
     }
   }

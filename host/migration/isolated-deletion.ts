@@ -25,6 +25,10 @@ import { reportFile } from './prepared-report.ts';
  * twice, before and after looking for running processes.
  */
 
+const NOT_OURS =
+  'Nothing proves that Orbanquel Agent created this folder, so it doesn’t delete it. You can delete it yourself.';
+const OVERLAP = 'This folder overlaps another workspace, so it isn’t deleted. Move one of them out of the other first.';
+
 const isRequestId = text(200);
 const isRevision = integer(0);
 
@@ -88,7 +92,7 @@ async function deleteItem(context: MigrationContext, item: MigrationItem): Promi
 async function deleteDirectory(context: MigrationContext, item: MigrationItem): Promise<void> {
   const identity = lstatSync(item.path);
   if (!identity.isDirectory() || realpathSync(item.path) !== resolve(item.path)) {
-    const message = 'The isolated workspace path is no longer its original canonical directory.';
+    const message = NOT_OURS;
     throw conflict('workspace_identity_conflict', message);
   }
   // A host that was killed in the last steps has left nothing that could prove whose the folder was.
@@ -111,11 +115,11 @@ async function isolatedDeletionBoundary(context: MigrationContext, item: Migrati
   const { migration } = context;
   const overlaps = (path: string) => isWithin(path, item.path) || isWithin(item.path, path);
   if (migration.store.readCatalog().entries.some(({ path }) => overlaps(locationOrPath(path)))) {
-    throw busy('A registered workspace or deletion record overlaps the isolated source.');
+    throw busy(OVERLAP);
   }
   const { items, scopes } = migration.read();
   if (items.some(({ id, kind, path }) => id !== item.id && kind === 'workspace' && overlaps(path))) {
-    throw busy('Another migration workspace overlaps the isolated source.');
+    throw busy(OVERLAP);
   }
   await assertNoNestedWorkspace(item.path, [WORKSPACE_MANIFEST, OWNER_MARKER]);
 
@@ -128,7 +132,7 @@ async function isolatedDeletionBoundary(context: MigrationContext, item: Migrati
     workspace === item.path &&
     parent === toPosixPath(realpathSync(dirname(item.path)));
   if (!isOwned) {
-    throw conflict('workspace_ownership_unproven', 'Isolation does not prove physical directory ownership.');
+    throw conflict('workspace_ownership_unproven', NOT_OURS);
   }
   for (const sessionsDirectory of new Set(scopes.map((scope) => scope.sessionsDirectory))) {
     await assertNoOtherHistory(item, sessionsDirectory, overlaps);
@@ -147,9 +151,13 @@ async function assertNoOtherHistory(
       if (own || protectedPathsOf(header)?.some(overlaps)) throw header;
     } else if (own) {
       if (header.cwd !== item.path || header.id !== own.headerId || header.sha256 !== own.headerSha256) {
-        throw conflict('history_identity_mismatch', 'An isolated Native history changed ownership.');
+        throw conflict(
+          'history_identity_mismatch',
+          'A conversation of this folder has changed since it was isolated, so the folder isn’t deleted.',
+        );
       }
-    } else if (overlaps(header.cwd)) throw busy('Another Native history references the isolated directory.');
+    } else if (overlaps(header.cwd))
+      throw busy('Another conversation of an earlier version is in this folder, so it isn’t deleted.');
   }
 }
 

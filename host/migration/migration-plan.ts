@@ -153,7 +153,7 @@ class Planning {
     }
     if (existsSync(workspaceMetadataPath(directory, '.brelk/conversations'))) {
       const message =
-        'Unpublished new-format private directories already exist. Recover their index before legacy conversion.';
+        'This folder has records of a newer version without their list. Restore .brelk/workspace.json from a backup, or isolate this source.';
       throw conflict('workspace_identity_conflict', message);
     }
     const histories: ParsedHistory[] = [];
@@ -171,7 +171,7 @@ class Planning {
     const { registryId, converted } = await this.readCitations(workspaceId);
     if (!this.isManaged) {
       const message =
-        'No history, saved plan or valid managed-directory marker proves this legacy candidate. Keep it for review rather than enrolling an arbitrary folder.';
+        'Nothing proves that this folder was a workspace. Choose it for a new conversation, after renaming its hidden folder .brelk, or isolate it.';
       throw conflict('workspace_ownership_unproven', message);
     }
 

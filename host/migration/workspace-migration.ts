@@ -152,7 +152,11 @@ export class WorkspaceMigration {
       );
     }
     const own = items.find((item) => item.workspaceId === workspaceId);
-    if (own && own.state !== 'ready') throw this.migrationRequired('Workspace migration is incomplete.', own);
+    if (own && own.state !== 'ready')
+      throw this.migrationRequired(
+        'This folder of an earlier version isn’t converted yet. Its migration report says what is missing.',
+        own,
+      );
 
     const workspace = this.store.workspace(workspaceId, live);
     const protecting = items.find(

@@ -34,6 +34,9 @@ export function isCreatedHistory(key: string): boolean {
   return /^orbanquel\/conv_[0-9a-f-]{36}\.jsonl$/.test(key);
 }
 
+const DAMAGED =
+  'The first line of this history is damaged. Restore the file from a backup, or isolate it. It stays as it is.';
+
 /** Links that can't be followed and files that can't be read are reported to `problem` and skipped. */
 export function historySources(
   root: string,
@@ -45,7 +48,7 @@ export function historySources(
       return [{ file: path, key: entry.name }];
     }
     if (entry.isSymbolicLink()) {
-      const message = 'History directories are not followed through symbolic links.';
+      const message = 'This is a link. Put the folder with the histories itself in its place.';
       problem(toPosixPath(path), 'history_symlink', message);
     }
     if (!entry.isDirectory()) return [];
@@ -77,20 +80,20 @@ export function historyHeader(root: string, key: string): HistoryHeader {
   const file = workspaceMetadataPath(root, key);
   const { size, mtimeMs } = regularFile(file);
   const line = readFirstLine(file, HISTORY_HEADER_LIMIT);
-  if (!line) throw unusable('History has no complete bounded header.');
+  if (!line) throw unusable(DAMAGED);
   const header = parseHeader(line);
   const written = asString(header?.cwd, 8_192);
   const cwd =
     written !== undefined && isAbsolute(written) && !written.includes('\0') ? locationOrPath(written) : undefined;
   const id = asString(header?.id, 4_096);
   if (header?.type !== 'session' || !id?.trim() || written === undefined || cwd === undefined) {
-    throw unusable('History header identity or workspace is invalid.', cwd === undefined ? [] : [cwd]);
+    throw unusable(DAMAGED, cwd === undefined ? [] : [cwd]);
   }
   if (lstatSync(resolve(written), { throwIfNoEntry: false })?.isSymbolicLink()) {
-    throw unusable('History workspace is a symbolic-link entry; review the canonical target before import.', [
-      cwd,
-      toPosixPath(resolve(written)),
-    ]);
+    throw unusable(
+      'The folder of this history is a link. Put the folder itself in its place, or isolate the history.',
+      [cwd, toPosixPath(resolve(written))],
+    );
   }
   return { cwd, id, sha256: sha256(line), size, mtimeMs };
 }
@@ -98,14 +101,14 @@ export function historyHeader(root: string, key: string): HistoryHeader {
 function regularFile(file: string): { size: number; mtimeMs: number } {
   const info = lstatSync(file);
   if (info.isFile() && Number.isSafeInteger(info.size) && Number.isFinite(info.mtimeMs)) return info;
-  throw unusable('History is not a regular file with reliable metadata.');
+  throw unusable(DAMAGED);
 }
 
 function parseHeader(line: Buffer): JsonRecord | undefined {
   try {
     return asRecord(JSON.parse(line.toString('utf8')));
   } catch {
-    throw unusable('History header JSON is invalid; original bytes are preserved.');
+    throw unusable(DAMAGED);
   }
 }
 

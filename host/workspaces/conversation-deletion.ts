@@ -164,7 +164,10 @@ function assertHere(store: WorkspaceStore, directory: string, { history }: Conve
 
 function assertOwnRequest({ deletion }: ConversationRecord, { requestId }: DeletionInput): void {
   if (deletion && deletion.requestId !== requestId) {
-    throw conflict('workspace_revision_conflict', 'A different deletion request already owns this conversation.');
+    throw conflict(
+      'workspace_revision_conflict',
+      'The deletion of this conversation has already begun. Load the page again and continue it.',
+    );
   }
 }
 

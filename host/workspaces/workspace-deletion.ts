@@ -29,9 +29,9 @@ import { dropRecord } from './transfer-intent.ts';
 
 /**
  * Deletes one conversation, or one workspace that the application created, with everything that the host stores about
- * it. The first stage records what is to be deleted. Each later stage checks that this hasn't changed before it removes
- * anything, and records its completion. If the same request is repeated, it continues where the last one ended. A
- * missing file never counts as proof.
+ * it. The first stage records what is to be deleted, and each later stage records its completion. If the same request is
+ * repeated, it continues where the last one ended. What is missing or damaged by then doesn't matter, but a folder that
+ * was replaced or restored meanwhile stays, and so does a conversation that is in another folder.
  */
 
 export class WorkspaceDeletion {
@@ -65,7 +65,10 @@ export class WorkspaceDeletion {
       );
     }
     if (entry.deletion && entry.deletion.requestId !== input.requestId) {
-      throw conflict('workspace_revision_conflict', 'A different request owns this workspace deletion.');
+      throw conflict(
+        'workspace_revision_conflict',
+        'The deletion of this workspace has already begun. Load the page again and continue it.',
+      );
     }
     if (entry.state === 'deleted') return entry;
     if (!entry.deletion) {
@@ -155,6 +158,7 @@ export class WorkspaceDeletion {
 
   private async removeDirectory(entry: WorkspaceEntry): Promise<void> {
     await this.assertBoundary(entry, []);
+    this.assertUnchanged(entry);
     // A host that was killed in the last steps has left nothing that could prove whose the folder was.
     if (isEmptied(entry.path)) removeEmptied(entry.path);
     if (!existsSync(entry.path)) return;

@@ -108,7 +108,11 @@ export class WorkspaceIndexReader {
     try {
       if (item && item.state !== 'ready') {
         const details = { itemId: item.id };
-        throw conflict('workspace_migration_required', 'Workspace migration is incomplete.', details);
+        throw conflict(
+          'workspace_migration_required',
+          'This folder of an earlier version isn’t converted yet. Its migration report says what is missing.',
+          details,
+        );
       }
       const { directory, manifest } = migration.readyWorkspace(workspaceId, live);
       const { name, createdAt, revision, defaultsRevision, defaults } = manifest;

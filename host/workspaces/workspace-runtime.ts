@@ -135,7 +135,7 @@ export class WorkspaceRuntimeGate {
     const directory = canonicalDirectory(requested);
     finishOverdueLeases();
     if (activeLeases.has(directory)) {
-      throw conflict('workspace_busy', 'Another conversation owns this workspace runtime.');
+      throw conflict('workspace_busy', 'Another conversation is at work in this workspace. Close it first.');
     }
     mkdirSync(this.coordinationDirectory, { recursive: true, mode: 0o700 });
     if (lstatSync(this.coordinationDirectory).isSymbolicLink()) {
@@ -295,7 +295,10 @@ export class WorkspaceRuntimeGate {
 
     const host = inspectRecordedProcess(record.host, this.pythonCommand);
     if (host.state === 'running') {
-      throw conflict('workspace_busy', 'The recorded Host is still running; it must confirm its own stop.');
+      throw conflict(
+        'workspace_busy',
+        'Another Orbanquel Agent is still at work in this workspace. Close its conversation there first.',
+      );
     }
     if (host.state === 'unknown') throw conflict('process_stop_unconfirmed', host.reason);
 

@@ -138,6 +138,7 @@ function Diagnostics({ onOpenChange, workspace: opened }: DiagnosticsProps) {
           <p>{t('workspaceFlow.indexRepairHelp')}</p>
         </>
       )}
+      {items?.some(({ error: problem }) => problem) && <p>{t('workspaceFlow.sourceHelp')}</p>}
       {items && items.length > 0 && (
         <ul className="settings-card">
           {items.map((item) => (

@@ -146,6 +146,10 @@ export const workspaceFlowMessages = {
     'A failed source does not block other ready workspaces.',
   ],
   'workspaceFlow.reading': ['读取中', 'Loading'],
+  'workspaceFlow.sourceHelp': [
+    '原文件始终保留。在“查看报告与处理选项”中，可以重试、重新准备或隔离。',
+    'The original files always stay. “View report and actions” lets you retry, prepare again or isolate them.',
+  ],
   'workspaceFlow.indexRepairHelp': [
     '在此之前，所有工作区都保持关闭。处理好后，请选择“重新盘点并继续”。',
     'Until then, all workspaces stay closed. Once this is settled, choose “Rescan and continue”.',
