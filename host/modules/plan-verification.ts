@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { join, relative, resolve } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { ModuleManifest, ModuleNativeRuntime } from '../../contracts/module.ts';
 import type {
@@ -68,12 +68,12 @@ export async function verifyPlan(
   for (const planned of plan.modules) {
     const own = plan.assets.filter(({ moduleId }) => moduleId === planned.id);
     const parts = await verifiedParts(planned, own, present).catch(async (error) => {
-      if (planned.origin === 'builtin' || !(error instanceof SessionPlanError)) throw error;
+      if (planned.origin === 'builtin' || !(error instanceof Failure)) throw error;
       const later = await present.laterVersion(planned);
       if (later || planned.id !== plan.domain.id) return later;
       const name = `${planned.id}@${planned.version}`;
       const message = `This conversation works in a domain that was removed or changed: ${name}. Install this version or a later one to go on.`;
-      throw new SessionPlanError(error.code, message, ...error.details);
+      throw new SessionPlanError('module_version_missing', message, { moduleId: planned.id, cause: error.message });
     });
     if (!parts) missing.push(planned.id);
     for (const module of parts?.modules ?? []) if (!modules.has(module.id)) modules.set(module.id, module);
@@ -102,8 +102,10 @@ async function verifiedParts(
       assets.push({ ...own, path: resolve(ownData.get(asset.id) ?? asset.path), integrityStatus: 'unverified' });
       continue;
     }
-    const isUpdated = module.origin === 'builtin';
-    const present = isUpdated ? await presentAsset(asset, inPackage, module.packageRoot, manifest) : asset;
+    const present =
+      module.origin === 'builtin'
+        ? await presentAsset(asset, inPackage, module.packageRoot, manifest)
+        : moveAsset(asset, planned.packageRoot, module.packageRoot);
     await verifyAsset(present);
     assets.push(present);
   }
@@ -144,11 +146,17 @@ export function frozenModuleManifest(
   return manifest;
 }
 
-/** Only built-in modules may be somewhere else than the plan says, because they move with the application. */
-function movedPackageRoot(module: ResolvedPlanModule, registry: ModuleRegistry): string | undefined {
-  const current = module.origin === 'builtin' ? registry.get(module.id) : undefined;
-  const hasMoved = current?.origin === 'builtin' && !isSamePath(current.packageRoot, module.packageRoot);
-  return hasMoved ? current.packageRoot : undefined;
+/** Built-in modules move with the application, and installed ones with the user's data. */
+function movedPackageRoot(
+  { id, version, origin, packageRoot }: ResolvedPlanModule,
+  registry: ModuleRegistry,
+): string | undefined {
+  const current = registry.get(id);
+  if (current?.origin !== origin || isSamePath(current.packageRoot, packageRoot)) return undefined;
+  if (origin === 'builtin') return current.packageRoot;
+  // All installed versions of a module are beside each other.
+  const moved = join(dirname(current.packageRoot), version);
+  return origin === 'installed' && !existsSync(packageRoot) && existsSync(moved) ? moved : undefined;
 }
 
 function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPlanModule {
@@ -168,6 +176,13 @@ function moveModule(module: ResolvedPlanModule, packageRoot: string): ResolvedPl
       ffprobe: { ...runtime.ffprobe, path: move(runtime.ffprobe.path) },
     })),
   };
+}
+
+function moveAsset(asset: ResolvedPlanAsset, from: string, to: string): ResolvedPlanAsset {
+  if (from === to) return asset;
+  const { path, integrityFile } = asset;
+  const move = (file: string) => join(to, relative(from, file));
+  return { ...asset, path: move(path), ...(integrityFile !== undefined && { integrityFile: move(integrityFile) }) };
 }
 
 /** Returns the present data of a built-in package with its present checksum file. */

@@ -97,10 +97,10 @@ test("the user's own data behind a module may change, move and be away", async (
 });
 
 test('a conversation goes on without a removed module, but not without its domain until a later version is there', async () => {
-  const installed = (ids: string[], version: string) => {
+  const installed = (ids: string[], version: string, place = 'installed') => {
     const registry = new ModuleRegistry('3.24.0').load(
       ids.map((id) => {
-        const folder = join(root, 'installed', id, version);
+        const folder = join(root, place, id, version);
         const entrypoints = { prompts: ['PROMPT.md'] };
         const manifest = { manifestVersion: 2, id, name: id, version, type: id, dependencies: [], entrypoints };
         mkdirSync(folder, { recursive: true });
@@ -114,6 +114,10 @@ test('a conversation goes on without a removed module, but not without its domai
   };
   const profile = defaultSessionProfile([{ id: 'module', version: '1.0.0' }]);
   const plan = await installed(['domain', 'module'], '1.0.0').assemble('domain', workspace, profile);
+  renameSync(join(root, 'installed'), join(root, 'renamed'));
+  const moved = await installed(['domain', 'module'], '2.0.0', 'renamed').verify(plan);
+  expect(moved).toEqual(JSON.parse(JSON.stringify(plan).replaceAll(join(root, 'installed'), join(root, 'renamed'))));
+  renameSync(join(root, 'renamed'), join(root, 'installed'));
   rmSync(join(root, 'installed', 'module'), { recursive: true });
   expect(await installed([], '').verify(plan)).toMatchObject({ modules: [{ id: 'domain' }], missing: ['module'] });
   rmSync(join(root, 'installed', 'domain'), { recursive: true });
