@@ -3,7 +3,7 @@ import type { WorkspaceEntry } from '../../contracts/workspace.ts';
 import { isSamePath, toPosixPath } from '../../node/path.ts';
 import { realPath } from '../util/location.ts';
 import { mayBeAway } from '../util/remembered-place.ts';
-import { followMark } from './reserved-directory.ts';
+import { followMark, markDirectory } from './reserved-directory.ts';
 import { entryOfPeople, type WorkspaceStore } from './workspace-store.ts';
 
 /**
@@ -20,7 +20,7 @@ export function followRenamedWorkspaces(store: WorkspaceStore): Promise<void> {
     const isTask = kind === undefined && directoryOwnership === undefined;
     if (!isTask || store.folders.isThere(entry) || mayBeAway(path)) return entry;
     const renamed = store.folders.renamedFrom(entry);
-    return renamed === undefined ? entry : entryOfPeople(entry.workspaceId, renamed, entry);
+    return renamed === undefined ? entry : ownedByPeople(entry, renamed);
   });
 }
 
@@ -28,7 +28,13 @@ function throughLink(store: WorkspaceStore, entry: WorkspaceEntry, real: string)
   const moved = { ...entry, path: real };
   if (!store.folders.isThere(moved)) return entry;
   // Whoever has left a link in the folder's place has moved the folder itself, and not one around it.
-  if (lstatSync(entry.path).isSymbolicLink()) return entryOfPeople(entry.workspaceId, real, entry);
+  if (lstatSync(entry.path).isSymbolicLink()) return ownedByPeople(entry, real);
   followMark(moved, entry.path);
+  return moved;
+}
+
+function ownedByPeople(entry: WorkspaceEntry, path: string): WorkspaceEntry {
+  const moved = entryOfPeople(entry.workspaceId, path, entry);
+  markDirectory(moved);
   return moved;
 }

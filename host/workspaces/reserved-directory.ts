@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import {
   parseWorkspaceManifestStructured,
   type WorkspaceEntry,
@@ -7,7 +7,7 @@ import {
 } from '../../contracts/workspace.ts';
 import { conflict, failureCode } from '../../node/failure.ts';
 import { readJsonObject, replaceFileAtomic, writeJsonAtomic } from '../../node/json-storage.ts';
-import { isSamePath, toPosixPath } from '../../node/path.ts';
+import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { removeWhenFree } from '../util/remove-when-free.ts';
 import { WORKSPACE_MANIFEST, workspaceMetadataPath } from '../util/workspace-metadata.ts';
 import { EARLIER_PLANS } from './task-directory.ts';
@@ -48,7 +48,8 @@ export function openDirectory(entry: WorkspaceEntry): string {
         'Workspace creation is incomplete or its directory ownership is unconfirmed; inspect its recovery report.',
       );
     }
-    replaceMark(marker, { ...owner, hadRecords: true });
+    const formerPlaces = formerPlacesOf(path).filter((place) => place !== owner.workspace);
+    replaceMark(marker, { ...owner, formerPlaces, hadRecords: true });
   }
   hideFromGit(path);
   return toPosixPath(realpathSync(path));
@@ -59,7 +60,25 @@ export function markDirectory(entry: WorkspaceEntry): void {
   const owner = ownerOf(entry);
   const found = markIn(entry.path);
   if (isOwner(found, owner) && found.parent === owner.parent) return;
-  replaceMark(workspaceMetadataPath(entry.path, MARKER), { ...found, ...owner });
+  const formerPlaces = formerPlacesOf(entry.path).filter((place) => place !== owner.workspace);
+  replaceMark(workspaceMetadataPath(entry.path, MARKER), { ...found, ...owner, formerPlaces });
+}
+
+/**
+ * Returns the path at which a file is now that had this path when the workspace's folder was somewhere else. What was
+ * said in its conversations still names the former places.
+ */
+export function presentPath(directory: string, path: string): string {
+  if (!isAbsolute(path) || isWithin(directory, path)) return path;
+  const former = formerPlacesOf(directory).findLast((place) => isWithin(place, path));
+  return former === undefined || existsSync(path) ? path : join(directory, relative(former, path));
+}
+
+/** Returns where the mark says that the folder was, and where it was when the mark was written. */
+function formerPlacesOf(directory: string): string[] {
+  const { formerPlaces, workspace } = markIn(directory);
+  const places = [...(Array.isArray(formerPlaces) ? formerPlaces : []), workspace];
+  return [...new Set(places.filter((place) => typeof place === 'string'))];
 }
 
 /** Renews the mark of a directory that has moved together with all data. Its mark still names the former path. */

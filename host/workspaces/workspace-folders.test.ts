@@ -173,9 +173,10 @@ test('a renamed task belongs to people, and its copy stays as it is', async () =
   move('tasks/20260816-080000-roads', 'tasks/Roads');
   symlinkSync(place('tasks/Roads'), place('tasks/link'));
   copy('tasks/Roads', 'backup');
+  const kept = readdirSync(place('backup/.brelk'));
   await followRenamedWorkspaces(data.store);
   expect(data.store.entry(workspaceId)).toMatchObject({ path: place('tasks/Roads'), directoryOwnership: 'external' });
-  expect(readdirSync(place('backup/.brelk'))).toEqual(readdirSync(place('tasks/Roads/.brelk')));
+  expect(readdirSync(place('backup/.brelk'))).toEqual(kept);
   expect(basename(directory)).toBe('20260816-080000-roads');
 });
 

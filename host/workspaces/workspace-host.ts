@@ -29,6 +29,7 @@ import { workspaceCreationDigest, workspaceMetadataPath } from '../util/workspac
 import type { ConversationRuntime } from './conversation-runtime.ts';
 import { historicalResourceLinks } from './historical-resource-links.ts';
 import type { LiveDirectories } from './live-directories.ts';
+import { presentPath } from './reserved-directory.ts';
 import type { WorkspaceDeletion } from './workspace-deletion.ts';
 import { type MigratedWorkspaces, WorkspaceIndexReader } from './workspace-index.ts';
 import type { WorkspaceRuntimeGate } from './workspace-runtime.ts';
@@ -377,7 +378,7 @@ function committedInventory(migration: DataReadiness): MigrationInventory | null
 }
 
 function visibleFile(directory: string, requested: string): string {
-  const path = resolve(directory, requested);
+  const path = resolve(directory, presentPath(directory, requested));
   // The text may name a file on a stranger's machine. Just to check whether it exists, Windows would log the user in
   // there.
   const { root } = parse(path);

@@ -322,13 +322,13 @@ export class WorkspaceStore {
       const catalog = this.readCatalog();
       let { entries } = catalog;
       for (const entry of catalog.entries) {
-        const moved = follow(entry);
-        if (moved.path === entry.path) continue;
         try {
+          const moved = follow(entry);
+          if (moved.path === entry.path) continue;
           const others = this.folders.withRoomFor(moved.path, entries, entry.workspaceId);
           entries = others.map((other) => (other.workspaceId === entry.workspaceId ? moved : other));
         } catch {
-          // Another workspace needs that place. Choosing the folder says so.
+          // Another workspace needs that place, or nothing can be saved there. Choosing the folder says so.
         }
       }
       if (entries !== catalog.entries) this.replaceEntries(catalog, entries);

@@ -64,8 +64,13 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   const lived = await useEverything({ host, server }, await createConversation(host, { profile, workspace }));
   const before = await reopen({ host, server }, lived);
   expect(before.contents.map(([status]) => status)).toEqual(lived.addresses.map(() => 200));
-  const goesOn = async (directory: string) =>
+  const named = `files/raw?path=${lived.conversation.directory}/stops.geojson`;
+  const goesOn = async (directory: string) => {
     expect(await reopen({ host, server }, lived, directory), directory).toEqual(before);
+    // What was said earlier names the former folder.
+    const { status } = await host.request(`/api/conversations/${lived.conversation.id}/${named}`);
+    expect([directory, status]).toEqual([directory, 200]);
+  };
 
   const task = await createConversation(host);
 
