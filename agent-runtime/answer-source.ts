@@ -61,6 +61,7 @@ export class AnswerSource {
     const mostSilent = this.isAfterResults() ? 1 : MAX_RETRIES;
     let retries = 0;
     let shortenings = 0;
+    let concessions = 0;
     let refusal: ModelFailure | undefined;
     let isFilteredLate = false;
     let isRetrying = false;
@@ -92,6 +93,12 @@ export class AnswerSource {
       if ((!isBegun || failure.refused === 'content') && this.requests.concede(model, failure)) {
         isFilteredLate ||= isBegun;
         if (isBegun) await this.storeBroken(builder, failure, signal);
+        concessions += 1;
+        // The search for a refused text may take a while.
+        if (failure.refused === 'content' && concessions > 1 && !isRetrying) {
+          this.announceRetry(1, 0, failure);
+          isRetrying = true;
+        }
         continue;
       }
       const canBeShorter = failure.refused === 'length' || failure.status === TOO_LARGE;

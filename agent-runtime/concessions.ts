@@ -144,8 +144,14 @@ export class Concessions {
     rows: readonly ContextRow[],
   ): Generator<Trial, void, boolean> {
     const isLarge = status === TOO_LARGE;
-    // A gateway may have stumbled, and then nothing should be lost.
-    if (!isLarge && !NAMED.test(reason)) yield {};
+    // A gateway may have stumbled, or something is missing. Then nothing should be lost.
+    if (!isLarge && !NAMED.test(reason)) {
+      yield {};
+      const isResult = (row: ContextRow | undefined) => row?.message.role === 'toolResult';
+      if (rows.some((row, index) => row.message.role === 'user' && isResult(rows[index - 1]))) {
+        yield { hasAnswersBetween: true };
+      }
+    }
     const answered = rows.findLastIndex(({ message }) => isAcceptedAnswer(model, message));
     const recentPictures = rows.slice(answered + 1).filter(hasPictures);
     const pictureRows = idsOf(recentPictures.length > 0 ? recentPictures : rows.filter(hasPictures));

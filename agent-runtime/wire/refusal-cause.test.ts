@@ -34,6 +34,8 @@ it.each([
   ],
   ['turns', 500, "Unexpected role 'user' after role 'tool'"],
   ['turns', 400, 'the role of message with even index in the messages must be assistant'],
+  ['turns', 400, 'A user message cannot follow a tool message'],
+  ['turns', 400, 'user 消息不能紧跟在 tool 消息之后'],
   ['content', 400, 'invalid_request_error Content Exists Risk'],
   ['content', 400, 'data_inspection_failed Input data may contain inappropriate content.'],
   ['content', 400, 'content_filter The request was rejected because it was considered high risk'],

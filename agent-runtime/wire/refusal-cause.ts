@@ -81,7 +81,8 @@ const SIGNS: readonly Signs[] = [
       /\balternat(e|ing|ion)\b/i,
       /\broles?\b.{0,60}\b(unexpected|expected|after|order|must)\b/i,
       /\b(unexpected|expected|last)\b.{0,20}\brole\b/i,
-      /角色|role.{0,20}(必须|依次|交替)/i,
+      /\b(user|assistant|tool)\b.{0,30}\b(follow|after|before|between)\w*\b.{0,30}\b(user|assistant|tool)\b/i,
+      /角色|(user|assistant|tool|消息).{0,20}(依次|交替|之后|后面|紧跟)/i,
     ],
   },
   {

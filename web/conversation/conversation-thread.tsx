@@ -277,11 +277,11 @@ function RetryStatus({ retry }: { retry: RetryState }) {
   const { t } = useTranslation();
   const { attempt, maxAttempts: max, delayMs, reason, errorMessage } = retry;
   const isAsked = useDelayed(true, delayMs);
-  if (reason === 'loading') {
+  if (reason === 'loading' || reason === 'content') {
     return (
       <p className="run-status" role="status">
         <span className="beacon" />
-        {t('conversation.failure.loading')}
+        {t(reason === 'loading' ? 'conversation.failure.loading' : 'conversation.searchingRefused')}
       </p>
     );
   }

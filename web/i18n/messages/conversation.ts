@@ -87,6 +87,10 @@ export const conversationMessages = {
     '会话中仍保留原文。如果模型需要它，请换一个模型。',
     'The conversation still has it. If the model needs it, choose another model.',
   ],
+  'conversation.searchingRefused': [
+    '模型服务的内容审核没有接受请求，正在找出是哪段内容…',
+    'A content filter of the model’s service refused the request. Finding out which text it was…',
+  ],
   'conversation.failure.content': [
     '模型服务的内容审核没有接受你的消息。请换一种说法，或换一个模型继续。',
     'A content filter of the model’s service did not accept your message. Say it differently, or go on with another model.',
