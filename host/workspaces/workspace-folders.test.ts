@@ -1,9 +1,20 @@
-import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import {
+  chmodSync,
+  chownSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { defaultSessionProfile } from '../../contracts/session-profile.ts';
 import type { ConversationTarget } from '../../contracts/workspace.ts';
 import { readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { CAN_ACT_AS_OTHERS, NOBODY } from '../../tests/support/other-account.ts';
 import { createUserData, frozenPlan, type UserData } from '../../tests/support/workspaces.ts';
 import { followRenamedWorkspaces } from './renamed-workspaces.ts';
 import { WorkspaceService } from './workspace-service.ts';
@@ -134,6 +145,16 @@ test('only a workspace that needs its place keeps others out of the folders insi
 test.each<[string, (file: string) => void]>([
   ['that the list doesn’t know', () => {}],
   [
+    'with records that only they can read',
+    (file) => {
+      if (!CAN_ACT_AS_OTHERS) return;
+      chownSync(dirname(file), NOBODY, NOBODY);
+      chmodSync(dirname(file), 0o700);
+      chmodSync(data.root, 0o777);
+      process.seteuid?.(NOBODY - 1);
+    },
+  ],
+  [
     'with records that nobody can read',
     (file) => {
       writeFileSync(file, '{');
@@ -149,8 +170,13 @@ test.each<[string, (file: string) => void]>([
   cpSync(join(stranger.root, 'shared'), folder, { recursive: true });
   change(join(folder, '.brelk/workspace.json'));
   const { store } = data;
-  const whose = refusal('workspace_of_somebody_else', folder, 'last changed on 20', join(stranger.root, 'shared'));
-  expect(() => store.folders.identify(folder, [])).toThrow(whose);
+  const isHidden = process.geteuid?.() === NOBODY - 1;
+  const whose = refusal('workspace_of_somebody_else', folder, 'last changed on 20', isHidden ? folder : stranger.root);
+  try {
+    expect(() => store.folders.identify(folder, [])).toThrow(whose);
+  } finally {
+    if (isHidden) process.seteuid?.(0);
+  }
   mkdirSync(join(folder, 'inner'));
   expect(store.folders.identify(join(folder, 'inner'), [])).toEqual({ kind: 'unmarked' });
   renameSync(join(folder, '.brelk'), join(folder, '.brelk-of-colleague'));

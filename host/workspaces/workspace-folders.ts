@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, type Stats } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { asRecord, parseJsonRecord } from '../../contracts/common.ts';
 import {
@@ -8,8 +8,8 @@ import {
   type WorkspaceEntry,
   type WorkspaceManifest,
 } from '../../contracts/workspace.ts';
-import { conflict, type Failure } from '../../node/failure.ts';
-import { missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
+import { conflict, type Failure, failureCode } from '../../node/failure.ts';
+import { damagedFile, missingFile, readJsonObject, writeJsonAtomic } from '../../node/json-storage.ts';
 import { isSamePath, isWithin, toPosixPath } from '../../node/path.ts';
 import { readFirstLine } from '../util/first-line.ts';
 import { HISTORY_HEADER_LIMIT } from '../util/history-files.ts';
@@ -39,6 +39,7 @@ export type FolderIdentity =
 type Entries = readonly WorkspaceEntry[];
 
 const COPIED_RECORDS = '.brelk/copied-workspaces';
+const HIDDEN = ['EACCES', 'EPERM'];
 
 export class WorkspaceFolders {
   private readonly sessionsDirectory: string;
@@ -51,7 +52,8 @@ export class WorkspaceFolders {
 
   /** Throws, and says what can be done, if somebody could lose something by using the folder. */
   identify(folder: string, entries: Entries): FolderIdentity {
-    const records = recordsIn(folder);
+    const isListed = entries.some(({ state, path }) => state === 'ready' && isSamePath(path, folder));
+    const records = recordsIn(folder, isListed);
     return records ? this.identifyRecords(folder, records, entries) : { kind: 'unmarked' };
   }
 
@@ -156,22 +158,26 @@ export class WorkspaceFolders {
   }
 }
 
-/** Returns the folder's records, or nothing if it has none. */
-export function recordsIn(folder: string): WorkspaceManifest | undefined {
-  const file = workspaceMetadataPath(folder, WORKSPACE_MANIFEST);
-  const hasBackup = existsSync(`${file}.bak`);
-  if (!existsSync(file)) {
-    if (!hasBackup) return undefined;
-    throw missingFile(file);
-  }
+/** Returns the folder's records, or nothing if it has none. `isListed` says whether they are certainly the user's own. */
+function recordsIn(folder: string, isListed: boolean): WorkspaceManifest | undefined {
+  const file = join(folder, WORKSPACE_MANIFEST);
   let content: unknown;
   try {
-    content = readJsonObject(file);
+    content = readJsonObject(workspaceMetadataPath(folder, WORKSPACE_MANIFEST), null);
   } catch (error) {
-    throw hasBackup ? error : somebodyElses(folder);
+    // Colleagues may have made their records readable for themselves alone.
+    const isHidden = HIDDEN.includes(failureCode(error) ?? failureCode(asRecord(error)?.cause) ?? '');
+    const isOwn = isHidden ? ownerOf(folder) === process.getuid?.() : isListed || existsSync(`${file}.bak`);
+    if (isOwn) throw isHidden ? damagedFile(file, { cause: error }) : error;
+    if (failureCode(error) === 'metadata_corrupt' || isHidden) throw somebodyElses(folder);
+    throw error;
+  }
+  if (!content) {
+    if (existsSync(`${file}.bak`)) throw missingFile(file);
+    return undefined;
   }
   const { value } = parseWorkspaceManifestStructured(content);
-  if (!value) throw somebodyElses(folder);
+  if (!value) throw isListed ? damagedFile(file) : somebodyElses(folder);
   return value;
 }
 
@@ -265,14 +271,26 @@ function somebodyElses(folder: string): Failure {
 }
 
 function traces(folder: string): string {
-  const info = lstatSync(join(folder, WORKSPACE_MANIFEST));
-  const time = new Date(info.mtimeMs - info.mtime.getTimezoneOffset() * 60_000).toISOString();
+  const { mtimeMs, mtime } = infoOf(folder);
+  const time = new Date(mtimeMs - mtime.getTimezoneOffset() * 60_000).toISOString();
   const changed = time.slice(0, 16).replace('T', ' ');
   const place = placeInMark(folder) ?? folder;
-  const owner = process.platform === 'win32' ? undefined : accountName(statSync(folder).uid);
+  const owner = process.platform === 'win32' ? undefined : accountName(ownerOf(folder));
   return owner === undefined
     ? `Its records were last changed on ${changed}, in ${place}.`
     : `Its records belong to ${owner} and were last changed on ${changed}, in ${place}.`;
+}
+
+function ownerOf(folder: string): number {
+  return lstatSync(metadata(folder)).uid;
+}
+
+function infoOf(folder: string): Stats {
+  try {
+    return lstatSync(join(folder, WORKSPACE_MANIFEST));
+  } catch {
+    return lstatSync(metadata(folder));
+  }
 }
 
 function placeInMark(folder: string): string | undefined {
