@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../contracts/common.ts';
 import { AnswerBuilder } from './answer-builder.ts';
+import { Attempts, NoAnswer } from './attempts.ts';
 import { planCompaction, summarise } from './compaction.ts';
-import { Concessions, REFUSALS, TOO_LARGE } from './concessions.ts';
+import { Concessions, TOO_LARGE } from './concessions.ts';
 import { type AssistantMessage, entryMessage, type StopReason, type Usage } from './messages.ts';
 import type { UsableModel } from './model-catalogue.ts';
 import type { Compaction } from './model-context.ts';
@@ -12,14 +12,7 @@ import { keyOf, type RequestParts, RequestWriter } from './request-writer.ts';
 import type { Answer, ToolRunner } from './tool-runner.ts';
 import { ModelFailure } from './wire/model-failure.ts';
 
-const MAX_RETRIES = 3;
-const FIRST_RETRY_MS = 2_000;
-const LONGEST_RETRY_MS = 5 * 60_000;
 const COMPACT_AT_SHARE = 0.8;
-/** How many times a request that is too long is shortened. */
-const MAX_SHORTENINGS = 4;
-/** How often a server is asked whether its model is loaded. It may need minutes, so only the user gives up. */
-const LOADING_MS = 2_000;
 const NOTHING_TO_COMPACT = 'Nothing to compact';
 
 export interface AnswerParts extends RequestParts {
@@ -56,76 +49,56 @@ export class AnswerSource {
   /** Gets one answer from the model, however many attempts it takes, and stores and announces it. */
   async answer(signal: AbortSignal): Promise<Answer> {
     await this.compactWhenFull(signal);
+    const attempts = new Attempts(this.parts.announce, { isAfterResults: this.isAfterResults() });
     let asked: string | undefined;
-    // Some models end their work silently.
-    const mostSilent = this.isAfterResults() ? 1 : MAX_RETRIES;
-    let retries = 0;
-    let shortenings = 0;
-    let concessions = 0;
-    let refusal: ModelFailure | undefined;
-    let isFilteredLate = false;
-    let isRetrying = false;
-    const endRetry = (outcome: { success: boolean; finalError?: string }) => {
-      if (isRetrying) this.parts.announce({ type: 'auto_retry_end', ...outcome });
-      isRetrying = false;
-    };
     for (;;) {
       const model = this.nextModel();
       // The user may choose another model between two attempts. What one refused says nothing about the other.
       if (asked !== keyOf(model.record)) this.requests.begin();
       asked = keyOf(model.record);
       // If a filter only reads what is complete, the user would see the beginning of each attempt.
-      const builder = this.newAnswer(() => endRetry({ success: true }), isFilteredLate);
+      const builder = this.newAnswer(() => attempts.end({ success: true }), attempts.isFilteredLate);
       const outcome = this.requests.isProbing
-        ? await this.probe(model, isFilteredLate, signal)
+        ? await this.probe(model, attempts.isFilteredLate, signal)
         : await this.ask(model, builder, signal);
       if (outcome === 'accepted') continue;
       if (!(outcome instanceof ModelFailure)) return outcome;
-
-      const failure = outcome;
       if (signal.aborted) {
-        endRetry({ success: false, finalError: 'Retry cancelled' });
+        attempts.end({ success: false, finalError: 'Retry cancelled' });
         return this.storeAnswer(builder, 'aborted');
       }
-      // The service's first words about a cause were about the complete request, so they say best what is wrong.
-      if (isRefused(failure) && refusal?.refused !== failure.refused) refusal = failure;
-      const { isBegun } = builder;
-      if ((!isBegun || failure.refused === 'content') && this.requests.concede(model, failure)) {
-        isFilteredLate ||= isBegun;
-        if (isBegun) await this.storeBroken(builder, failure, signal);
-        concessions += 1;
-        // The search for a refused text may take a while.
-        if (failure.refused === 'content' && concessions > 1 && !isRetrying) {
-          this.announceRetry(1, 0, failure);
-          isRetrying = true;
-        }
-        continue;
-      }
-      const canBeShorter = failure.refused === 'length' || failure.status === TOO_LARGE;
-      if (canBeShorter && !isBegun && shortenings < MAX_SHORTENINGS) {
-        shortenings += 1;
-        if (await this.shorten(model, failure, signal)) continue;
-      }
-      if (failure.refused === 'loading') {
-        if (!isRetrying) this.announceRetry(1, LOADING_MS, failure);
-        isRetrying = true;
-        await pause(failure.retryAfterMs ?? LOADING_MS, signal);
-        continue;
-      }
-      const isSilent = failure instanceof NoAnswer;
-      if (!failure.isTemporary || retries >= (isSilent ? mostSilent : MAX_RETRIES)) {
-        const { message: errorMessage } = isRefused(failure) && refusal ? refusal : failure;
-        endRetry({ success: false, finalError: errorMessage });
-        // What the user has written meanwhile can still be answered.
-        return this.storeAnswer(builder, isSilent ? 'stop' : 'error', { errorMessage });
-      }
-      if (isBegun) await this.storeBroken(builder, failure, signal);
-      isRetrying = true;
-      retries += 1;
-      const delayMs = Math.min(LONGEST_RETRY_MS, failure.retryAfterMs ?? FIRST_RETRY_MS * 2 ** (retries - 1));
-      this.announceRetry(retries, delayMs, failure);
-      await pause(delayMs, signal);
+      if (await this.canGoOn(model, builder, outcome, attempts, signal)) continue;
+      const errorMessage = attempts.reason(outcome);
+      attempts.end({ success: false, finalError: errorMessage });
+      // After a silent end, what the user has written meanwhile can still be answered.
+      return this.storeAnswer(builder, outcome instanceof NoAnswer ? 'stop' : 'error', { errorMessage });
     }
+  }
+
+  /** Prepares another attempt after a failure. Returns false if none would help. */
+  private async canGoOn(
+    model: UsableModel,
+    builder: AnswerBuilder,
+    failure: ModelFailure,
+    attempts: Attempts,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const { isBegun } = builder;
+    const storeBroken = async () => {
+      if (!isBegun) return;
+      await this.parts.tools.runAll(this.storeAnswer(builder, 'error', { errorMessage: failure.message }), signal);
+    };
+    if (attempts.canConcede(failure, isBegun) && this.requests.concede(model, failure)) {
+      attempts.conceded(failure, isBegun);
+      await storeBroken();
+      return true;
+    }
+    const canBeShorter = failure.refused === 'length' || failure.status === TOO_LARGE;
+    if (canBeShorter && !isBegun && attempts.canShorten() && (await this.shorten(model, failure, signal))) return true;
+    if (!attempts.canRetry(failure)) return false;
+    await storeBroken();
+    await attempts.wait(failure, signal);
+    return true;
   }
 
   /** Makes a single attempt. It returns the failure if the model didn't finish its answer. */
@@ -164,15 +137,6 @@ export class AnswerSource {
     }
     this.requests.accept(model);
     return 'accepted';
-  }
-
-  /** Stores an answer that is followed by another attempt. */
-  private async storeBroken(builder: AnswerBuilder, { message }: ModelFailure, signal: AbortSignal): Promise<void> {
-    await this.parts.tools.runAll(this.storeAnswer(builder, 'error', { errorMessage: message }), signal);
-  }
-
-  private announceRetry(attempt: number, delayMs: number, { message: errorMessage }: ModelFailure): void {
-    this.parts.announce({ type: 'auto_retry_start', attempt, maxAttempts: MAX_RETRIES, delayMs, errorMessage });
   }
 
   private isAfterResults(): boolean {
@@ -308,21 +272,4 @@ export class AnswerSource {
       }
     }
   }
-}
-
-/** The model ended its turn without a word. */
-class NoAnswer extends ModelFailure {
-  constructor() {
-    super('The model gave no answer', { isTemporary: true });
-  }
-}
-
-/** Whether the service objects to something in the request itself, other than its length. */
-function isRefused({ refused, status = 0 }: ModelFailure): boolean {
-  return refused === 'content' || (refused !== 'length' && REFUSALS.includes(status));
-}
-
-/** An abort ends the wait, and the next attempt notices it. */
-async function pause(delayMs: number, signal: AbortSignal): Promise<void> {
-  await delay(delayMs, undefined, { signal }).catch(() => {});
 }

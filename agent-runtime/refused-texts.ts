@@ -1,4 +1,5 @@
 import type { HistoryEntry } from '../contracts/extension.ts';
+import { messageText } from '../contracts/message-text.ts';
 import type { LeftOutText } from '../contracts/run-feedback.ts';
 import { TASK_HEADING } from './compaction.ts';
 import { entryMessage, type Message, partsOf, type ToolCallPart, toolCallsOf } from './messages.ts';
@@ -90,7 +91,7 @@ function single(place: (string | number)[], shown: LeftOutText): SingleText {
   return {
     key: JSON.stringify(place),
     isUsers: shown.source === 'message',
-    shown: { ...shown, text: shown.text.trim().slice(0, LONGEST_EXCERPT) },
+    shown: { ...shown, text: messageText(shown.text).trim().slice(0, LONGEST_EXCERPT) },
   };
 }
 
