@@ -238,10 +238,13 @@ export class InventoryRun {
       for (const child of childrenOf(root)) {
         const path = toPosixPath(join(root, child.name));
         if (child.isSymbolicLink()) {
+          const directory = locationOrPath(path);
+          // A workspace of the list stays open, wherever links to it lie.
+          if (this.registered.has(directory)) continue;
           const message =
             'This is a link. Put the folder itself in its place, or choose that folder for a new conversation.';
           const item = this.items.candidate('path', path, sessionsDirectory);
-          raiseIssue(item, 'workspace_symlink', message, [path, locationOrPath(path)]);
+          raiseIssue(item, 'workspace_symlink', message, [path, directory]);
         } else if (child.isDirectory()) {
           this.takeDirectory(location(path), sessionsDirectory);
         }

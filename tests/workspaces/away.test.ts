@@ -71,7 +71,7 @@ test('whatever is missing or in the way at a start, everything opens again once 
     ['the records of a folder are away', withheld('drive/tasks/North/.brelk'), ['Roads', 'South']],
     ['the inventory is away', withheld('data/migrations/workspace-v1/state.json'), []],
     ['the list of workspaces is away', withheld('data/workspaces.json'), []],
-    ['a link', added('drive/tasks/link', (file) => symlinkSync(north, file)), ['Roads', 'South']],
+    ['a link', added('drive/tasks/link', (file) => symlinkSync(north, file)), ['North', 'Roads', 'South']],
     [
       'a strange history',
       added('drive/sessions/stray.jsonl', (file) => writeFile(file, `${JSON.stringify(header)}\n`)),
