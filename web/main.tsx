@@ -1,7 +1,7 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { LocaleProvider } from './i18n/locale-provider.tsx';
-import { startHostConnection } from './runtime/page.ts';
+import { removeForeignFiles, startHostConnection } from './runtime/page.ts';
 import { applyTheme, readTheme } from './shared/theme.ts';
 import { App } from './shell/app.tsx';
 
@@ -10,9 +10,9 @@ if (!root) throw new Error('The page has no root element');
 
 const parameters = new URLSearchParams(location.search);
 // A page with this parameter takes none of its files from the browser's cache, where other programs may have left some
-// for this port. The answer to this request removes those, and from then on the plain address is safe too.
+// for this port. Once those are removed, the plain address is safe too.
 if (parameters.has('opened')) {
-  fetch(location.href, { method: 'HEAD', cache: 'no-store' }).then(
+  removeForeignFiles().then(
     () => history.replaceState(null, '', '/'),
     () => {},
   );

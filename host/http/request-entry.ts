@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { refuse, writeFailure, writeJson } from './answers.ts';
 import { type Authentication, type AuthVerdict, sendAuthRequired } from './authentication.ts';
+import { ForeignFiles } from './foreign-files.ts';
 import { isAskedByOtherSite, isCalledLocalhost, unmistakableAddress } from './origin.ts';
 import { requestUrl } from './request-url.ts';
 import { sendLeavingWorker } from './service-worker.ts';
@@ -32,6 +33,7 @@ export interface RequestEntryOptions {
 export function createRequestEntry(options: RequestEntryOptions) {
   const { webDirectory, authentication, servicePaths, isForAccount, isFromAgent, publicHealth, handleApiRoute } =
     options;
+  const foreignFiles = new ForeignFiles();
 
   async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
     const url = requestUrl(req);
@@ -66,7 +68,10 @@ export function createRequestEntry(options: RequestEntryOptions) {
     if (!verdict.ok && !isHealth) return sendAuthRequired(req, res, verdict);
     authentication.maybeSetSessionCookie(req, res, verdict);
 
-    if (isApi) return handleApiRoute(req, res, url, verdict.ok);
+    if (isApi) {
+      if (verdict.ok) await foreignFiles.clear(req, res, url.searchParams.has('clear-cache'));
+      return handleApiRoute(req, res, url, verdict.ok);
+    }
     // Earlier versions used this address, and there may still be bookmarks.
     if (path === '/legacy' || path.startsWith('/legacy/')) return writeText(res, 404, 'Not Found');
     return serveWebClientFile(req, res, webDirectory);

@@ -62,24 +62,14 @@ export async function serveWebClientFile(req: IncomingMessage, res: ServerRespon
     'Cross-Origin-Opener-Policy': 'same-origin-allow-popups',
   };
   const isFresh = path === '/index.html' && FRESH_ADDRESS.test(req.url ?? '');
-  const sending = isFresh ? sendFreshPage(req, res, file, headers) : sendFile(req, res, file, headers);
+  const sending = isFresh ? sendFreshPage(res, file, headers) : sendFile(req, res, file, headers);
   // This only fails before anything has been sent, which means that the file doesn't exist.
   await sending.catch(() => writeText(res, 404, 'Not Found'));
 }
 
-/**
- * Once the page runs, it asks for itself again with HEAD. Only that answer has the browser remove what other programs
- * on this port left in its cache. It searches the whole cache for this, often for more than a second, and would show
- * nothing meanwhile if the page's own answer had told it to.
- */
-async function sendFreshPage(
-  req: IncomingMessage,
-  res: ServerResponse,
-  file: string,
-  headers: Record<string, string>,
-): Promise<void> {
+async function sendFreshPage(res: ServerResponse, file: string, headers: Record<string, string>): Promise<void> {
   const page = await readFile(file, 'utf8');
-  res.writeHead(200, { ...headers, ...(req.method === 'HEAD' && { 'Clear-Site-Data': '"cache"' }) });
+  res.writeHead(200, headers);
   res.end(page.replaceAll('"/assets/', `"/opened-${randomUUID()}/assets/`));
 }
 

@@ -83,7 +83,9 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   const browser = await newPage({ extraHTTPHeaders: { Authorization: `Basic ${credentials}` } });
   const worker = `self.addEventListener('install', () => self.skipWaiting());
     self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
-    self.addEventListener('fetch', (event) => event.respondWith(new Response('<title>foreign</title>', { headers: { 'Content-Type': 'text/html' } })))`;
+    self.addEventListener('fetch', (event) => event.request.mode === 'navigate' && event.respondWith(
+      new Response('<title>foreign</title><script>fetch("/api/workspaces")</script>', { headers: { 'Content-Type': 'text/html' } })
+    ))`;
   const former = await serve(0, '127.0.0.1', (req, res) => {
     const isWorker = req.url === '/app/worker.js';
     res.writeHead(200, {
@@ -100,7 +102,8 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   const built = readFileSync(new URL('../../dist/web/index.html', import.meta.url), 'utf8');
   const script = /\/assets\/index-[\w-]+\.js/.exec(built)?.[0];
   await browser.evaluate(`fetch('${script}').then((answer) => answer.text())`);
-  await browser.evaluate(`navigator.serviceWorker.register('/app/worker.js', { scope: '/' })
+  // With this option, the browser takes even the worker's script from its cache when it looks for a new version.
+  await browser.evaluate(`navigator.serviceWorker.register('/app/worker.js', { scope: '/', updateViaCache: 'all' })
     .then(() => navigator.serviceWorker.ready).then(() => {})`);
   await new Promise((resolve) => former.close(resolve));
 
@@ -110,6 +113,8 @@ test("what a browser has cached for this port doesn't replace the workbench", as
   });
   expect(host.port).toBe(port);
 
+  await browser.goto(address);
+  expect(await browser.title()).toBe('foreign');
   await browser.goto(`${address}?opened=1`);
   await browser.waitForSelector('#root *');
   expect(await browser.evaluate('navigator.serviceWorker.getRegistrations().then((all) => all.length)')).toBe(0);

@@ -2,6 +2,7 @@ import { i18n } from '../i18n/i18n.ts';
 import { type BrowserKernel, createBrowserKernel } from './browser-kernel.ts';
 import { composerDraftStore } from './composer-drafts.ts';
 import type { QueuedPrompt } from './conversation-store.ts';
+import { clearForeignFiles } from './foreign-files.ts';
 import { createHostClient } from './host-client.ts';
 import { WebSocketTransport } from './websocket-transport.ts';
 
@@ -10,9 +11,26 @@ import { WebSocketTransport } from './websocket-transport.ts';
 const socketUrl = `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}/ws`;
 const transport = new WebSocketTransport(() => new WebSocket(socketUrl));
 
+let clearing: Promise<void> | undefined;
+transport.subscribe(({ kind }) => {
+  if (kind === 'disconnected') clearing = undefined;
+});
+
+/** Removes what other programs have left in this browser, once for each host that answers the page. */
+export function removeForeignFiles(): Promise<void> {
+  clearing ??= clearForeignFiles();
+  clearing.catch(() => {
+    clearing = undefined;
+  });
+  return clearing;
+}
+
 const hostClient = createHostClient({
-  // Another program that used this port may have left answers in the browser's cache.
-  fetch: (path, init) => fetch(path, { ...init, cache: 'no-store' }),
+  fetch(path, init) {
+    void removeForeignFiles();
+    // Another program that used this port may have left answers in the browser's cache.
+    return fetch(path, { ...init, cache: 'no-store' });
+  },
   transport,
   dispatch: (action) => browserKernel.dispatch(action),
   translate: (key, values) => i18n.t(key, values),

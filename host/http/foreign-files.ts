@@ -1,0 +1,37 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setTimeout as delay } from 'node:timers/promises';
+import { parseCookies } from './cookies.ts';
+
+/** The workbench gives each browser a name of its own. */
+const BROWSER_COOKIE = 'brelk_browser';
+const MAXIMUM_BROWSERS = 1_000;
+/** How long a request waits for the one that the workbench sends for this purpose, and how often it looks for it. */
+const PATIENCE_MS = 100;
+const GLANCE_MS = 5;
+
+/**
+ * Has every browser clear its cache once after each start of the host. Another program that had this port before may
+ * have left pages there, or the script of a worker that would otherwise answer in the host's place for ever. Whoever
+ * wants to do harm with them has to call the API, so its first answer carries the order.
+ */
+export class ForeignFiles {
+  private readonly cleared = new Set<string>();
+
+  /**
+   * Adds the order to an answer if the browser hasn't had it yet. Clearing a large cache takes seconds, and the answer is
+   * held back until then. So the workbench sends a request that nobody waits for, with `isOffered`, and all others let
+   * that one go first.
+   */
+  async clear(req: IncomingMessage, res: ServerResponse, isOffered: boolean): Promise<void> {
+    const browser = parseCookies(req.headers.cookie).get(BROWSER_COOKIE);
+    if (browser !== undefined) {
+      for (let waited = 0; !isOffered && !this.cleared.has(browser) && waited < PATIENCE_MS; waited += GLANCE_MS) {
+        await delay(GLANCE_MS);
+      }
+      if (this.cleared.has(browser)) return;
+      if (this.cleared.size >= MAXIMUM_BROWSERS) this.cleared.clear();
+      this.cleared.add(browser);
+    }
+    res.setHeader('Clear-Site-Data', '"cache"');
+  }
+}
