@@ -8,6 +8,10 @@ import { App } from './shell/app.tsx';
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 
+// If the address contains the login, browsers refuse every request of the page. They know it for the plain address too.
+const address = new URL(document.baseURI);
+if (address.username || address.password) location.replace(location.origin + location.pathname + location.search);
+
 const parameters = new URLSearchParams(location.search);
 // A page with this parameter takes none of its files from the browser's cache, where other programs may have left some
 // for this port. Once those are removed, the plain address is safe too.

@@ -177,3 +177,16 @@ test('a page that sets too many cookies for all ports keeps nobody out', async (
   expect((await browser.goto(host.url))?.status()).toBe(200);
   await browser.context().close();
 });
+
+test('a login in the address opens the workbench, and after a change of the password the browser asks again', async () => {
+  const login = (password: string) => ({ BRELK_USER: 'li', BRELK_PASS: password });
+  const host = await startHost({ env: login('old') });
+  const browser = await newPage({ httpCredentials: { username: 'li', password: 'old' } });
+  await browser.goto(host.url.replace('//', '//li:old@'));
+  await browser.getByText('Connected', { exact: true }).waitFor();
+  await host.stop();
+  const isAsked = browser.waitForResponse((answer) => 'www-authenticate' in answer.headers());
+  await startHost({ home: host.home, env: login('new'), parameters: ['--port', String(host.port)] });
+  expect((await isAsked).status()).toBe(401);
+  await browser.context().close();
+});

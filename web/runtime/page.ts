@@ -12,22 +12,27 @@ const socketUrl = `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${locatio
 const transport = new WebSocketTransport(() => new WebSocket(socketUrl));
 
 let clearing: Promise<void> | undefined;
+let isConnected = false;
 transport.subscribe(({ kind }) => {
-  if (kind === 'disconnected') clearing = undefined;
+  if (kind === 'message') return;
+  if (isConnected) clearing = undefined;
+  // The host answers again, but not to the socket: perhaps its login has changed.
+  else if (kind === 'disconnected') removeForeignFiles().catch(() => {});
+  isConnected = kind === 'connected';
 });
 
-/** Removes what other programs have left in this browser, once for each host that answers the page. */
+/** Removes what other programs have left in this browser, once for each host that answers this page. */
 export function removeForeignFiles(): Promise<void> {
-  clearing ??= clearForeignFiles();
-  clearing.catch(() => {
+  clearing ??= clearForeignFiles().catch((cause) => {
     clearing = undefined;
+    throw cause;
   });
   return clearing;
 }
 
 const hostClient = createHostClient({
   fetch(path, init) {
-    void removeForeignFiles();
+    removeForeignFiles().catch(() => {});
     // Another program that used this port may have left answers in the browser's cache.
     return fetch(path, { ...init, cache: 'no-store' });
   },
