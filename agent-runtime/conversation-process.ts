@@ -75,6 +75,12 @@ export function startConversation(parameters: readonly string[]): void {
   // The input is read from the start, because this process must end if the host dies while extensions are loading.
   const answers = new Set<Promise<void>>();
   const take = (command: JsonRecord) => {
+    // The host sends this first. As arguments, the prompts could be read by every account of the machine.
+    if (command.type === 'set_prompts') {
+      options.systemPrompt = String(command.systemPrompt);
+      options.appendedPrompt = String(command.appendedPrompt);
+      return;
+    }
     const answer = started
       .then(({ commands }) => commands.run(command))
       // Only a failed start gets here, and it has been reported.

@@ -76,6 +76,8 @@ export class AgentProcess {
     const { stdin, stdout, stderr } = child;
     // The exit explains what happened to the process. Without a listener, a broken stream would end the host.
     for (const stream of [stdin, stdout, stderr]) stream?.on('error', () => {});
+    const { firstCommand } = this.options.launch;
+    if (firstCommand) stdin?.write(`${JSON.stringify(firstCommand)}\n`);
     stdout?.on('data', (chunk: Buffer) => this.readOutput(chunk));
     stderr?.on('data', (chunk: Buffer) => this.readErrors(chunk));
     child.on('error', (error) => {

@@ -10,6 +10,7 @@ import {
   type ResolvedSessionPlan,
 } from '../../contracts/session-plan.ts';
 import { Failure } from '../../node/failure.ts';
+import { SHIPPED_PI_ENTRY } from '../../node/runtime-resolver.ts';
 import { assertPiResourceBoundary, piProcessEnv } from './pi-runtime.ts';
 import { SERVICE_DEFINITIONS, SESSION_SERVICES, type SessionService } from './session-services.ts';
 import { loadProjectPrompt, loadSystemPrompt, missingPartsNote, type PromptSettings } from './system-prompts.ts';
@@ -33,6 +34,8 @@ export interface SessionLaunchInput {
 export interface PiLaunch {
   args: string[];
   env: NodeJS.ProcessEnv;
+  /** Sent to the agent before anything else. */
+  firstCommand?: object;
 }
 
 export interface SessionLaunchSettings extends PromptSettings {
@@ -68,18 +71,25 @@ export function buildSessionPiLaunch(input: SessionLaunchInput, settings: Sessio
   const contractFiles = new Map(
     plan.modules.map(({ id, packageRoot }) => [id, settings.toolContractFiles(packageRoot, id)]),
   );
+  const systemPrompt = loadSystemPrompt(settings);
+  const appendedPrompt = [
+    loadProjectPrompt(settings, cwd, plan),
+    missingPartsNote(plan),
+    input.appendSystemPrompt.trim(),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+  // Every account of the machine can read the arguments of a process, and their length is limited. Other runtimes than
+  // our own take the prompts only there.
+  const isShipped = piCommandArgs[0]?.endsWith(SHIPPED_PI_ENTRY) ?? false;
   const args = [
     ...piCommandArgs,
     ...FIXED_ARGS,
-    '--system-prompt',
-    loadSystemPrompt(settings),
+    ...(isShipped ? [] : ['--system-prompt', systemPrompt]),
     ...files('--extension', projectExtensions, 'Project extension'),
     ...files('--extension', planExtensions(plan), 'Built-in extension'),
     ...files('--skill', planSkills(plan), 'Built-in skill'),
-    '--append-system-prompt',
-    [loadProjectPrompt(settings, cwd, plan), missingPartsNote(plan), input.appendSystemPrompt.trim()]
-      .filter(Boolean)
-      .join('\n\n'),
+    ...(isShipped ? [] : ['--append-system-prompt', appendedPrompt]),
     ...(sessionFile ? ['--session', sessionFile] : []),
     ...(modelSpec ? ['--model', modelSpec] : []),
   ];
@@ -96,7 +106,7 @@ export function buildSessionPiLaunch(input: SessionLaunchInput, settings: Sessio
     ...assetMap('ORBANQUEL_KNOWLEDGE_ASSETS_JSON', plan, 'knowledge'),
     ...assetMap('ORBANQUEL_DATA_ASSETS_JSON', plan, 'data'),
   });
-  return { args, env };
+  return { args, env, ...(isShipped && { firstCommand: { type: 'set_prompts', systemPrompt, appendedPrompt } }) };
 }
 
 function files(flag: string, paths: readonly string[], kind: string): string[] {

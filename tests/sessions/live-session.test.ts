@@ -62,6 +62,19 @@ describe('a run', () => {
     expect(messagesOf(closed.snapshot.entries)).toEqual(shown);
   });
 
+  it.runIf(process.platform === 'linux')(
+    'has instructions of any length, which no other account can read',
+    async () => {
+      server.play([{ text: 'Yes.' }]);
+      const { conversation } = await live.create(`Private: ${'x'.repeat(300_000)}`);
+      const session = await live.runtime.activate(conversation.id);
+      expect(readFileSync(`/proc/${session.pid}/cmdline`, 'utf8')).toMatch(/main\.js(?!.*(Private|You work in))/s);
+      await session.send({ type: 'prompt', message: 'Hello' });
+      await settled(session);
+      expect(server.requests.at(-1)?.messages[0]?.content).toMatch(/You work in .*Private: x{300000}/s);
+    },
+  );
+
   it("keeps the name of its conversation and the user's choices for the next time", async () => {
     server.play([{ text: 'Yes.' }]);
     const { conversation, file } = await live.create();

@@ -102,8 +102,9 @@ export async function createSessions({ baseUrl, models = ['scripted'], agentScri
     eventsOf: (session: PiRpcSession) =>
       frames.flatMap(({ sessionId, event }) => (event && sessionId === session.id ? [event] : [])),
     /** Creates a conversation that has never run. */
-    async create() {
-      const { directory, manifest } = await data.addWorkspace(`w${Math.random()}`, [{ modelSpec: 'test/scripted' }]);
+    async create(appendSystemPrompt = '') {
+      const given = { modelSpec: 'test/scripted', appendSystemPrompt };
+      const { directory, manifest } = await data.addWorkspace(`w${Math.random()}`, [given]);
       const [conversation] = manifest.conversations;
       if (!conversation) throw new Error('The workspace has no conversation');
       return { directory, conversation, file: join(data.store.sessionsDirectory, conversation.history.key) };
