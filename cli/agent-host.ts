@@ -45,6 +45,8 @@ export interface CliHost {
   cancelled: AbortController;
   conversationId: string | undefined;
   socket: WebSocket | undefined;
+  /** Whether the user knows that another host is using the data. */
+  isWaiting: boolean;
 }
 
 export async function startHost(): Promise<CliHost> {
@@ -76,6 +78,7 @@ export async function startHost(): Promise<CliHost> {
       cancelled: new AbortController(),
       conversationId: undefined,
       socket: undefined,
+      isWaiting: false,
     };
   } catch (error) {
     endProcess(child);
@@ -166,7 +169,6 @@ export async function stopHost(host: CliHost): Promise<readonly string[]> {
 }
 
 async function dataIsReady(host: CliHost): Promise<void> {
-  let isAnnounced = false;
   for (;;) {
     const { ok, answer } = await send(host, '/api/health', { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) });
     if (!ok || !compatibleHostHealth(answer)) {
@@ -176,8 +178,8 @@ async function dataIsReady(host: CliHost): Promise<void> {
     const { machine, isElsewhere } = dataHolder(migration) ?? {};
     if (isElsewhere) {
       // It may have ended without a trace, which is certain only after a while.
-      if (!isAnnounced) tellWaiting(machine ?? '');
-      isAnnounced = true;
+      if (!host.isWaiting) tellWaiting(machine ?? '');
+      host.isWaiting = true;
     } else if (dataState === 'blocked' && migration?.code === 'writer_busy') {
       throw new CliError(
         'The workbench, or another run in a terminal, is using your data. Close it first, or go on there.',
