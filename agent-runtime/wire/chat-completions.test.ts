@@ -119,13 +119,23 @@ it.each<[string, ScriptedAnswer]>([
   expect(await ask([question])).toMatchObject({ stopReason: 'stop', content: [{ text: 'Half' }] });
 });
 
-it('limits the answer by the name that the server knows', async () => {
-  const error =
-    "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.";
-  server.play(({ max_tokens }) => (max_tokens === undefined ? { text: 'Yes.' } : { status: 400, error }));
+it('sends only the members that the server knows', async () => {
+  const refuse = (status: number, detail: object) => ({ status, body: { detail } });
+  server.play(({ max_tokens, stream_options }) => {
+    if (max_tokens) return refuse(400, { msg: "'max_tokens' is not supported. Use 'max_completion_tokens' instead." });
+    return stream_options ? refuse(422, [{ loc: ['body', 'stream_options'], msg: 'Extra inputs' }]) : { text: 'Yes.' };
+  });
   const before = server.requests.length;
   for (let round = 0; round < 2; round += 1) await ask([question], { outputLimit: 100 });
-  expect(server.requests.slice(before).map((request) => request.max_completion_tokens)).toEqual([undefined, 100, 100]);
+  const sent = server.requests
+    .slice(before)
+    .map(({ max_completion_tokens: limit, stream_options }) => [limit, stream_options !== undefined]);
+  expect(sent).toEqual([
+    [undefined, true],
+    [100, true],
+    [100, false],
+    [100, false],
+  ]);
 });
 
 it('shows why the model refuses', async () => {

@@ -1,6 +1,5 @@
 import { asFiniteNumber, asRecord, type JsonRecord, parseJsonRecord } from '../../contracts/common.ts';
 import type { ImagePart, TextPart } from '../../contracts/extension.ts';
-import type { ModelRecord } from '../../contracts/model-library.ts';
 import { type AssistantMessage, TAGGED, toolCallsOf, type Usage } from '../messages.ts';
 import { bearer, postForEvents, STREAM_END } from './event-stream.ts';
 import { ModelFailure } from './model-failure.ts';
@@ -28,38 +27,46 @@ function ask(request: ModelRequest, answer: AnswerSink): Promise<AnswerEnd> {
   const effort = thinkingLevel === 'off' ? model.lowestThinking : thinkingLevel;
   const body = requestBody(request);
   return askInForms(model, effort === undefined ? [] : [{ reasoning_effort: effort }], (form) =>
-    askWithLimit(request, (limit) => readAnswer(request, { ...body, ...limit, ...form }, answer)),
+    askWithOptions(request, (options) => readAnswer(request, { ...body, ...options, ...form }, answer)),
   );
 }
 
 /**
  * The inventor of the protocol renamed the member that limits the answer, and refuses the old name, which is the only
- * one that most others know. The last attempt has no limit.
+ * one that most others know.
  */
-const LIMIT_NAMES = ['max_tokens', 'max_completion_tokens', undefined];
-/** How many of these names a server has refused, by address and model, for the lifetime of the process. */
-const refusedLimits = new Map<string, number>();
+const LIMIT_NAMES = ['max_tokens', 'max_completion_tokens'];
+/** The members that servers refused, by address and model, for the lifetime of the process. */
+const refusedMembers = new Map<string, Set<string>>();
 
-async function askWithLimit(
+/** Calls `ask` with the members that a server may not know, and leaves out or renames those that it names as a fault. */
+async function askWithOptions(
   { model, outputLimit }: ModelRequest,
-  ask: (limit: JsonRecord) => Promise<AnswerEnd>,
+  ask: (options: JsonRecord) => Promise<AnswerEnd>,
 ): Promise<AnswerEnd> {
-  if (outputLimit === undefined) return ask({});
   const server = `${model.baseUrl} ${model.id}`;
-  for (let refused = refusedLimits.get(server) ?? (isInventor(model) ? 1 : 0); ; refused += 1) {
-    const name = LIMIT_NAMES[refused];
+  const isInventor = model.baseUrl.startsWith('https://api.openai.com/');
+  const refused = new Set(refusedMembers.get(server) ?? (isInventor ? LIMIT_NAMES.slice(0, 1) : []));
+  for (;;) {
+    const limitName = outputLimit === undefined ? undefined : LIMIT_NAMES.find((name) => !refused.has(name));
+    const options = {
+      ...(refused.has('stream_options') ? {} : { stream_options: { include_usage: true } }),
+      ...(limitName === undefined ? {} : { [limitName]: outputLimit }),
+    };
     try {
-      const end = await ask(name === undefined ? {} : { [name]: outputLimit });
-      refusedLimits.set(server, refused);
+      const end = await ask(options);
+      refusedMembers.set(server, refused);
       return end;
     } catch (error) {
-      if (!(error instanceof ModelFailure) || error.refused !== 'limit' || name === undefined) throw error;
+      const named = Object.keys(options).find((name) => error instanceof ModelFailure && isAboutMember(error, name));
+      if (named === undefined) throw error;
+      refused.add(named);
     }
   }
 }
 
-function isInventor({ baseUrl }: ModelRecord): boolean {
-  return baseUrl.startsWith('https://api.openai.com/');
+function isAboutMember({ status, refused, message }: ModelFailure, name: string): boolean {
+  return (status === 400 || status === 422) && refused !== 'length' && new RegExp(`\\b${name}\\b`).test(message);
 }
 
 async function readAnswer(request: ModelRequest, body: JsonRecord, answer: AnswerSink): Promise<AnswerEnd> {
@@ -171,7 +178,6 @@ function requestBody(request: ModelRequest): JsonRecord {
     messages: [{ role: 'system', content: system }, ...requestMessages(request)],
     ...(tools.length === 0 ? {} : { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     stream: true,
-    stream_options: { include_usage: true },
   };
 }
 

@@ -82,6 +82,13 @@ const mistral: Service = {
   answer: (said) => chatAnswer(said, () => `m${String(++count).padStart(8, '0')}`),
   refusal(request) {
     const { messages } = request;
+    const foreignMembers = [
+      ...(request.stream_options ? ['stream_options'] : []),
+      ...messages.flatMap((message) => ('reasoning_content' in message ? ['messages', 'reasoning_content'] : [])),
+    ];
+    if (foreignMembers.length > 0) {
+      return { status: 422, body: { detail: [{ loc: foreignMembers, msg: 'Extra inputs are not permitted' }] } };
+    }
     for (const [index, { role }] of messages.entries()) {
       const before = messages[index - 1]?.role;
       if (role === 'user' && before === 'tool') return refuse(400, "Unexpected role 'user' after role 'tool'");
