@@ -200,8 +200,8 @@ export const CONVERSATION_FAILURES = [
     'The workspace in {{path}} is being deleted. Finish that first, in its menu.',
   ],
   [
-    '{{path}} 所在的驱动器可能未连接。请连接后重试。如果它已不复存在，请先在该工作区的菜单中将其从列表移除。',
-    'The drive with {{path}} may be away. Connect it and try again. If it is gone for good, take that workspace off the list first, in its menu.',
+    '{{path}} 所在的驱动器可能未连接。请连接后重试。如果它已不复存在或名称已变，请先在该工作区的菜单中将其从列表移除。',
+    'The drive with {{path}} may be away. Connect it and try again. If it is gone for good, or has another name now, take that workspace off the list first, in its menu.',
   ],
   [
     '{{folder}} 与 {{other}} 含有相同的会话，因为其中一个是另一个的副本。请先将副本中的隐藏文件夹 .brelk 改名，选择原文件夹之后再改回。',

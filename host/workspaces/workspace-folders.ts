@@ -248,7 +248,7 @@ function foldersIn(parent: string): string[] {
 function onAbsentDrive(path: string): Failure {
   return conflict(
     'workspace_drive_away',
-    `The drive with ${path} may be away. Connect it and try again. If it is gone for good, take that workspace off the list first, in its menu.`,
+    `The drive with ${path} may be away. Connect it and try again. If it is gone for good, or has another name now, take that workspace off the list first, in its menu.`,
   );
 }
 
