@@ -5,7 +5,7 @@ import type { MigrationInventory, MigrationItem, MigrationScope } from '../../co
 import { conflict } from '../../node/failure.ts';
 import { readJsonObject } from '../../node/json-storage.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
-import { isSameFolder } from '../util/remembered-place.ts';
+import { isSameFolder, mayBeAway } from '../util/remembered-place.ts';
 import { followMark } from '../workspaces/reserved-directory.ts';
 import type { WorkspaceStore } from '../workspaces/workspace-store.ts';
 
@@ -71,14 +71,14 @@ function movedPath(path: string, { from, to }: DataMove): string {
 
 /**
  * Lets the list follow everything that has moved together with the data. What lies in the data folder has certainly
- * moved. Any other folder has if it is no longer at its former place, and its records are at the new one.
+ * moved. Any other folder has if its records are at the new place, and it is certainly gone from the former one.
+ * Otherwise it may be a backup.
  */
 export function followData(store: WorkspaceStore, move: DataMove): Promise<void> {
   return store.followWorkspaces((entry) => {
     const moved = { ...entry, path: movedPath(entry.path, move) };
-    const hasMoved =
-      isWithin(move.from, entry.path) ||
-      (entry.state === 'ready' && !store.folders.isThere(entry) && store.folders.isThere(moved));
+    const isGone = () => entry.state === 'ready' && !store.folders.isThere(entry) && !mayBeAway(entry.path);
+    const hasMoved = isWithin(move.from, entry.path) || (store.folders.isIn(moved.path, entry) && isGone());
     if (!hasMoved) return entry;
     followMark(moved, entry.path);
     return moved;

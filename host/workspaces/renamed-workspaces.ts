@@ -26,7 +26,7 @@ export function followRenamedWorkspaces(store: WorkspaceStore): Promise<void> {
 
 function throughLink(store: WorkspaceStore, entry: WorkspaceEntry, real: string): WorkspaceEntry {
   const moved = { ...entry, path: real };
-  if (!store.folders.isThere(moved)) return entry;
+  if (!store.folders.isIn(real, entry)) return entry;
   // Whoever has left a link in the folder's place has moved the folder itself, and not one around it.
   if (lstatSync(entry.path).isSymbolicLink()) return ownedByPeople(entry, real);
   followMark(moved, entry.path);

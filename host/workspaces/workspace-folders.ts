@@ -127,6 +127,11 @@ export class WorkspaceFolders {
     return hasRecords(path, workspaceId);
   }
 
+  /** Whether the workspace can be read in this folder, which the list may not know yet. */
+  isIn(folder: string, { workspaceId }: WorkspaceEntry): boolean {
+    return idIn(folder) === workspaceId;
+  }
+
   /** Whether the list names the workspace's folder itself, and not a link that was left in its place. */
   isInPlace(entry: WorkspaceEntry): boolean {
     const real = realPath(entry.path);
