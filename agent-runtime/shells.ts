@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { basename, join, sep } from 'node:path';
+import { basename, sep } from 'node:path';
+import { programPath } from '../node/search-path.ts';
 import { findProcesses, type LivingProcess } from './living-processes.ts';
 
 /**
@@ -227,7 +228,7 @@ function signal(numbers: readonly number[], name: 'SIGTERM' | 'SIGKILL'): void {
 function killTree(pid: number | undefined): Promise<void> {
   if (pid === undefined) return Promise.resolve();
   // With the bare name, a "taskkill" in the workspace would be run instead.
-  const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+  const taskkill = programPath('taskkill');
   return new Promise((resolve) => {
     const killer = spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
     killer.once('error', () => resolve()).once('exit', () => resolve());

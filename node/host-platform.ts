@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
+import { programPath } from './search-path.ts';
 
 /** A command that fails to open something says so within this time. */
 const OPENING_MS = 3_000;
@@ -85,7 +86,7 @@ export function platformDataRoot(platform: string, environment: NodeJS.ProcessEn
 export function openNativeTarget(target: string): Promise<void> {
   const { openCommand, detachedOpen } = hostPlatform;
   return new Promise((done, fail) => {
-    const opener = spawn(openCommand, [detachedOpen ? quotedForExplorer(target) : target], {
+    const opener = spawn(programPath(openCommand), [detachedOpen ? quotedForExplorer(target) : target], {
       detached: true,
       windowsVerbatimArguments: detachedOpen,
       stdio: 'ignore',

@@ -4,6 +4,7 @@ import { asRecord } from '../contracts/common.ts';
 import { childEnvironment } from './child-environment.ts';
 import { failureCode } from './failure.ts';
 import { type HostProfile, hostPlatform } from './host-platform.ts';
+import { programPath } from './search-path.ts';
 
 /**
  * How long the system may take to report on a process. On a slow disk, the first PowerShell after a boot takes several
@@ -122,7 +123,7 @@ export function hasSuccessor(
 function startOf(pid: number, command: string, args: readonly string[]): number {
   try {
     const question = args.map((word) => word.replaceAll('{pid}', String(pid)));
-    const answer = execFileSync(command, question, {
+    const answer = execFileSync(programPath(command), question, {
       encoding: 'utf8',
       env: childEnvironment(),
       stdio: ['ignore', 'pipe', 'ignore'],

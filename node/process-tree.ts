@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { childEnvironment } from './child-environment.ts';
 import { Failure } from './failure.ts';
 import { hostPlatform } from './host-platform.ts';
+import { programPath } from './search-path.ts';
 
 /**
  * The limits for stopping any process: the time it has to end by itself, and the time within which its end must be
@@ -51,7 +52,11 @@ function signalThroughCommand(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void 
     ...treeArgs.slice(1),
     ...(signal === 'SIGKILL' ? [treeForceArg] : []),
   ];
-  const command = spawn(treeCommand, args, { stdio: 'ignore', windowsHide: true, env: childEnvironment() });
+  const command = spawn(programPath(treeCommand), args, {
+    stdio: 'ignore',
+    windowsHide: true,
+    env: childEnvironment(),
+  });
   command.on('error', () => undefined);
   command.unref();
 }

@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { childEnvironment } from '../../node/child-environment.ts';
 import { Failure, failureCode } from '../../node/failure.ts';
+import { programPath } from '../../node/search-path.ts';
 import type { Question } from './platform.ts';
 
 /**
@@ -144,7 +145,7 @@ async function run(
 ): Promise<string | undefined> {
   const env = childEnvironment({ ...(await readableLetters()), ...variables });
   if (signal?.aborted) return undefined;
-  const child = spawn(command, parameters, { stdio: ['ignore', 'pipe', 'ignore'], env });
+  const child = spawn(programPath(command), parameters, { stdio: ['ignore', 'pipe', 'ignore'], env });
   const end = () => child.kill();
   signal?.addEventListener('abort', end);
   // The dialog must not stay on the screen when this process has gone.

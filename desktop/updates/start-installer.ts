@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { childEnvironment } from '../../node/child-environment.ts';
 import { openNativeTarget } from '../../node/host-platform.ts';
+import { programPath } from '../../node/search-path.ts';
 
 /**
  * The installer replaces this program's own files, so another process has to wait for its end and start the application
@@ -15,7 +16,7 @@ finally { Start-Process -FilePath $env:ORBANQUEL_PROGRAM -ArgumentList ('"' + $e
  * run at all.
  */
 const START_WAITER =
-  "$ErrorActionPreference = 'Stop'; Start-Process -FilePath powershell.exe -WindowStyle Hidden " +
+  "$ErrorActionPreference = 'Stop'; Start-Process -FilePath $env:ORBANQUEL_POWERSHELL -WindowStyle Hidden " +
   "-ArgumentList '-NoProfile', '-NonInteractive', '-EncodedCommand', $env:ORBANQUEL_WAITER";
 
 /**
@@ -25,10 +26,12 @@ const START_WAITER =
 export async function startInstaller(installer: string): Promise<void> {
   if (process.platform !== 'win32') return openNativeTarget(installer);
   const [program, script] = process.argv;
-  const starter = spawn('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', START_WAITER], {
+  const powershell = programPath('powershell.exe');
+  const starter = spawn(powershell, ['-NoProfile', '-NonInteractive', '-Command', START_WAITER], {
     stdio: 'ignore',
     windowsHide: true,
     env: childEnvironment({
+      ORBANQUEL_POWERSHELL: powershell,
       ORBANQUEL_INSTALLER: installer,
       ORBANQUEL_PROGRAM: program,
       ORBANQUEL_SCRIPT: script,

@@ -9,6 +9,7 @@ import { hostPlatform } from '../../node/host-platform.ts';
 import { isWithin, toPosixPath } from '../../node/path.ts';
 import { processExited, SYSTEM_ANSWER_MS } from '../../node/process-existence.ts';
 import { FORCE_AFTER_MS, signalProcessTree } from '../../node/process-tree.ts';
+import { programPath } from '../../node/search-path.ts';
 import { sha256 } from '../../node/sha256.ts';
 import { realPath } from '../util/location.ts';
 import { pythonInterpreter, SCRIPT_TEXT } from './python-interpreter.ts';
@@ -241,7 +242,7 @@ function parseInventory(output: string): { pid: number; cwd: string | null }[] {
 
 function probe(command: string, args: readonly string[], env: NodeJS.ProcessEnv): string {
   const stdio: ['ignore', 'pipe', 'ignore'] = ['ignore', 'pipe', 'ignore'];
-  return execFileSync(command, args, { ...PROBE, encoding: 'utf8', env, stdio, windowsHide: true });
+  return execFileSync(programPath(command), args, { ...PROBE, encoding: 'utf8', env, stdio, windowsHide: true });
 }
 
 async function probeAside(
@@ -250,7 +251,12 @@ async function probeAside(
   env: NodeJS.ProcessEnv,
   limits = PROBE,
 ): Promise<string> {
-  const answer = promisify(execFile)(command, args, { ...limits, encoding: 'utf8', env, windowsHide: true });
+  const answer = promisify(execFile)(programPath(command), args, {
+    ...limits,
+    encoding: 'utf8',
+    env,
+    windowsHide: true,
+  });
   // Some interpreters would wait for more input.
   answer.child.stdin?.end();
   return (await answer).stdout;

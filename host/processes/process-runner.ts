@@ -5,6 +5,7 @@ import { Failure, failureCode } from '../../node/failure.ts';
 import { hostPlatform } from '../../node/host-platform.ts';
 import { FORCE_AFTER_MS, STOP_LIMIT_MS, signalProcessTree } from '../../node/process-tree.ts';
 import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
+import { programPath } from '../../node/search-path.ts';
 import { managedRuntimeProcess, type RuntimeProcessIntent } from './managed-process.ts';
 
 export interface RunOptions {
@@ -84,7 +85,7 @@ function start(
   intent: RuntimeProcessIntent | undefined,
 ): Child {
   try {
-    return spawn(command, [...prefix, ...args], {
+    return spawn(programPath(command), [...prefix, ...args], {
       cwd,
       env: childEnvironment(env),
       stdio: ['ignore', 'pipe', 'pipe'],

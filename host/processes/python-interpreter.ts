@@ -1,6 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { promisify } from 'node:util';
 import { childEnvironment } from '../../node/child-environment.ts';
+import { programPath } from '../../node/search-path.ts';
 
 /**
  * The options that precede the text of a script. Without them, Python would first import from the working directory,
@@ -21,7 +22,7 @@ export function pythonInterpreter(command: string): string | undefined {
   const known = interpreters.get(command);
   if (known !== undefined) return known;
   try {
-    const path = execFileSync(command, QUESTION, { ...options(), stdio: ['ignore', 'pipe', 'ignore'] });
+    const path = execFileSync(programPath(command), QUESTION, { ...options(), stdio: ['ignore', 'pipe', 'ignore'] });
     if (path) interpreters.set(command, path);
     return path || undefined;
   } catch {
@@ -32,7 +33,7 @@ export function pythonInterpreter(command: string): string | undefined {
 /** Asks before the interpreter is first needed, so that nobody has to wait then. */
 export async function preparePythonInterpreter(command: string): Promise<string | undefined> {
   try {
-    const { stdout: path } = await promisify(execFile)(command, QUESTION, options());
+    const { stdout: path } = await promisify(execFile)(programPath(command), QUESTION, options());
     if (path) interpreters.set(command, path);
   } catch {
     // Whoever needs the interpreter asks again and reports any failure.

@@ -5,6 +5,7 @@ import { logHostError, logHostEvent } from '../../node/diagnostic-log.ts';
 import { Failure } from '../../node/failure.ts';
 import { hostPlatform } from '../../node/host-platform.ts';
 import { STOP_LIMIT_MS, signalProcessTree, terminateProcessTree } from '../../node/process-tree.ts';
+import { programPath } from '../../node/search-path.ts';
 import type { RuntimeProcessIntent } from '../processes/managed-process.ts';
 import { LineBuffer } from './line-buffer.ts';
 import type { PiLaunch } from './session-launch.ts';
@@ -63,7 +64,13 @@ export class AgentProcess {
     const { spawn, command, launch, cwd, intent } = this.options;
     try {
       const { detached } = hostPlatform;
-      return spawn(command, launch.args, { cwd, env: launch.env, stdio: 'pipe', detached, windowsHide: true });
+      return spawn(programPath(command), launch.args, {
+        cwd,
+        env: launch.env,
+        stdio: 'pipe',
+        detached,
+        windowsHide: true,
+      });
     } catch (error) {
       // Arguments that are too long are refused at once. There is no process, so its record must go.
       intent.stopped();

@@ -6,6 +6,7 @@ import { PI_RUNTIME_MINIMUM } from '../../contracts/version.ts';
 import { childEnvironment, PLAIN_SCRIPT_SWITCH } from '../../node/child-environment.ts';
 import { Failure, messageOf } from '../../node/failure.ts';
 import type { ResolvedExecutable } from '../../node/resolved-executable.ts';
+import { programPath } from '../../node/search-path.ts';
 
 /** The agent runtime pi is a separate program. The host works only with versions that it is known to understand. */
 
@@ -46,7 +47,7 @@ export async function inspectPiRuntime(pi: ResolvedExecutable): Promise<{ comman
   let output: string;
   try {
     const options = { env: piProcessEnv(), timeout: PROBE_TIMEOUT_MS, killSignal: 'SIGKILL' } as const;
-    output = (await promisify(execFile)(pi.command, parameters, options)).stdout;
+    output = (await promisify(execFile)(programPath(pi.command), parameters, options)).stdout;
   } catch (error) {
     const line = [pi.command, ...parameters].join(' ');
     throw new Error(`Cannot execute Pi CLI '${line}': ${messageOf(error)}`);
