@@ -159,7 +159,7 @@ test('a workspace whose folder is missing can be taken off the list, and comes b
   renameSync(directory, `${directory}-unplugged`);
 
   const page = await openPage();
-  await sidebar(page).getByRole('button', { name: 'Folder is missing' }).click();
+  await sidebar(page).getByRole('button', { name: 'Workspace not found' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByText(`isn’t at ${directory} any more`).waitFor();
   await dialog.getByRole('button', { name: 'Take off the list' }).click();

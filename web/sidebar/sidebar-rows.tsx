@@ -76,7 +76,7 @@ export function TroubleRow({
   const { t } = useTranslation();
   const isDeleting = workspace.availability === 'deleting';
   const isGone = isAbsent(workspace);
-  const trouble = isGone ? 'workspaceFlow.folderAbsent' : 'workspaceFlow.needsMigration';
+  const trouble = isGone ? 'workspaceFlow.notFound' : 'workspaceFlow.needsMigration';
   const state = workspace.availability === 'isolated' ? 'workspaceFlow.isolated' : trouble;
   return (
     <button

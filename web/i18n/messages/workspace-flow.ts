@@ -43,7 +43,7 @@ export const workspaceFlowMessages = {
   'workspaceFlow.continueDelete': ['删除未完成，点击继续', 'Deletion incomplete; continue'],
   'workspaceFlow.isolated': ['已隔离', 'Isolated'],
   'workspaceFlow.needsMigration': ['需要迁移处理', 'Migration needs attention'],
-  'workspaceFlow.folderAbsent': ['文件夹不在原处', 'Folder is missing'],
+  'workspaceFlow.notFound': ['未找到工作区', 'Workspace not found'],
   'workspaceFlow.inspectDetails': ['查看详情', 'View details'],
   'workspaceFlow.startFailed': ['启动失败', 'Activation failed'],
   'workspaceFlow.noMessages': ['尚无对话', 'No messages yet'],
