@@ -190,7 +190,10 @@ export const CONVERSATION_FAILURES = [
   ],
   ['此创建请求属于已删除的工作区。', 'This creation request belongs to a deleted workspace.'],
   ['该创建请求已用于其他内容。', 'Creation request ID was already used for different input.'],
-  ['请选择一个已存在的项目文件夹（绝对路径）。', 'Choose an existing absolute project directory.'],
+  [
+    '此计算机上没有文件夹 {{path}}。请以完整路径选择一个已有的文件夹。',
+    'There is no folder {{path}} on this machine. Choose an existing one by its full path.',
+  ],
   [
     '此文件夹与 {{path}} 中的工作区重叠。请使用该工作区，或选择它以外的文件夹。',
     'This folder overlaps the workspace in {{path}}. Use that workspace, or choose a folder outside of it.',
@@ -216,7 +219,10 @@ export const CONVERSATION_FAILURES = [
     'Its records belong to {{owner}} and were last changed on {{time}}, in {{place}}.',
   ],
   ['其记录最后更改于 {{time}}，位置为 {{place}}。', 'Its records were last changed on {{time}}, in {{place}}.'],
-  ['上级目录不可用。', 'Parent directory is unavailable.'],
+  [
+    '没有可供新建的上级文件夹 {{path}}。请创建它，或选择其他文件夹。',
+    'There is no folder {{path}} in which the new one could be. Create it, or choose another one.',
+  ],
   [
     '新任务会有自己的文件夹，它不能位于其他工作区内。请选择工作区以外的上级文件夹；在终端中使用 --cwd。',
     'New tasks get a folder of their own, which cannot lie inside a workspace. Choose a parent folder outside of it; in a terminal, with --cwd.',

@@ -30,7 +30,8 @@ const MAXIMUM_CANDIDATES = 999;
 export function projectFolder(requested: string, options: PlaceOptions): WorkspacePlace {
   const path = options.expandHome(requested);
   if (!isAbsolute(path) || !isDirectory(path)) {
-    throw conflict('workspace_missing', 'Choose an existing absolute project directory.', { status: 404 });
+    const message = `There is no folder ${path} on this machine. Choose an existing one by its full path.`;
+    throw conflict('workspace_missing', message, { status: 404 });
   }
   const folder = ownName(path);
   assertNotPrivate(folder, options);
@@ -57,7 +58,10 @@ export function taskDirectory(
 ): WorkspacePlace {
   const path = resolve(options.expandHome(requestedParent ?? options.defaultParentDirectory));
   if (requestedParent === undefined) mkdirSync(path, { recursive: true });
-  if (!isDirectory(path)) throw conflict('workspace_missing', 'Parent directory is unavailable.', { status: 404 });
+  if (!isDirectory(path)) {
+    const message = `There is no folder ${path} in which the new one could be. Create it, or choose another one.`;
+    throw conflict('workspace_missing', message, { status: 404 });
+  }
   const parent = ownName(path);
   assertWritable(parent);
   const prefix = options.directoryPrefix(name);
