@@ -259,6 +259,7 @@ const creation = new WorkspaceService({
   validateModel,
   assertReady: (workspaceId) => (workspaceId === undefined ? assertSystemReady() : assertWorkspaceReady(workspaceId)),
   assertAllocationAllowed: (directory) => migration.assertAllocationAllowed(directory),
+  inTurn: (directory, work) => gate.serialize(directory, work),
   async stopIn(directory) {
     await conversations.withWorkspaceStopped(directory, false, async () => {});
     const { generation, phase } = gate.diagnostics(directory);

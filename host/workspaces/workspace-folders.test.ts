@@ -35,6 +35,7 @@ beforeEach(async () => {
     assertReady() {},
     assertAllocationAllowed() {},
     async stopIn() {},
+    inTurn: (_, work) => work(),
   });
   mkdirSync(place('projects'));
 });

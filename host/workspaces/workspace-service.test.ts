@@ -33,6 +33,7 @@ async function createService(assemble: AssemblePlan = (_, directory) => frozenPl
     assertReady() {},
     assertAllocationAllowed() {},
     async stopIn() {},
+    inTurn: (_, work) => work(),
   });
   return { service, parent };
 }

@@ -39,6 +39,8 @@ export interface WorkspaceServiceOptions extends PlaceOptions {
   assertReady(workspaceId?: string): void;
   /** Ends the conversation that is open in a directory, even if that is no longer there. Throws if it is working. */
   stopIn(directory: string): Promise<void>;
+  /** Runs the work while no conversation of the directory starts, moves or is deleted. */
+  inTurn(directory: string, work: () => Promise<void>): Promise<void>;
 }
 
 /** Everything needed to create a conversation. */
@@ -158,7 +160,7 @@ export class WorkspaceService {
     // An agent may still be working in a folder that was renamed meanwhile.
     if (identity.entry && !store.folders.isInPlace(identity.entry)) await stopIn(identity.entry.path);
     const entry = await store.takeIn(folder);
-    if (entry) await settleInFolder(store, entry);
+    if (entry) await this.options.inTurn(entry.path, () => settleInFolder(store, entry));
     return entry;
   }
 
