@@ -105,7 +105,8 @@ export class PiModelConfig {
   async updatePiModel(input: PiModelInput): Promise<ModelReference> {
     const model = { provider: providerId(input.provider), modelId: input.modelId?.trim() ?? '' };
     if (!model.provider || !isModelId(model.modelId)) throw new Failure('模型标识无效');
-    const changes = modelChanges(input);
+    const emptied = (['contextWindow', 'maxTokens'] as const).filter((name) => input[name] === null);
+    const changes = { ...modelChanges(input), ...Object.fromEntries(emptied.map((name) => [name, undefined])) };
     return mutateJson(this.file, () => {
       const { modelId } = model;
       this.edit(model.provider, (entry = {}) => {

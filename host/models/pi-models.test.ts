@@ -68,6 +68,10 @@ test("a provider whose models were only renamed doesn't become the user’s own"
       modelOverrides: { 'gpt-5': { name: 'Mine', contextWindow: 1000, reasoning: false, input: ['text', 'image'] } },
     },
   });
+  await config.updatePiModel({ provider: 'openai', modelId: 'gpt-5', contextWindow: null, images: true });
+  expect(readProviders()).toEqual({
+    openai: { modelOverrides: { 'gpt-5': { name: 'Mine', reasoning: false, input: ['text', 'image'] } } },
+  });
   await config.deletePiModel('openai', 'gpt-5');
   expect(readProviders()).toEqual({ openai: {} });
 });

@@ -259,7 +259,9 @@ test('the end of a long conversation comes first, the rest moves nothing, and th
     await page.locator('.thread-viewport').hover();
     await eventually(word, async () => {
       await page.mouse.wheel(0, -10_000);
-      return shown.isVisible();
+      // Rows are drawn above the view before it gets there.
+      const { y = -1 } = ((await shown.isVisible()) && (await shown.boundingBox())) || {};
+      return y > 0 && y < 800;
     });
     return shown.elementHandle();
   };
@@ -306,6 +308,7 @@ test('an answer whose agent was killed is shown as interrupted, even on another 
   process.kill(runtime.pid, 'SIGKILL');
   await note.waitFor();
   expect(await page.getByText('cars cars').count()).toBe(1);
+  await page.getByRole('button', { name: 'Edit and ask again' }).waitFor();
   await page.reload();
   await page.getByRole('button', { name: 'Edit and ask again' }).click();
   await note.waitFor();

@@ -105,6 +105,10 @@ test('drawings and maps are magnified with two fingers, and what one finger sele
   await page.locator('.map-tray').waitFor();
   await touch(page, map, SPREAD);
   await scale.getByText('3 km').waitFor();
+  // A look at the settings changes neither the place nor the selection.
+  await page.getByRole('button', { name: 'Open settings' }).tap();
+  await page.getByRole('button', { name: 'Back to workbench' }).tap();
+  await scale.getByText('3 km').waitFor();
   await page.locator('.map-tray').getByRole('button', { name: 'Submit' }).tap();
   await talk.settled();
   const [answer] = toolDetails(talk).slice(-1) as { result: { context: { geometry: GeoRectangle } } }[];

@@ -152,8 +152,9 @@ test('a message is sent once, even if the answer of the host is lost or its user
     await route.abort();
   });
   await say(page, 'Go on');
+  await write(page, 'Next');
   await said('Go on').waitFor();
-  await eventually('an empty field', async () => (await messageField(page).inputValue()) === '');
+  await eventually('only the new words', async () => (await messageField(page).inputValue()) === 'Next');
   for (const [index, text] of ['Stop', 'Go on'].entries()) {
     await eventually('the next answer', async () => (await page.getByText('Noted.').count()) === index + 2);
     await say(page, text);

@@ -60,7 +60,7 @@ export function CitationManager({ sessionId, onClose }: { sessionId: string; onC
   }
 
   const entries = envelope ? [...citationEvidenceIndex(envelope).values()] : [];
-  const shown = entries.filter(({ source }) => source.title.includes(filter));
+  const shown = entries.filter(({ source }) => source.title.toLowerCase().includes(filter.trim().toLowerCase()));
   const next = envelope?.nextOffset;
   return (
     <ModalDialog

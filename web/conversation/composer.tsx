@@ -45,6 +45,8 @@ interface ComposerProps {
   readonly session: ConversationView | undefined;
   readonly streaming: boolean;
   readonly compacting: boolean;
+  /** Whether something is in front of the whole conversation. */
+  readonly isCovered: boolean;
   readonly queued: readonly QueuedPrompt[];
   readonly attachments: AttachmentRecords;
   readonly attachmentError: string;
@@ -62,7 +64,7 @@ interface ComposerProps {
  * render it again.
  */
 export const Composer = memo(function Composer(props: ComposerProps) {
-  const { sessionId, session, streaming, compacting, attachments } = props;
+  const { sessionId, session, streaming, compacting, isCovered, attachments } = props;
   const { t } = useTranslation();
   const { step, error } = useSubmission(sessionId);
   const setError = useCallback((text: string) => setSubmissionError(sessionId, text), [sessionId]);
@@ -92,10 +94,10 @@ export const Composer = memo(function Composer(props: ComposerProps) {
 
   // Users open a conversation to write in it.
   useEffect(() => focusField(field.current), []);
-  // A field loses the focus while it is disabled, so give it back.
+  // A field loses the focus while it can't be used, so give it back.
   useEffect(() => {
-    if (!compacting && document.activeElement === document.body) focusField(field.current);
-  }, [compacting]);
+    if (!compacting && !isCovered && document.activeElement === document.body) focusField(field.current);
+  }, [compacting, isCovered]);
 
   function send() {
     if (!canSend) return;

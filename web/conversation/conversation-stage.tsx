@@ -16,6 +16,7 @@ export const ConversationStage = memo(function ConversationStage({
   onReload,
   showThinking,
   expandThinking,
+  isCovered,
 }: {
   session: ConversationView | undefined;
   loading: boolean;
@@ -24,6 +25,8 @@ export const ConversationStage = memo(function ConversationStage({
   onReload: (conversationId: string) => void;
   showThinking: boolean;
   expandThinking: boolean;
+  /** Whether the settings are in front of the conversation. */
+  isCovered: boolean;
 }) {
   if (loading) return <Syncing />;
   if (!session) return <Welcome onNewSession={onNewSession} />;
@@ -35,6 +38,7 @@ export const ConversationStage = memo(function ConversationStage({
       expandThinking={expandThinking}
       onActivate={onActivate}
       onReload={onReload}
+      isCovered={isCovered}
     />
   );
 });

@@ -55,6 +55,7 @@ export function ConversationThread({
   expandThinking,
   onActivate,
   onReload,
+  isCovered,
 }: {
   sessionId: string;
   showThinking: boolean;
@@ -62,6 +63,7 @@ export function ConversationThread({
   onActivate: (conversationId: string) => Promise<void>;
   /** Loads the conversation again. */
   onReload: (conversationId: string) => void;
+  isCovered: boolean;
 }) {
   const { t } = useTranslation();
   const session = useConversationRecord(sessionId);
@@ -198,7 +200,7 @@ export function ConversationThread({
           )}
         </div>
       </div>
-      <AnswerEnd entries={entries} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
+      <AnswerEnd entries={entries} isActive={isActive} isAnswered={isQuiet && !unanswered && !isOutcomeShown(rows)} />
       <Composer
         onActivate={onActivate}
         onSend={goToEnd}
@@ -206,6 +208,7 @@ export function ConversationThread({
         session={session}
         streaming={isActive}
         compacting={isCompacting}
+        isCovered={isCovered}
         queued={live?.queued ?? NO_QUEUE}
         attachments={attachments}
         attachmentError={attachmentError}
@@ -310,8 +313,7 @@ function InterruptedNote({
 }) {
   const { t } = useTranslation();
   const isQuestion = after.role === 'user';
-  const wasWriting = isQuestion || after.isUnfinished;
-  const text = wasWriting ? 'conversation.interruptedText' : 'conversation.interruptedWork';
+  const text = isQuestion ? 'conversation.interruptedText' : 'conversation.interruptedWork';
   return (
     <div className="outcome" data-status="interrupted" role="status">
       <strong>{t('conversation.interrupted')}</strong>
@@ -324,15 +326,25 @@ function InterruptedNote({
 }
 
 /** Tells screen readers that an answer is complete. Errors are announced where they are shown. */
-function AnswerEnd({ entries, isAnswered }: { entries: readonly TranscriptEntry[]; isAnswered: boolean }) {
+function AnswerEnd({
+  entries,
+  isActive,
+  isAnswered,
+}: {
+  entries: readonly TranscriptEntry[];
+  isActive: boolean;
+  isAnswered: boolean;
+}) {
   const { t } = useTranslation();
+  // Answers from before the conversation was opened aren't news, even if they load only now.
+  const [openedAt] = useState(Date.now);
+  const [hasRun, setRun] = useState(isActive);
+  if (isActive && !hasRun) setRun(true);
   const last = entries.findLast(({ message }) => message);
-  const key = last && conversationEntryKey(last);
-  // Answers from before the conversation was opened aren't news.
-  const [known] = useState(key);
+  const isNews = hasRun || Number(last?.message?.timestamp ?? 0) > openedAt;
   return (
     <p className="visually-hidden" role="status">
-      {isAnswered && key !== known && <span key={key}>{t('conversation.answered')}</span>}
+      {isAnswered && isNews && <span key={last && conversationEntryKey(last)}>{t('conversation.answered')}</span>}
     </p>
   );
 }

@@ -5,7 +5,7 @@ import { composerDraftStore } from '../runtime/composer-drafts.ts';
 import { useConversationState, useExtensionUiState, useSessionState } from '../runtime/kernel-hooks.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { IconButton } from '../shared/button.tsx';
-import { atNextPause } from '../shared/writing.ts';
+import { afterComposition, atNextPause } from '../shared/writing.ts';
 import { ExtensionDialog, type ExtensionRequest } from './extension-dialog.tsx';
 
 const TOAST_MILLISECONDS = 5_000;
@@ -33,7 +33,7 @@ export function ExtensionUiHost({ pending }: { pending: ExtensionRequest | null 
       const title = t(notifyType === 'error' ? 'extension.notificationFailed' : 'extension.notification');
       setNotice({ kind: String(notifyType ?? 'info'), title, text: String(message ?? '') });
     } else if (sessionId && typeof text === 'string') {
-      atNextPause(() => composerDraftStore.add(sessionId, text, 'last'));
+      atNextPause(() => afterComposition(() => composerDraftStore.add(sessionId, text, 'last')));
     }
     browserKernel.dispatch({ type: 'extensionUi/resolved', sessionId, requestId: request.id });
   }, [pending, isQuestion, key]);

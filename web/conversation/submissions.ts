@@ -7,6 +7,7 @@ import { createStore, watchChanges } from '../runtime/create-store.ts';
 import { canvasContextStore, mapContextStore } from '../runtime/message-contexts.ts';
 import { browserKernel } from '../runtime/page.ts';
 import { useStoreSelector } from '../runtime/use-store.ts';
+import { afterComposition } from '../shared/writing.ts';
 
 const { commands, stores } = browserKernel;
 
@@ -98,7 +99,11 @@ async function deliver(
 function clear({ draft, prompt }: PreparedMessage): void {
   const { sessionId, attachmentIds = [], geoContextIds = [], canvasContextIds = [] } = prompt;
   const sent = new Set(attachmentIds);
-  if (composerDraftStore.getMessage(sessionId) === draft) composerDraftStore.setMessage(sessionId, '');
+  afterComposition(() => {
+    const written = composerDraftStore.getMessage(sessionId);
+    // Whoever has gone on writing meanwhile keeps only the new words.
+    if (written.startsWith(draft)) composerDraftStore.setMessage(sessionId, written.slice(draft.length).trimStart());
+  });
   composerDraftStore.setPending(sessionId, (all) => all.filter((entry) => !sent.has(sendableId(entry) ?? '')));
   for (const id of geoContextIds) mapContextStore.remove(sessionId, id);
   for (const id of canvasContextIds) canvasContextStore.remove(sessionId, id);

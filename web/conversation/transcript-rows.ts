@@ -79,14 +79,15 @@ export function transcriptRows(
 }
 
 /**
- * Returns the message that still lacks an answer: a question, a tool call or its result, or an answer that broke off.
- * During a run, the answer may just not have arrived yet.
+ * Returns the message that still lacks an answer: a question, or a tool call or its result. During a run, the answer may
+ * just not have arrived yet. An answer that broke off doesn't count, because only this page has it, and only until it is
+ * loaded again.
  */
 export function unansweredMessage(entries: readonly TranscriptEntry[]): TranscriptMessage | undefined {
-  const last = entries.findLast(({ message }) => isOfRun(message?.role))?.message;
+  const last = entries.findLast(({ message }) => isOfRun(message?.role) && !message?.isUnfinished)?.message;
   if (last?.role !== 'assistant') return last;
   const isCalling = contentParts(last).some(({ type }) => type === 'toolCall');
-  return !messageOutcome(last) && (last.isUnfinished || isCalling) ? last : undefined;
+  return !messageOutcome(last) && isCalling ? last : undefined;
 }
 
 /** Whether the user stopped the last run. Messages that were waiting for its end are then left unanswered. */

@@ -36,6 +36,13 @@ export async function createPaperFrame(container: HTMLElement): Promise<{ docume
   await loaded;
   const main = frame.contentDocument?.querySelector('main');
   if (!main) throw new Error('The document was closed');
+  // The page's shortcuts also work after a click into the document.
+  main.ownerDocument.addEventListener('keydown', (event) => {
+    const { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
+    const keys = { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat };
+    const isFree = frame.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }));
+    if (!isFree) event.preventDefault();
+  });
   return { document: main.ownerDocument, main };
 }
 

@@ -30,6 +30,8 @@ export default function PdfReader({
   const view = useRef<PdfView>(undefined);
   const [{ current, count, scale }, setShown] = useState({ current: 1, count: 0, scale: 1 });
   const [hasFailed, setFailed] = useState(false);
+  /** What the user writes into the page field, until they leave it. */
+  const [typed, setTyped] = useState<string>();
 
   const tell = useEffectEvent((place: { scrollTop: number; pdfPage: number; pdfScale: string }) =>
     onPosition?.({ ...place, navigationId }),
@@ -82,9 +84,13 @@ export default function PdfReader({
           aria-label={t('document.pdfPage')}
           min={1}
           max={count || 1}
-          value={current}
+          value={typed ?? current}
           disabled={count === 0}
-          onChange={({ target }) => goTo(Number(target.value))}
+          onChange={({ target }) => {
+            setTyped(target.value);
+            if (target.value) goTo(Number(target.value));
+          }}
+          onBlur={() => setTyped(undefined)}
         />
         <span> / {count || '—'}</span>
         <IconButton

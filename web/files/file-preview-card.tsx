@@ -126,7 +126,7 @@ export function FilePreviewCard({
 
 /** Whether this is the topmost card and no dialog or menu is open above it. */
 function isInFront(card: HTMLElement | null): boolean {
-  if (!card || document.querySelector('[role="dialog"]:not(.file-card), [role="menu"]')) return false;
+  if (!card || document.querySelector('[role="dialog"]:not([aria-modal="false"]), [role="menu"]')) return false;
   const level = (element: HTMLElement) => Number(element.style.zIndex);
   return [...document.querySelectorAll<HTMLElement>('.file-card')].every((other) => level(other) <= level(card));
 }

@@ -14,12 +14,21 @@ export function TaskScopeFields({
 }) {
   const { t } = useTranslation();
 
-  function field(name: keyof TaskScope, label: string, attributes: { type?: string; min?: string } = {}) {
+  /** Without both times there is no period, and what was entered would be dropped. */
+  const isHalf = (scope.start === '') !== (scope.end === '');
+  const missing = (name: 'start' | 'end') => (isHalf && !scope[name] ? t('workspaceFlow.periodHalf') : '');
+
+  function field(
+    name: keyof TaskScope,
+    label: string,
+    { fault = '', ...attributes }: { type?: string; min?: string; fault?: string } = {},
+  ) {
     return (
       <label>
         <span className="field-label">{label}</span>
         <input
           {...attributes}
+          ref={(input) => input?.setCustomValidity(fault)}
           className="text-field"
           value={scope[name]}
           onChange={({ target }) => onChange({ [name]: target.value })}
@@ -33,8 +42,15 @@ export function TaskScopeFields({
       {field('city', t('sessions.city'))}
       {field('project', t('sessions.project'))}
       {field('spatialScope', t('sessions.spatialScope'))}
-      {field('start', t('workspaceFlow.timeStart', { timezone: timeZone }), { type: 'datetime-local' })}
-      {field('end', t('workspaceFlow.timeEnd', { timezone: timeZone }), { type: 'datetime-local', min: scope.start })}
+      {field('start', t('workspaceFlow.timeStart', { timezone: timeZone }), {
+        type: 'datetime-local',
+        fault: missing('start'),
+      })}
+      {field('end', t('workspaceFlow.timeEnd', { timezone: timeZone }), {
+        type: 'datetime-local',
+        min: scope.start,
+        fault: missing('end'),
+      })}
     </div>
   );
 }

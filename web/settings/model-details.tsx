@@ -20,10 +20,10 @@ export const NO_DETAILS: ModelDetails = {
   images: false,
 };
 
-/** Returns the details in the form that the host expects. Numbers left empty stay as they are. */
+/** Returns the details in the form that the host expects. A number that is null is removed from the model. */
 export function detailsBody({ name, contextWindow, maxTokens, reasoning, images }: ModelDetails): JsonRecord {
-  const numbers = Object.entries({ contextWindow, maxTokens }).filter(([, text]) => text.trim());
-  return { name, reasoning, images, ...Object.fromEntries(numbers.map(([key, text]) => [key, Number(text)])) };
+  const numberOf = (text: string) => (text.trim() ? Number(text) : null);
+  return { name, reasoning, images, contextWindow: numberOf(contextWindow), maxTokens: numberOf(maxTokens) };
 }
 
 interface DetailsProps {

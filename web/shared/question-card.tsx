@@ -16,7 +16,7 @@ export function QuestionCard({ title, about, onOpen }: { title: string; about: s
   const isNew = useIsNew(title);
 
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== KEY) return;
+    if (event.key !== KEY || event.defaultPrevented) return;
     event.preventDefault();
     onOpen();
   });

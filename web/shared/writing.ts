@@ -18,6 +18,7 @@ let sent: HTMLElement | undefined;
 let isLatestActWriting = false;
 let latestAct = Number.NEGATIVE_INFINITY;
 let isPressing = false;
+let isComposing = false;
 
 if (typeof document !== 'undefined') {
   const options = { capture: true, passive: true };
@@ -26,6 +27,8 @@ if (typeof document !== 'undefined') {
   // Pasted, dropped and dictated text comes without a key.
   addEventListener('input', ({ target }) => acted(target), options);
   addEventListener('keyup', ({ key, target }) => key === 'Tab' && acted(target), options);
+  addEventListener('compositionstart', () => (isComposing = true), options);
+  addEventListener('compositionend', () => (isComposing = false), options);
   addEventListener('submit', () => settled(latest), options);
   // Whatever sends a text has used the key by the time it gets here.
   addEventListener('keydown', ({ key, target, defaultPrevented, isComposing }) => {
@@ -75,6 +78,12 @@ export function isWriting(): boolean {
   if (focused && focused !== sent && (focused === latest || hasText(focused))) return true;
   if (latest?.isConnected && hasText(latest) && !latest.closest('.search-field')) return true;
   return document.querySelector('[role="dialog"] form') !== null;
+}
+
+/** Changes a field's text only while no input method is composing in it, which would lose what it has. */
+export function afterComposition(change: () => void): void {
+  if (isComposing) addEventListener('compositionend', () => setTimeout(change), { once: true });
+  else change();
 }
 
 /** Calls `act` as soon as the user does nothing for a moment. Returns a function that cancels it. */

@@ -235,6 +235,7 @@ export function App() {
                 onNewSession={startConversation}
                 onActivate={flow.activate}
                 onReload={flow.select}
+                isCovered={settings.isShown}
                 showThinking={display.showThinking}
                 expandThinking={display.expandThinking}
               />

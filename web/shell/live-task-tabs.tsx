@@ -27,9 +27,18 @@ export function LiveTaskTabs({
 }) {
   const { t } = useTranslation();
   const list = useRef<HTMLUListElement>(null);
-  useEffect(() => {
+  const showActive = () =>
     list.current?.querySelector('[data-active="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [activeSessionId]);
+  const tabs = sessions.map((session) => `${session.id} ${sessionTitle(session)}`).join('\n');
+  useEffect(() => {
+    showActive();
+  }, [activeSessionId, tabs]);
+  useEffect(() => {
+    if (!list.current) return;
+    const observer = new ResizeObserver(showActive);
+    observer.observe(list.current);
+    return () => observer.disconnect();
+  }, []);
   return (
     <nav className="task-tabs" aria-label={t('sessions.running')}>
       {sessions.length === 0 && <p className="note">{t('sessions.noneRunning')}</p>}

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { ErrorBoundary } from '../shared/error-boundary.tsx';
 import { useCanvasPhase } from './canvas-phase.ts';
@@ -15,8 +15,8 @@ interface ShellSlots {
 }
 
 /**
- * Arranges the parts of the workbench. The settings take the whole working area, and an error in one panel doesn't
- * affect the others.
+ * Arranges the parts of the workbench. The settings cover the whole working area, where everything stays as it is. An
+ * error in one panel doesn't affect the others.
  */
 export function ShellLayout({
   header,
@@ -40,20 +40,23 @@ export function ShellLayout({
   onCloseSettings: () => void;
   overlays: ReactNode;
 }) {
+  const panes = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (settingsOpen) for (const video of panes.current?.querySelectorAll('video') ?? []) video.pause();
+  }, [settingsOpen]);
   return (
     <div className="shell">
       {header}
       <div className="shell-body">
-        {settingsOpen ? (
-          <ErrorBoundary key="settings" onClose={onCloseSettings}>
-            {settings}
-          </ErrorBoundary>
-        ) : (
-          <>
-            <ErrorBoundary key="sidebar">{sidebar}</ErrorBoundary>
-            <MainColumn {...{ tabs, conversation, canvas, canvasOpen, cover }} />
-            <ErrorBoundary key="workspace">{workspace}</ErrorBoundary>
-          </>
+        <div ref={panes} className="shell-panes" inert={settingsOpen}>
+          <ErrorBoundary>{sidebar}</ErrorBoundary>
+          <MainColumn {...{ tabs, conversation, canvas, canvasOpen, cover }} />
+          <ErrorBoundary>{workspace}</ErrorBoundary>
+        </div>
+        {settingsOpen && (
+          <div className="shell-settings">
+            <ErrorBoundary onClose={onCloseSettings}>{settings}</ErrorBoundary>
+          </div>
         )}
       </div>
       {overlays}

@@ -26,7 +26,8 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   const { t } = useTranslation();
   const video = useRef<HTMLVideoElement>(null);
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading');
-  const [clock, setClock] = useState('');
+  /** The moment that is shown, in the time of the recording. */
+  const [moment, setMoment] = useState('');
   const [second, setSecond] = useState(0);
   const { resourceId, title, cameraId, kind, recordingStartTime, recordingEndTime, initialSeekSeconds = 0 } = item;
   const metrics = useMetrics(conversationId, liveSessionId, resourceId);
@@ -46,7 +47,7 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
   function report({ currentTime }: HTMLVideoElement): void {
     if (!start) return;
     const at = formatVideoTimestamp(start.epochMs + currentTime * 1_000, start.offsetMinutes);
-    setClock(timeOfDay(at));
+    setMoment(at);
     setSecond(Math.floor(currentTime));
     onTime?.({ kind: 'timestamp', at });
   }
@@ -69,9 +70,9 @@ export function RecordingPlayer(props: RecordingPlayerProps) {
       <header className="recording-bar">
         <h3 title={title}>{title}</h3>
         {action}
-        {clock && (
-          <time title={`${startDate} ${clock}`} dateTime={clock}>
-            {t('video.currentTime', { time: clock })}
+        {moment && (
+          <time title={`${moment.slice(0, 10)} ${timeOfDay(moment)}`} dateTime={timeOfDay(moment)}>
+            {t('video.currentTime', { time: timeOfDay(moment) })}
           </time>
         )}
         <span className="recording-kind" data-derived={kind === 'derived'}>

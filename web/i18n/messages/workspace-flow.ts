@@ -216,6 +216,7 @@ export const workspaceFlowMessages = {
   'workspaceFlow.confirmation': ['确认历史会话配置', 'Confirm historical configuration'],
   'workspaceFlow.workspace': ['工作区', 'Workspace'],
   'workspaceFlow.newWorkspace': ['新建工作区', 'New workspace'],
+  'workspaceFlow.periodHalf': ['时间范围需要开始时间和结束时间。', 'A period needs a start and an end.'],
   'workspaceFlow.name': ['工作区名称', 'Workspace name'],
   'workspaceFlow.openWorkspace': ['打开工作区', 'Open workspace'],
   'workspaceFlow.enterWorkspace': ['进入工作区', 'Enter workspace'],
