@@ -13,8 +13,8 @@ import { agentFolder, messagesOf, startAgent } from './agent-process.ts';
 
 type Name = keyof typeof SERVICES;
 const NAMES = Object.keys(SERVICES) as Name[];
-/** Every filter refuses requests with this. */
-const REFUSED = '禁语';
+/** Each filter refuses requests with a word of its own. */
+const refusedBy = (name: Name) => `禁${NAMES.indexOf(name)};`;
 
 const servers = new Map<Name, ModelServer>();
 /**
@@ -32,7 +32,7 @@ beforeAll(async () => {
     const play = (request: ChatRequest) => {
       const { model: _, ...sent } = request;
       const refusal =
-        service.refusal(request) ?? (JSON.stringify(sent).includes(REFUSED) ? service.filtered : undefined);
+        service.refusal(request) ?? (JSON.stringify(sent).includes(refusedBy(name)) ? service.filtered : undefined);
       if (refusal) log.push(`${name} refuses: ${JSON.stringify(refusal).slice(0, 150)}`);
       const next = script.find(({ mark }) => !JSON.stringify(sent).includes(mark));
       const answer = refusal ?? service.answer(next ?? { text: 'Done.' });
@@ -67,105 +67,101 @@ it.each(Array.from({ length: COUNT }, (_, index) => index + 1))(
     writeFileSync(join(folder, 'agent', 'models.json'), JSON.stringify({ providers }));
     writeFileSync(join(folder, 'workspace', 'dot.png'), pngOf(2, 2));
     let agent = startAgent({ folder });
+    /** What every request must contain, unless the filter of its service refuses it. */
     let said: string[] = [];
     log.length = 0;
 
-    const askAndCheck = async (name: Name, what: string) => {
+    const ask = async (name: Name, what: string) => {
       said.push(what);
-      const lines = await agent.run(what);
+      await agent.run(what);
       const last = messagesOf(agent.history()).at(-1);
       const context = `${log.slice(-25).join('\n')}\n${JSON.stringify(last).slice(0, 600)}`;
       expect([last?.stopReason, JSON.stringify(last?.content).includes('Done.')], context).toEqual(['stop', true]);
       const request = JSON.stringify(servers.get(name)?.requests.at(-1));
-      expect(
-        said.filter((text) => !request.includes(text)),
-        context,
-      ).toEqual([]);
-      return lines;
+      const isMissing = (text: string) => !request.includes(text) && !text.includes(refusedBy(name));
+      expect(said.filter(isMissing), context).toEqual([]);
     };
+    /** Sends a message, does something at the event, and waits for the end of the run. */
+    const interrupt = async (message: string, event: string, act: () => Promise<unknown>, members = {}) => {
+      said.push(message);
+      const start = agent.lines.length;
+      await agent.request({ type: 'prompt', message, ...members });
+      await agent.event(event, start);
+      await act();
+      await agent.event('agent_settled', start);
+    };
+    const stop = () => agent.request({ type: 'abort' });
 
-    for (let step = 0; step < 25; step += 1) {
-      const name = NAMES[random(NAMES.length)] as Name;
-      const choice = { type: 'set_model', provider: name, modelId: SERVICES[name].model.id ?? name };
-      const marker = `Harmless${step}.`;
-      expect(await agent.request(choice)).toMatchObject({ success: true });
-      const action = random(11);
-      log.push(`--- ${step}: ${name}, action ${action}`);
-      script = [];
-      if (action === 0) {
-        await askAndCheck(name, marker);
-      } else if (action === 1) {
-        said.push(`${step}-out`);
+    /** `mark` is different in each step. */
+    const actions: Record<string, (name: Name, mark: string) => Promise<unknown>> = {
+      async 'uses tools'(name, mark) {
+        said.push(`${mark}-out`);
+        const read = { name: 'read', arguments: { path: 'dot.png' } };
         script = [
-          {
-            mark: `${step}-out`,
-            text: 'I look.',
-            calls: [bash(`echo ${step}-out`), { name: 'read', arguments: { path: 'dot.png' } }],
-          },
-          { mark: `true ${step}`, calls: [bash(`true ${step}`)] },
+          { mark: `${mark}-out`, text: 'I look.', calls: [bash(`echo ${mark}-out`), read] },
+          { mark: `true ${mark}`, calls: [bash(`true ${mark}`)] },
         ];
-        await askAndCheck(name, marker);
-      } else if (action === 2 || action === 3) {
-        // The user speaks, or stops the agent, while a tool is running.
-        const go = `go-${step}`;
-        script = [
-          { mark: go, text: 'I look.', calls: [bash(`until [ -e ${go} ]; do sleep 0.02; done`), bash('true')] },
-        ];
-        said.push(marker);
-        const start = agent.lines.length;
-        await agent.request({ type: 'prompt', message: marker });
-        await agent.event('tool_execution_start', start);
-        if (action === 2) {
-          await agent.request({ type: 'steer', message: `${marker}Steered.` });
-          writeFileSync(join(folder, 'workspace', go), '');
-        } else {
-          await agent.request({ type: 'abort' });
-        }
-        await agent.event('agent_settled', start);
-      } else if (action === 4) {
-        await agent.stop();
-        agent = startAgent({ folder });
-        await agent.request(choice);
-      } else if (action === 5) {
-        const answer = await agent.request({ type: 'compact' });
-        if (answer.success) said = [];
-        else expect(answer.error, log.slice(-25).join('\n')).toBe('Nothing to compact');
-      } else if (action === 6) {
-        // The user's own words are refused.
-        await agent.run(`${step} ${REFUSED}`);
-      } else if (action === 7) {
-        said.push(`${step}-one`, `${step}-three`);
-        script = [
-          {
-            mark: `${step}-one`,
-            calls: [bash(`echo ${step}-one`), bash(`printf '%b' '\\u7981\\u8bed'`), bash(`echo ${step}-three`)],
-          },
-        ];
-        await askAndCheck(name, marker);
-      } else if (action === 8) {
-        const images = [{ type: 'image', mimeType: 'image/png', data: pngOf(3, 3).toString('base64') }];
-        const start = agent.lines.length;
-        said.push(marker);
-        await agent.request({ type: 'prompt', message: marker, images });
-        await agent.event('agent_settled', start);
-      } else if (action === 9 && SERVICES[name].api === 'openai-completions') {
+        await ask(name, `Look ${mark}`);
+      },
+      async 'is steered while a tool runs'(_, mark) {
+        script = [{ mark: `go-${mark}`, calls: [bash(`until [ -e go-${mark} ]; do sleep 0.02; done`), bash('true')] }];
+        await interrupt(`Wait ${mark}`, 'tool_execution_start', async () => {
+          await agent.request({ type: 'steer', message: `Steered ${mark}` });
+          writeFileSync(join(folder, 'workspace', `go-${mark}`), '');
+        });
+      },
+      async 'is stopped while a tool runs'(_, mark) {
+        script = [{ mark: `sleep ${mark}`, text: 'I look.', calls: [bash(`sleep ${mark}00`), bash('true')] }];
+        await interrupt(`Sleep ${mark}`, 'tool_execution_start', stop);
+      },
+      async 'is stopped in the middle of an answer'(name, mark) {
+        if (SERVICES[name].api !== 'openai-completions') return;
         isHeld = true;
-        said.push(marker);
-        const start = agent.lines.length;
-        await agent.request({ type: 'prompt', message: marker });
-        await agent.event('message_update', start);
-        await agent.request({ type: 'abort' });
-        await agent.event('agent_settled', start);
+        await interrupt(`Talk ${mark}`, 'message_update', stop);
         isHeld = false;
         servers.get(name)?.hurry();
-      } else {
-        const report = { path: `report-${step}.md`, content: `# Report\n${REFUSED}` };
-        script = [{ mark: report.path, text: `${step}-report`, calls: [{ name: 'write', arguments: report }] }];
-        said.push(`${step}-report`);
-        await askAndCheck(name, marker);
-      }
+      },
+      async 'sees a picture'(_, mark) {
+        const images = [{ type: 'image', mimeType: 'image/png', data: pngOf(3, 3).toString('base64') }];
+        await interrupt(`See ${mark}`, 'agent_end', async () => {}, { images });
+      },
+      async 'is opened again'() {
+        await agent.stop();
+        agent = startAgent({ folder });
+      },
+      async 'is compacted'() {
+        const { success, error } = await agent.request({ type: 'compact' });
+        if (success) said = [];
+        else expect(error, log.slice(-25).join('\n')).toBe('Nothing to compact');
+      },
+      async 'hears what the filter refuses'(name, mark) {
+        said.push(`${mark} ${refusedBy(name)}`);
+        await agent.run(`${mark} ${refusedBy(name)}`);
+      },
+      async 'reads what the filter refuses'(name, mark) {
+        said.push(`${mark}-one`, `${mark}-three`);
+        const print = `printf '%b' '\\u7981${NAMES.indexOf(name)};'`;
+        script = [{ mark: `${mark}-one`, calls: [bash(`echo ${mark}-one`), bash(print), bash(`echo ${mark}-three`)] }];
+        await ask(name, `Read ${mark}`);
+      },
+      async 'writes what the filter refuses'(name, mark) {
+        const report = { path: `report-${mark}.md`, content: `# Report\n${refusedBy(name)}` };
+        said.push(report.path);
+        script = [{ mark: report.path, text: 'I write.', calls: [{ name: 'write', arguments: report }] }];
+        await ask(name, `Write ${mark}`);
+      },
+    };
+
+    for (let step = 10; step < 35; step += 1) {
+      const name = NAMES[random(NAMES.length)] as Name;
+      const choice = { type: 'set_model', provider: name, modelId: SERVICES[name].model.id ?? name };
+      expect(await agent.request(choice)).toMatchObject({ success: true });
+      const [what = '', act] = Object.entries(actions)[random(Object.keys(actions).length)] ?? [];
+      log.push(`--- ${step}: ${name} ${what}`);
+      await act?.(name, String(step));
       script = [];
-      await askAndCheck(name, `${marker}Next.`);
+      await agent.request(choice);
+      await ask(name, `Next ${step}`);
     }
   },
   120_000,
