@@ -162,8 +162,11 @@ export class Concessions {
     if (pictureRows.length > 0) yield { pictureRows };
     if (thinkingRows.length > 0) yield { thinkingRows };
     if (pictureRows.length > 0 && thinkingRows.length > 0) yield { pictureRows, thinkingRows };
-    // If the service has answered in this conversation before, something that came since must be to blame.
-    if (!isLarge && answered >= 0) yield* this.textTrials(model, rows);
+    if (isLarge) return;
+    const texts = this.textTrials(model, rows);
+    // This would repeat the unchanged request.
+    texts.next();
+    yield* texts;
   }
 
   /** The newest texts come first, and with them those that the service hasn't accepted yet. */
@@ -172,10 +175,7 @@ export class Concessions {
     const thisRun = new Set(entries.slice(this.runStart()));
     const ids = new Set(written.map(({ id }) => id));
     const rows = entries.filter((entry) => ids.has(entry.id));
-    const answered = Math.max(
-      0,
-      rows.findLastIndex((entry) => isAcceptedAnswer(model, entryMessage(entry))),
-    );
+    const answered = rows.findLastIndex((entry) => isAcceptedAnswer(model, entryMessage(entry)));
     const leftOut = new Set(this.of(model).texts);
     const keys = (some: readonly HistoryEntry[]) =>
       some
@@ -186,7 +186,8 @@ export class Concessions {
     const refusedElsewhere = new Set(concessionsIn(entries).flatMap(({ concession }) => concession.texts ?? []));
     yield* searchTexts({
       known: all.filter((key) => refusedElsewhere.has(key)),
-      recent: keys(rows.slice(answered)),
+      // If the service has never answered here, its own fault is more likely than that of a single text.
+      recent: answered < 0 && !this.isAboutContent ? [] : keys(rows.slice(Math.max(0, answered))),
       all,
     });
   }
