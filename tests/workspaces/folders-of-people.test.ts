@@ -84,12 +84,15 @@ test('people rename, copy, clean, restore and move their folders, and every conv
   const copy = await chosen(inHome('projects/roads-2026'));
   expect(await listed(host)).toMatchObject({ 'roads-2025': 2, 'roads-2026': 1 });
   await goesOn(inHome('projects/roads-2025'));
+  const talk = await openConversation(host, {
+    id: copy.conversation.id,
+    directory: copy.directory,
+    workspaceId: copy.manifest.id,
+  });
+  const [map] = lived.addresses.filter((address) => address.startsWith('geo-resources/'));
+  await useTools(server, talk, [enable('com.orbanquel.geo'), ['publish_geodata', { path: 'stops.geojson' }]]);
+  expect((await host.request(`${talk.path}/${map}`)).status).toBe(200);
   if (hasPythonLibraries) {
-    const talk = await openConversation(host, {
-      id: copy.conversation.id,
-      directory: copy.directory,
-      workspaceId: copy.manifest.id,
-    });
     const [path = ''] = lived.addresses.flatMap((address) => /cad\/.*/.exec(address) ?? []);
     const [, fileId = ''] = path.split('/');
     const inspect: ToolUse = ['cad_inspect', { fileId }];
