@@ -11,8 +11,8 @@ export const CONVERSATION_FAILURES = [
   ['会话不可用。', 'Conversation is unavailable.'],
   ['会话未登记。', 'Conversation is not registered.'],
   [
-    '会话不可用，请查看工作区列表和迁移报告。',
-    'Conversation is unavailable; inspect the workspace list and migration report.',
+    '现在能打开的工作区中都没有此会话。如果其文件夹在外接驱动器上，请连接该驱动器。',
+    'This conversation isn’t in any workspace that can be opened now. If its folder is on a drive, connect that.',
   ],
   ['会话已删除或正在删除。', 'Conversation has been deleted or is being deleted.'],
   ['会话正在删除。', 'Conversation is being deleted.'],

@@ -158,7 +158,7 @@ export class WorkspaceStore {
       this.assertPlaceAvailable(conversationId);
       throw conflict(
         'conversation_missing',
-        'Conversation is unavailable; inspect the workspace list and migration report.',
+        'This conversation isn’t in any workspace that can be opened now. If its folder is on a drive, connect that.',
         { status: 404 },
       );
     }
