@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { AGENT_HOST_PROTOCOL_VERSION, dataHolder } from '../contracts/host-protocol.ts';
 import { logHostError, logHostEvent } from '../node/diagnostic-log.ts';
 import { failureCode, messageOf } from '../node/failure.ts';
@@ -139,7 +141,7 @@ export class HostLifecycle {
     const addresses = this.options.locate(bound);
     const tailscale = addresses.tailscaleUrl && `  •  Tailscale: ${addresses.tailscaleUrl}`;
     console.log(`[Brelk] Server running on ${addresses.lanUrl}${tailscale}`);
-    console.log(`[Brelk] Workbench at / from ${webDirectory}`);
+    if (existsSync(join(webDirectory, 'index.html'))) console.log(`[Brelk] Workbench at / from ${webDirectory}`);
     if (printsReadyLine) {
       const protocolVersion = AGENT_HOST_PROTOCOL_VERSION;
       const line = { type: 'orbanquel-agent-host-ready', port, host, protocolVersion, pid: process.pid };

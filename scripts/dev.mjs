@@ -10,9 +10,9 @@ import { compile, HOST_RECORDS } from './build.mjs';
 import { ROOT, setup } from './setup.mjs';
 
 /**
- * The development mode, `npm run dev`. An edit in `web/` shows at once in the open page, which keeps its state. An edit
- * in `host/`, `node/`, `contracts/` or `modules/` restarts the host. Models and conversations have a data folder of
- * their own.
+ * The development mode, `npm run dev`. An edit in `web/` shows at once in the open page. It keeps its state, but for an
+ * edit of its texts, which loads it again. An edit in `host/`, `node/`, `contracts/` or `modules/` restarts the host.
+ * Models and conversations have a data folder of their own.
  */
 
 /** The compiler writes several records in a row; wait for the last. */
