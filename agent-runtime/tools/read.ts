@@ -56,7 +56,10 @@ function isPrintable(bytes: Buffer): boolean {
 
 async function readPicture(path: string, size: number, mimeType: string, isSeen: boolean): Promise<ToolOutput> {
   if (!isSeen) return failedOutput(`${path} is a picture, and this model reads text only.`);
-  const refuse = (reason: string) => failedOutput(`${path} ${reason}. Make a smaller copy and read that.`);
+  const refuse = (reason: string) =>
+    failedOutput(
+      `${path} ${reason}. Make a smaller copy and read that. With Pillow, call ImageOps.exif_transpose first, or a photo loses its rotation.`,
+    );
   if (size > LARGEST_PICTURE) return refuse(`has ${size} bytes`);
   const picture = await readFile(path);
   const oversize = oversizeOf(picture);
