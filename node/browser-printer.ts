@@ -7,13 +7,20 @@ import { type PrintingAnswer, printTimeoutMs } from './print-in-browser.ts';
 /** The program behind `printInBrowser`. It prints the one document it is sent, answers and exits. */
 
 const MARGINS = { top: '18mm', right: '16mm', bottom: '20mm', left: '16mm' };
+const CLOSING_MS = 3_000;
 const FOOTER =
   '<div style="width:100%;padding:0 16mm;text-align:right;font-size:7px;color:#999">' +
   '<span class="pageNumber"></span> / <span class="totalPages"></span></div>';
 
+let browser: Browser | undefined;
+
 process.once('message', async (html: string) => {
-  // The caller has its answer or is gone. A regular exit closes the browser and removes its files.
-  process.once('disconnect', () => process.exit());
+  // The caller has its answer or is gone.
+  process.once('disconnect', async () => {
+    // When it is killed, the browser leaves a folder with a socket behind. That happens only if it doesn't close in time.
+    await Promise.race([browser?.close(), delay(CLOSING_MS)]).catch(() => {});
+    process.exit();
+  });
   const answer: PrintingAnswer = await printed(html).then(
     (pdf) => ({ pdf }),
     (error) => ({ error: messageOf(error) }),
@@ -23,7 +30,7 @@ process.once('message', async (html: string) => {
 
 async function printed(html: string): Promise<Uint8Array> {
   const timeoutMs = printTimeoutMs(html);
-  const browser = await startBrowser(timeoutMs);
+  browser = await startBrowser(timeoutMs);
   const timeout = delay(timeoutMs).then(() => {
     throw new Error('PDF rendering timed out');
   });

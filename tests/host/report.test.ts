@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -16,7 +16,10 @@ test('prints a report that can neither run scripts nor reach the network, and se
   }).listen(0, '127.0.0.1');
   await once(listener, 'listening');
   const { port } = listener.address() as AddressInfo;
-  const host = await startHost();
+  const home = createHome();
+  const TMPDIR = join(home, 'temporary');
+  mkdirSync(TMPDIR);
+  const host = await startHost({ home, env: { TMPDIR } });
   await host.isReady();
   const html =
     `<h1>早高峰流量</h1><img src="http://127.0.0.1:${port}/a.png"><link rel="prefetch" href="http://127.0.0.1:${port}/b">` +
@@ -36,6 +39,7 @@ test('prints a report that can neither run scripts nor reach the network, and se
   expect(seen).toEqual([]);
   expect((await host.request(url)).status).toBe(404);
   listener.close();
+  await eventually('nothing stays in the folder for temporary files', () => readdirSync(TMPDIR).length === 0);
   await host.stop();
 });
 
