@@ -8,10 +8,17 @@ const PAUSE_MS = 1_000;
 /** Passwords are checked at once again after this time without a wrong one. */
 const FORGIVEN_AFTER_MS = 15 * 60_000;
 const MAXIMUM_WAITING = 20;
-const LONGEST_ADDRESS = 45;
+const LONGEST_NAME = 200;
+
+interface Caller {
+  /** The account of this machine or the network that opened the connection. */
+  peer: string;
+  /** What else tells one visitor from another, for example behind a proxy. */
+  traits: string[];
+}
 
 interface Check {
-  caller: string[];
+  caller: Caller;
   /** Called with false if there is no room to wait. */
   begin(isTurn: boolean): void;
 }
@@ -39,7 +46,7 @@ export class PasswordChecks {
     return answer;
   }
 
-  private turn(caller: string[]): Promise<boolean> {
+  private turn(caller: Caller): Promise<boolean> {
     return new Promise((begin) => {
       this.waiting.push({ caller, begin });
       if (this.waiting.length > MAXIMUM_WAITING) this.inOrder().pop()?.begin(false);
@@ -59,56 +66,72 @@ export class PasswordChecks {
 
   /** Whoever came first stays first among equals. */
   private inOrder(): Check[] {
-    const times = ({ caller }: Check) => caller.map((name) => this.guessedAt.get(name) ?? 0);
+    const times = ({ caller }: Check) => namesOf(caller).map((name) => this.guessedAt.get(name) ?? 0);
     return this.waiting.sort((one, other) => {
-      const others = times(other);
-      return times(one).reduce((order, time, index) => order || time - (others[index] ?? 0), 0);
+      const [peer = 0, ...traits] = times(one);
+      const [otherPeer = 0, ...otherTraits] = times(other);
+      // Somebody of whom nothing is known from wrong passwords comes before those who share much with a guesser.
+      return peer - otherPeer || sum(traits) - sum(otherTraits);
     });
   }
 
-  private recordFailure(caller: string[]): void {
+  private recordFailure(caller: Caller): void {
     const now = Date.now();
     for (const [name, time] of this.guessedAt) if (now - time >= FORGIVEN_AFTER_MS) this.guessedAt.delete(name);
-    for (const name of caller) this.guessedAt.set(name, now);
+    for (const name of namesOf(caller)) this.guessedAt.set(name, now);
     this.failures += 1;
     this.failedAt = now;
     // Logged more and more rarely, so that an attack lasting for days doesn't fill the log.
     if (Number.isInteger(Math.log2(this.failures))) {
-      logHostEvent('warn', 'login_failed', { caller: caller.at(-1), failures: this.failures });
+      logHostEvent('warn', 'login_failed', { ...caller, failures: this.failures });
     }
   }
 }
 
 /**
- * Names the caller, from the outside in: first the account of this machine that opened the connection, or the network
- * from which it comes. A proxy adds the address of its visitor as the last one to this header. Everybody else can write
- * there what they like, and gets no more by it than one turn among the accounts and networks.
+ * A proxy adds the address of its visitor as the last one to a header. Whoever invents that address, or the name of the
+ * program, still has only one turn among the accounts and networks.
  */
-async function callerOf({ socket, headers }: IncomingMessage): Promise<string[]> {
-  const address = plainAddress(socket.remoteAddress ?? '');
+async function callerOf({ socket, headers }: IncomingMessage): Promise<Caller> {
+  const address = plainAddress(socket.remoteAddress);
   const visitor = plainAddress(
     String(headers['x-forwarded-for'] ?? address)
       .split(',')
-      .at(-1) ?? '',
+      .at(-1),
   );
   const user = await userOf(socket);
   const peer = user === undefined ? network(address) : `account ${user}`;
-  const visitors = `${peer}, ${network(visitor)}`;
-  return [peer, visitors, `${visitors}, ${visitor}`];
+  const program = headers['user-agent']?.slice(0, LONGEST_NAME);
+  return { peer, traits: [network(visitor), visitor, `program ${program}`] };
 }
 
-/** Returns an address without its port. Every account of a machine has 16 million addresses that begin with 127. */
-function plainAddress(text: string): string {
+function namesOf({ peer, traits }: Caller): string[] {
+  return [peer, ...traits.map((trait) => `${peer}: ${trait}`)];
+}
+
+function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0);
+}
+
+/** Returns an address without its port, and an IPv4 address always in its own form. */
+function plainAddress(text = ''): string {
   const [older] = /\d+(?:\.\d+){3}/.exec(text) ?? [];
-  if (older) return older.startsWith('127.') ? '127.0.0.1' : older;
-  return text
-    .trim()
-    .replace(/^\[|\].*$/g, '')
-    .slice(0, LONGEST_ADDRESS);
+  return (
+    older ??
+    text
+      .trim()
+      .replace(/^\[|\].*$/g, '')
+      .slice(0, LONGEST_NAME)
+  );
 }
 
-/** A single customer of an internet provider has 2^64 IPv6 addresses. */
+/**
+ * A single customer of an internet provider has 2^64 IPv6 addresses, and every account of a machine 16 million that begin
+ * with 127.
+ */
 function network(address: string): string {
+  if (address.startsWith('127.')) return 'this machine';
+  if (address.includes('.')) return address;
   const [start = ''] = address.split('::', 1);
-  return address.includes('.') ? address : [...start.split(':'), '0', '0', '0'].slice(0, 4).join(':');
+  return [...start.split(':'), '0', '0', '0'].slice(0, 4).join(':');
 }
