@@ -109,6 +109,8 @@ test('a program that an agent left running is shown, and ends only after a quest
   await page.getByRole('menuitem', { name: 'Delete this conversation' }).click();
   await page.getByRole('button', { name: 'Confirm deletion' }).click();
   await question.getByRole('button', { name: 'Stop and delete' }).click();
+  // An open dialog hides the rows, too.
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await row(page, 'Simulation').waitFor({ state: 'detached' });
   expect(await running()).toEqual([]);
 });

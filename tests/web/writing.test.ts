@@ -182,9 +182,10 @@ test('cells are pasted as text, files stay with their message, and a deleted one
   expect(await page.getByRole('listbox').count()).toBe(0);
   await page.reload();
   await chip.waitFor();
+  await write(page, ', please');
   const { attachments } = await succeed(host, 'GET', `/api/conversations/${id}/attachments`);
   await succeed(host, 'DELETE', `/api/conversations/${id}/attachments/${attachments[0].id}`);
   await messageField(page).press('Enter');
   await page.getByRole('alert').getByText(name).waitFor();
-  expect(await messageField(page).inputValue()).toBe('See reports/cited.csv');
+  expect(await messageField(page).inputValue()).toBe('See reports/cited.csv, please');
 });

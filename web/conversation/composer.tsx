@@ -92,8 +92,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     return () => observer.disconnect();
   }, []);
 
-  // Users open a conversation to write in it.
-  useEffect(() => focusField(field.current), []);
+  // Users open a conversation to write in it, or to go on where they were.
+  useEffect(() => {
+    focusField(field.current);
+    if (document.activeElement === field.current) field.current?.setSelectionRange(draft.length, draft.length);
+  }, []);
   // A field loses the focus while it can't be used, so give it back.
   useEffect(() => {
     if (!compacting && !isCovered && document.activeElement === document.body) focusField(field.current);

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState 
 import type { JsonRecord } from '../../contracts/common.ts';
 import type { AppError } from '../../contracts/errors.ts';
 import { failureText } from '../i18n/failure-text.ts';
+import { i18n } from '../i18n/i18n.ts';
 import { useTranslation } from '../i18n/use-translation.ts';
 import { answerDraftStore } from '../runtime/answer-drafts.ts';
 import { composerDraftStore } from '../runtime/composer-drafts.ts';
@@ -70,7 +71,9 @@ export function ExtensionDialog({ pending }: { pending: ExtensionRequest }) {
   const cancelLate = useEffectEvent(() => {
     if (isAnswered.current) return;
     isAnswered.current = true;
-    void sendAnswer(pending, { cancelled: true });
+    // The agent's own time is up as well, and then nobody waits for this.
+    const response = { cancelled: true };
+    browserKernel.commands.extensionUi.respond({ sessionId, id: request.id, response }).catch(() => {});
   });
   useEffect(() => {
     if (!(timeout > 0)) return;
@@ -218,7 +221,8 @@ async function sendAnswer({ sessionId, request }: ExtensionRequest, response: Ex
     if (isAwaited && error.message !== NO_LONGER_PENDING) {
       dispatch({ type: 'extensionUi/requested', sessionId, request: { ...request, answerError: error.message } });
     } else {
-      dispatch({ type: 'error/raised', error });
+      const isLate = error.message === NO_LONGER_PENDING;
+      dispatch({ type: 'error/raised', error: isLate ? { ...error, message: i18n.t('extension.tooLate') } : error });
       if (sessionId && wrote) composerDraftStore.hand(sessionId, response.value, 'last');
     }
   }

@@ -10,5 +10,9 @@ export const extensionMessages = {
   'extension.notification': ['Pi 通知', 'Pi notification'],
   'extension.closeNotification': ['关闭通知', 'Close notification'],
   'extension.ended': ['问题已结束', 'The question has ended'],
+  'extension.tooLate': [
+    '问题已经结束，你的回答没有送达。',
+    'The question had already ended, so your answer wasn’t used.',
+  ],
   'extension.endedText': ['你写的内容已移到消息输入框。', 'What you wrote is now in the message field.'],
 } as const;
