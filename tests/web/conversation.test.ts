@@ -98,6 +98,8 @@ test('a question of the agent waits in its own conversation, and accepts an answ
   await choose(page, 'Parking');
   model.hurry();
   await page.getByTitle('Waiting for your response').waitFor();
+  await page.reload();
+  await page.getByTitle('Waiting for your response').waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
 
   await choose(page, 'Signals');

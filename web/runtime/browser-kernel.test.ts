@@ -179,3 +179,16 @@ test('a prompt that is sent while the conversation loads stays in view', async (
   await shown;
   expect(page.stores.conversation.find('conv')?.live.optimisticPrompt).toEqual({ message: 'Look' });
 });
+
+test('an overtaken index closes no conversation that is newer than itself', async () => {
+  const page = openPage();
+  const workspace = { id: 'ws', name: 'Roads', availability: 'ready', revision: 1, path: '/roads', conversations: [] };
+  const entry = { record: { id: 'new', name: 'Parking' } };
+  const lists = [page.commands.session.list(), page.commands.session.list()];
+  page.requests[1]?.({ workspaces: [{ ...workspace, conversations: [entry] }] });
+  await lists[1];
+  page.dispatch({ type: 'session/created', session: { id: 'new', liveSessionId: null } });
+  page.requests[0]?.({ workspaces: [workspace] });
+  await lists[0];
+  expect(page.stores.session.find('new')).toBeDefined();
+});
