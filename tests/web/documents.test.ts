@@ -285,10 +285,10 @@ test('Office files can be viewed, searched and copied from, and their links lead
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${RELATIONSHIPS}/${type}" Target="${target}"/></Relationships>`;
   const drawn = 'http://schemas.openxmlformats.org/drawingml/2006';
   // A chart that only refers to its cells.
-  const series = (part: string) => `<numRef><f>'明细'!$${part}$1:$${part}$3</f></numRef>`;
+  const series = (part: string) => `<numRef><f>'延误 >60 s'!$${part}$1:$${part}$3</f></numRef>`;
   const chart = `<barChart><barDir val="col"/><ser><idx val="0"/><order val="0"/><dLbls><showVal val="1"/></dLbls><cat>${series('B')}</cat><val>${series('A')}</val></ser><axId val="1"/><axId val="2"/></barChart><catAx><axId val="1"/><crossAx val="2"/></catAx><valAx><axId val="2"/><crossAx val="1"/></valAx>`;
   writeOfficeFile('table.xlsx', {
-    'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="明细" sheetId="2" r:id="rId2"/></sheets></workbook>`,
+    'xl/workbook.xml': `<workbook ${spreadsheet} xmlns:r="${RELATIONSHIPS}"><sheets><sheet name="汇总" sheetId="1" r:id="rId1"/><sheet name="延误 >60 s" sheetId="2" r:id="rId2"/></sheets></workbook>`,
     'xl/worksheets/sheet1.xml': `<worksheet ${spreadsheet}><sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews><sheetData><row r="1"><c r="A1"><v>1234567890</v></c></row><row r="2"><c r="A2" s="1" t="inlineStr"><is><t>早高峰 The queue reaches back to the school every morning 延误增加</t></is></c></row></sheetData><drawing xmlns:r="${RELATIONSHIPS}" r:id="rId1"/></worksheet>`,
     'xl/worksheets/_rels/sheet1.xml.rels': relation('drawing', '../drawings/drawing1.xml').replace(
       '</',
@@ -347,7 +347,7 @@ test('Office files can be viewed, searched and copied from, and their links lead
   expect(heights[0]).toBeGreaterThanOrEqual(heights[1] ?? 0);
   expect(heights[1]).toBeGreaterThan(60);
   await search(table, '路口 4999');
-  await table.getByText('明细 · 2 / 2').waitFor();
+  await table.getByText('延误 >60 s · 2 / 2').waitFor();
   await table.getByText('路口 4999').waitFor();
   await table.getByRole('button', { name: 'Copy selection' }).click();
   await table.getByText('Selection copied.').waitFor();

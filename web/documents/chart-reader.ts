@@ -1,5 +1,4 @@
-import { SSF } from '@e965/xlsx';
-import { understood } from './number-formats.ts';
+import { cellFormat } from './number-formats.ts';
 
 /** A chart from an Office file, with everything that is drawn of it. */
 export interface Chart {
@@ -10,6 +9,10 @@ export interface Chart {
   /** The size of its letters relative to the usual one. */
   readonly scale: number;
 }
+
+type Formatter = (value: number) => string;
+/** Returns how numbers are written in a format. */
+type Formatters = (code: string | undefined) => Formatter;
 
 /** In hundredths of a point, as in Office files. */
 const USUAL_LETTERS = 900;
@@ -73,11 +76,14 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const lowerAxis = childrenOf(area, 'valAx').find((axis) => settingOf(axis, 'axPos') === 'b');
   const categoryAxis = descend(area, 'catAx') ?? descend(area, 'dateAx') ?? lowerAxis;
   const isReversed = settingOf(descend(categoryAxis, 'scaling'), 'orientation') === 'maxMin';
+  const lateDates = descend(xml.documentElement, 'date1904');
+  const hasLateDates = lateDates !== undefined && !/^(?:0|false)$/.test(lateDates.getAttribute('val') ?? '');
+  const formatter: Formatters = (code = '') => cellFormat(code, hasLateDates).write;
   let first = 0;
   const plots = groups.map((group): Plot => {
     const kind = KINDS[group.localName] ?? 'bar';
     const series = childrenOf(group, 'ser').map((element, index) => {
-      const read = readSeries(element, group, kind, accentAt(accents, first + index), accents);
+      const read = readSeries(element, group, kind, accentAt(accents, first + index), accents, formatter);
       return isReversed ? reversed(read) : read;
     });
     first += series.length;
@@ -85,7 +91,7 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
     return {
       kind,
       series,
-      axis: readAxis(area, group, series[0]),
+      axis: readAxis(area, group, series[0], formatter),
       isHorizontal: settingOf(group, 'barDir') === 'bar',
       stacking: grouping === 'stacked' ? 'stacked' : grouping === 'percentStacked' ? 'percent' : 'none',
       hole: group.localName === 'doughnutChart' ? Number(settingOf(group, 'holeSize') ?? 50) / 100 : 0,
@@ -119,6 +125,7 @@ function readSeries(
   kind: Plot['kind'],
   usual: string,
   accents: readonly string[],
+  formatter: Formatters,
 ): ChartSeries {
   const isScatter = kind === 'scatter';
   const values = descend(element, isScatter ? 'yVal' : 'val');
@@ -138,7 +145,7 @@ function readSeries(
         return color ? [[Number(settingOf(point, 'idx')), color] as const] : [];
       }),
     ),
-    categories: textsIn(descend(element, 'cat')),
+    categories: textsIn(descend(element, 'cat'), formatter),
     values: numbersIn(values),
     places: isScatter ? placesIn(descend(element, 'xVal')) : [],
     hasLine: !descend(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
@@ -158,7 +165,7 @@ function reversed(series: ChartSeries): ChartSeries {
   };
 }
 
-function readAxis(area: Element, group: Element, series: ChartSeries | undefined): ValueAxis {
+function readAxis(area: Element, group: Element, series: ChartSeries | undefined, formatter: Formatters): ValueAxis {
   const ids = childrenOf(group, 'axId').map((axis) => axis.getAttribute('val'));
   const axes = childrenOf(area, 'valAx').filter((axis) => ids.includes(settingOf(axis, 'axId') ?? null));
   // Scatter charts have two value axes.
@@ -177,19 +184,6 @@ function readAxis(area: Element, group: Element, series: ChartSeries | undefined
     hasGrid: descend(axis, 'majorGridlines') !== undefined,
     isHidden: settingOf(axis, 'delete') === '1',
     format: format && format !== 'General' ? formatter(format) : (series?.format ?? formatter(undefined)),
-  };
-}
-
-function formatter(code: string | undefined): (value: number) => string {
-  const format = understood(code || 'General');
-  // Small numbers need fewer digits than large counts.
-  const plain = (value: number) => String(Number(value.toPrecision(Math.abs(value) < 100_000 ? 6 : 10)));
-  return (value) => {
-    try {
-      return format === 'General' ? plain(value) : SSF.format(format, value);
-    } catch {
-      return plain(value);
-    }
   };
 }
 
@@ -234,7 +228,7 @@ function formatCodeIn(element: Element | undefined): string | undefined {
   return element?.getElementsByTagNameNS('*', 'formatCode')[0]?.textContent ?? undefined;
 }
 
-function textsIn(element: Element | undefined): string[] {
+function textsIn(element: Element | undefined, formatter: Formatters): string[] {
   const { values, count } = pointsIn(element);
   const format = formatter(formatCodeIn(element));
   const isNumber = element?.getElementsByTagNameNS('*', 'numCache')[0] !== undefined;

@@ -1,53 +1,116 @@
+import {
+  type FormatOptions,
+  format,
+  formatColor,
+  getFormatFromId,
+  isDateFormat,
+  isTextFormat,
+  isValidFormat,
+} from 'numfmt';
 import { attributeOf, tagsOf } from './xml-text.ts';
 
-/**
- * Date and time formats that files refer to only by number. The library lacks the Chinese ones, and its number 14 is
- * American.
- */
+/** How the cells of one format are written. */
+export interface CellFormat {
+  /** The format as Excel writes it. */
+  readonly code: string;
+  write(value: number | string): string;
+  isRed(value: number): boolean;
+}
+
+/** Date and time formats that files refer to only by number, as Excel writes them on a Chinese computer. */
 const KNOWN_FORMATS: Readonly<Record<string, string>> = {
   14: 'yyyy/m/d',
   22: 'yyyy/m/d h:mm',
   27: 'yyyy"年"m"月"',
   28: 'm"月"d"日"',
   29: 'm"月"d"日"',
+  30: 'm-d-yy',
   31: 'yyyy"年"m"月"d"日"',
   32: 'h"时"mm"分"',
   33: 'h"时"mm"分"ss"秒"',
+  34: '上午/下午h"时"mm"分"',
+  35: '上午/下午h"时"mm"分"ss"秒"',
   36: 'yyyy"年"m"月"',
   50: 'yyyy"年"m"月"',
   51: 'm"月"d"日"',
   52: 'yyyy"年"m"月"',
   53: 'm"月"d"日"',
   54: 'm"月"d"日"',
+  55: '上午/下午h"时"mm"分"',
+  56: '上午/下午h"时"mm"分"ss"秒"',
   57: 'yyyy"年"m"月"',
   58: 'm"月"d"日"',
 };
 
-/** Returns how numbers are written, by the index of a cell's format in the workbook. */
-export function numberFormatsOf(styles: string): (string | number)[] {
+/** Dates before 1900 and after 9999 are written as numbers, as Excel has none. */
+const OPTIONS: Partial<FormatOptions> = { dateSpanLarge: false };
+/** How many days later than usual some workbooks begin to count. */
+const LATE_DAYS = 1_462;
+const CHINESE = '[$-804]';
+/** Stands before short weekdays, to find the word "week" in front of them. */
+const WEEKDAY = '\u0001';
+
+/** Returns how cells are written, by the index of their format in the workbook. */
+export function cellFormatsOf(styles: string, hasLateDates: boolean): CellFormat[] {
   const written = new Map(
-    tagsOf(styles, 'numFmt').map((tag) => [attributeOf(tag, 'numFmtId'), attributeOf(tag, 'formatCode') ?? '']),
+    tagsOf(styles, 'numFmt').map((tag) => [attributeOf(tag, 'numFmtId'), attributeOf(tag, 'formatCode')]),
   );
+  const known = new Map<string, CellFormat>();
   const [formats = ''] = /<(?:\w+:)?cellXfs[\s>][\s\S]*?<\/(?:\w+:)?cellXfs>/.exec(styles) ?? [];
   return tagsOf(formats, 'xf').map((tag) => {
     const id = attributeOf(tag, 'numFmtId') ?? '0';
-    const format = written.get(id) ?? KNOWN_FORMATS[id];
-    return format === undefined ? Number(id) : understood(format);
+    const found =
+      known.get(id) ?? cellFormat(written.get(id) ?? KNOWN_FORMATS[id] ?? getFormatFromId(Number(id)), hasLateDates);
+    known.set(id, found);
+    return found;
   });
 }
 
-/**
- * Converts a format for the library, which needs quotes around symbols and Chinese words that Excel accepts without
- * them.
- */
-export function understood(format: string): string {
-  // These formats show tens of thousands by inserting a literal point, which the library would put in the wrong place.
-  if (/[0#][!\\]\.[0#]/.test(format)) return 'General';
-  return format
-    .replace(/G\/通用格式/g, 'General')
-    .replace(/"[^"]*"|\\.|[_*].|!(.)|\[\$-[^\]]*\]|\[[^\]]*\]|上午\/下午|[^\0-\x7f]+/g, (piece, escaped?: string) => {
+/** Understands a format of Excel. What isn't one is written like a cell without a format. */
+export function cellFormat(code: string, hasLateDates = false): CellFormat {
+  const understood = understand(code || 'General');
+  const usual = isValidFormat(understood) ? understood : 'General';
+  const isText = isTextFormat(usual);
+  // Without a format, whole numbers have all their digits. They are often ids.
+  const whole = usual.replace(/"[^"]*"|\\.|General|@/gi, (piece) =>
+    /^general$/i.test(piece) || (isText && piece === '@') ? '0' : piece,
+  );
+  const isLate = hasLateDates && isDateFormat(usual) && !/\[(?:h+|m+|s+)\]/i.test(usual);
+  const changesText = format(usual, 'x').trim() !== 'x';
+  const hasWeekday = usual.includes(WEEKDAY);
+  const hasRed = /\[(?:red|color *3)\]/i.test(usual);
+
+  function write(value: number | string): string {
+    if (typeof value === 'string') return changesText ? format(usual, value) : value;
+    if (isLate && value < 0) return `-${write(-value)}`;
+    const written = format(Number.isSafeInteger(value) ? whole : usual, isLate ? value + LATE_DAYS : value, OPTIONS);
+    return hasWeekday ? written.replaceAll(`${WEEKDAY}周`, '') : written;
+  }
+  return {
+    code: code || 'General',
+    write,
+    isRed: (value) => hasRed && /^(?:red|#ff0000)$/i.test(String(formatColor(usual, value))),
+  };
+}
+
+/** Converts a format of the Chinese Excel, and others that the library takes for something else. */
+function understand(code: string): string {
+  let isChinese = false;
+  const general = code.replace(
+    /"[^"]*"|\\.|[_*].|!(.)|G\/通用格式|\[[^\]]*\]|上午\/下午|a{3,}/gi,
+    (piece, escaped?: string) => {
       if (escaped) return `\\${escaped}`;
-      if (piece.startsWith('[$-')) return '';
-      return /^[^\0-\x7f]/.test(piece) && piece !== '上午/下午' ? `"${piece}"` : piece;
-    });
+      if (piece === 'G/通用格式') return 'General';
+      if (/^\[[^\0-\x7f]/.test(piece)) return piece === '[红色]' ? '[Red]' : '';
+      if (!/^(?:上|aaa)/i.test(piece)) return piece;
+      isChinese = true;
+      if (piece === '上午/下午') return 'AM/PM';
+      return piece.length === 3 ? `"${WEEKDAY}"aaa` : piece;
+    },
+  );
+  if (isChinese) return CHINESE + general;
+  // In numbers, the language would replace the decimal point by a comma.
+  return isDateFormat(general)
+    ? general
+    : general.replace(/\[\$([^\]-]*)-[^\]]*\]/g, (_, sign) => sign && `[$${sign}]`);
 }

@@ -1,6 +1,7 @@
 import type { OfficeArchive } from './office-archive.ts';
 import { readXml, relationsOf } from './office-xml.ts';
 import { areaOf } from './sheet-reader.ts';
+import { withSigns } from './xml-text.ts';
 
 export interface SheetComment {
   readonly row: number;
@@ -15,6 +16,6 @@ export async function readComments(archive: OfficeArchive, sheetPath: string): P
   return Array.from((await readXml(archive, path)).getElementsByTagNameNS('*', 'comment'), (comment) => {
     const { top: row, left: column } = areaOf(comment.getAttribute('ref') ?? 'A1');
     const text = Array.from(comment.getElementsByTagNameNS('*', 't'), ({ textContent }) => textContent).join('');
-    return { row, column, text: text.trim() };
+    return { row, column, text: withSigns(text).trim() };
   });
 }

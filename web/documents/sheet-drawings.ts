@@ -222,6 +222,7 @@ async function chartXml(content: Uint8Array<ArrayBuffer>, workbook: Workbook): P
     // The names of categories are often declared as numbers.
     reference.replaceWith(element(hasText ? 'strRef' : 'numRef', [formula, cache]));
   }
+  if (await workbook.hasLateDates()) chart.documentElement.prepend(element('date1904'));
   return xmlOf(chart.documentElement).replace(/^<c:chartSpace/, `<c:chartSpace ${NAMESPACES}`);
 }
 

@@ -1,19 +1,12 @@
 import { expect, test } from 'vitest';
-import { understood } from './number-formats.ts';
+import { cellFormat } from './number-formats.ts';
 import { SharedTexts, SheetReader } from './sheet-reader.ts';
 
 const parts = {
   texts: new SharedTexts(
     '<sst><si><t xml:space="preserve"> 路口 &amp; </t></si><si><r><t>延</t></r><r><t>误</t></r><rPh><t>yan</t></rPh></si></sst>',
   ),
-  numberFormats: [
-    0,
-    'yyyy"年"m"月"d"日"',
-    '#,##0;[Red]-#,##0',
-    'no such [format',
-    understood('¥#,##0.0辆'),
-    understood('0!.0,"万"'),
-  ],
+  formats: ['', 'yyyy"年"m"月"d"日"', '#,##0', ';;;"("@")"'].map((code) => cellFormat(code)),
   hasLateDates: false,
   hasOpenResults: false,
   digitWidth: 7,
@@ -25,13 +18,12 @@ const sheet = (rows: string, rest = '') =>
 test.each([
   ['a shared text', '<c r="A1" t="s"><v>0</v></c>', ' 路口 & '],
   ['a text in pieces, without its phonetic hint', '<c r="A1" t="s"><v>1</v></c>', '延误'],
-  ['an inline text', '<c r="A1" t="inlineStr"><is><t>a &lt; b_x000A_c</t></is></c>', 'a < b\nc'],
+  ['an inline text', '<c r="A1" t="inlineStr"><is><t>a &lt; b_x000D_c_x000D_\nd</t></is></c>', 'a < b\nc\nd'],
   ['the result of a formula', '<c r="A1" t="str"><f>A2&amp;"&gt;"</f><v>x</v></c>', 'x'],
   ['a date', '<c r="A1" s="1"><v>46235</v></c>', '2026年8月1日'],
+  ['a date in words', '<c r="A1" s="1" t="d"><v>2026-08-01T00:00:00</v></c>', '2026年8月1日'],
   ['a negative number', '<c r="A1" s="2"><v>-12345</v></c>', '-12,345'],
-  ['a value with an unknown format', '<c r="A1" s="3"><v>1.5</v></c>', '1.5'],
-  ['a format with unquoted symbols and words', '<c r="A1" s="4"><v>1234.5</v></c>', '¥1,234.5辆'],
-  ['tens of thousands', '<c r="A1" s="5"><v>123456</v></c>', '123456'],
+  ['a text with a format', '<c r="A1" s="3" t="s"><v>1</v></c>', '(延误)'],
   ['a boolean', '<c r="A1" t="b"><v>0</v></c>', 'FALSE'],
   ['attributes in another order', "<c t='s' s='0' r='A1' ><v>1</v></c>", '延误'],
 ])('reads %s', (_, cell, text) => {

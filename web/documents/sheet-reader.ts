@@ -1,4 +1,4 @@
-import { SSF } from '@e965/xlsx';
+import { type CellFormat, cellFormat } from './number-formats.ts';
 import { attributeOf, isOn, richTextOf, tagsOf, unescapeXml } from './xml-text.ts';
 
 /**
@@ -22,8 +22,8 @@ export interface SheetCell {
 /** What all sheets of a workbook share. */
 export interface WorkbookParts {
   readonly texts: SharedTexts;
-  /** How numbers are written, by the index of a cell's format. */
-  readonly numberFormats: readonly (string | number)[];
+  /** How cells are written, by the index of their format. */
+  readonly formats: readonly CellFormat[];
   readonly hasLateDates: boolean;
   /**
    * Set if a script has written 0 as the result of every formula, and leaves calculating to the program that opens the
@@ -53,6 +53,11 @@ const COLUMN_WIDTH = 72;
 const COLUMN_DIGITS = 8;
 /** How many empty cells with a format are skipped at the end of a row, to find the last cell with content. */
 const BLANK_CELLS = 40;
+const DAY_MS = 86_400_000;
+/** When dates begin to count, in days since 1970. */
+const FIRST_DAY = -25_569;
+const FIRST_LATE_DAY = -24_107;
+const GENERAL = cellFormat('General');
 
 export class SheetReader {
   readonly rowCount: number;
@@ -93,7 +98,7 @@ export class SheetReader {
       const end = tag.endsWith('/>') ? opening.lastIndex : xml.indexOf(`</${prefix}row>`, opening.lastIndex);
       if (end < 0) break;
       this.rows[row] = [found.index, end];
-      columns = Math.max(columns, this.lastColumn(row, `<${prefix}c`, opening.lastIndex, end) + 1);
+      columns = Math.max(columns, this.lastColumn(row, `<${prefix}c`) + 1);
       opening.lastIndex = end;
     }
     this.merges = tagsOf(tail, 'mergeCell').map((tag) => areaOf(attributeOf(tag, 'ref') ?? 'A1'));
@@ -159,34 +164,42 @@ export class SheetReader {
     return (isOn(tag, 'customFormat') && Number(attributeOf(tag, 's'))) || this.columnStyles[column] || 0;
   }
 
+  /** Returns the number format of a cell as Excel writes it. */
+  formatAt(row: number, column: number): string {
+    const cell = this.cellsOf(row).find((candidate) => candidate.column === column);
+    return this.parts.formats[cell?.style ?? 0]?.code ?? 'General';
+  }
+
   private cellAt(column: number, tag: string, content: string): SheetCell {
     const style = Number(attributeOf(tag, 's') ?? 0);
+    const format = this.parts.formats[style] ?? GENERAL;
     const type = attributeOf(tag, 't') ?? 'n';
-    if (type === 'inlineStr') return { column, text: richTextOf(content), kind: 'text', style };
+    const written = (text: string) => ({ column, text: text && format.write(text), kind: 'text', style }) as const;
+    if (type === 'inlineStr') return written(richTextOf(content));
     const [, value = ''] = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content) ?? [];
     const isOpen = type !== 'str' && (value === '' || (value === '0' && type === 'n' && this.parts.hasOpenResults));
     const formula = isOpen ? formulaIn(content) : '';
     if (formula) return { column, text: formula, kind: 'text', style, isFormula: true };
     if (value === '') return { column, text: '', kind: 'text', style };
-    if (type === 's') return { column, text: this.parts.texts.at(Number(value)), kind: 'text', style };
+    if (type === 's') return written(this.parts.texts.at(Number(value)));
     if (type === 'b') return { column, text: value === '1' ? 'TRUE' : 'FALSE', kind: 'truth', style };
     if (type === 'e') return { column, text: unescapeXml(value), kind: 'truth', style };
-    if (type !== 'n') return { column, text: unescapeXml(value), kind: 'text', style };
-    const format = this.parts.numberFormats[style] ?? 0;
-    const isRed = value.startsWith('-') && /;[^;]*\[(?:red|红色)\]/i.test(String(format));
-    const number = Number(value);
-    const text = numberText(number, format, this.parts.hasLateDates);
-    return { column, text, kind: 'number', style, isRed, value: number };
+    const number =
+      type === 'd' ? dateNumber(value, this.parts.hasLateDates) : type === 'n' ? Number(value) : Number.NaN;
+    if (Number.isNaN(number)) return written(unescapeXml(value));
+    return { column, text: format.write(number), kind: 'number', style, isRed: format.isRed(number), value: number };
   }
 
   /** Returns the last column with content, if it is near the end of the row. */
-  private lastColumn(row: number, opening: string, start: number, end: number): number {
-    let at = end;
+  private lastColumn(row: number, opening: string): number {
+    // Searching backwards in the whole sheet wouldn't stop at the beginning of an empty row.
+    const xml = this.xml.slice(...(this.rows[row] ?? [0, 0]));
+    let at = xml.length;
     let column = -1;
     for (let step = 0; step < BLANK_CELLS; step += 1) {
-      at = this.xml.lastIndexOf(opening, at - 1);
-      if (at < start) break;
-      const tag = this.xml.slice(at, this.xml.indexOf('>', at) + 1);
+      at = xml.lastIndexOf(opening, at - 1);
+      if (at <= 0) break;
+      const tag = xml.slice(at, xml.indexOf('>', at) + 1);
       const reference = attributeOf(tag, 'r');
       // Some programs leave out the references.
       if (!reference) return this.cellsOf(row).at(-1)?.column ?? -1;
@@ -203,14 +216,10 @@ function formulaIn(content: string): string {
   return formula && `=${unescapeXml(formula).replace(/_xl(?:fn|ws|pm)\./g, '')}`;
 }
 
-function numberText(value: number, format: string | number, hasLateDates: boolean): string {
-  if (format === 0 && Number.isSafeInteger(value)) return String(value);
-  try {
-    return SSF.format(format, value, { date1904: hasLateDates });
-  } catch {
-    // If the format can't be understood, show the value as Excel would store it.
-    return String(value);
-  }
+/** Returns the number of a date that is stored as text. */
+function dateNumber(text: string, hasLateDates: boolean): number {
+  const days = Date.parse(text.replace(/(T[^Z]*)Z?$/, '$1Z')) / DAY_MS;
+  return days - (hasLateDates ? FIRST_LATE_DAY : FIRST_DAY);
 }
 
 /** The texts that cells refer to by number. Each is extracted from the XML when it is first read. */

@@ -1,18 +1,9 @@
-import { SSF } from '@e965/xlsx';
-import { numberFormatsOf } from './number-formats.ts';
-import { damaged, type OfficeArchive, provedArchive } from './office-archive.ts';
-import { fontsOf, neededHeights, textMeasure, type WorkbookFonts } from './sheet-heights.ts';
-import { type CellArea, SharedTexts, type SheetCell, SheetReader, type WorkbookParts } from './sheet-reader.ts';
-import { attributeOf, isOn, tagsOf } from './xml-text.ts';
+import { provedArchive } from './office-archive.ts';
+import { neededHeights, textMeasure } from './sheet-heights.ts';
+import type { CellArea, SheetCell, SheetReader } from './sheet-reader.ts';
+import { type SheetName, WorkbookReader } from './workbook-reader.ts';
 
-/** Keeps a workbook in a worker and returns the parts to be shown. Sheets are unpacked when they are needed. */
-
-interface SheetName {
-  readonly name: string;
-  readonly isHidden: boolean;
-  /** The path in the package. */
-  readonly path: string;
-}
+/** Keeps a workbook in a worker and returns the parts to be shown. */
 
 export interface SheetShape
   extends Pick<
@@ -50,6 +41,8 @@ export interface WorkbookCalls {
   valuesOf(sheetName: string, area: CellArea): Promise<readonly (number | string)[]>;
   /** Returns the number format of a cell as Excel writes it. */
   formatOf(sheetName: string, row: number, column: number): Promise<string>;
+  /** Whether dates count from 1904. */
+  hasLateDates(): Promise<boolean>;
   /** Returns tab-separated text, as other programs take it from the clipboard. */
   textOf(sheet: number, area: CellArea): Promise<string>;
 }
@@ -57,33 +50,16 @@ export interface WorkbookCalls {
 export type WorkbookRequest = { readonly id: number; readonly call: keyof WorkbookCalls; readonly values: unknown[] };
 export type WorkbookAnswer = { readonly id: number } & ({ readonly value: unknown } | { readonly error: string });
 
-interface OpenWorkbook {
-  readonly archive: OfficeArchive;
-  readonly parts: WorkbookParts;
-  readonly fonts: WorkbookFonts;
-  readonly names: readonly string[];
-  readonly paths: readonly string[];
-  readonly sheets: Map<number, Promise<SheetReader>>;
-}
-
-let book: Promise<OpenWorkbook>;
+let book: Promise<WorkbookReader>;
 const widthOf = textMeasure();
 
 const calls: WorkbookCalls = {
   async open(bytes) {
-    const archive = provedArchive(bytes);
-    const xml = (await archive.text('xl/workbook.xml')) ?? '';
-    const names = tagsOf(xml, 'sheet');
-    book = openBook(archive, xml, names);
-    const { paths } = await book;
-    return names.map((tag, index) => ({
-      path: paths[index] ?? '',
-      name: attributeOf(tag, 'name') ?? '',
-      isHidden: (attributeOf(tag, 'state') ?? 'visible') !== 'visible',
-    }));
+    book = WorkbookReader.open(provedArchive(bytes), widthOf);
+    return (await book).sheets;
   },
   async shapeOf(index) {
-    const sheet = await sheetAt(index);
+    const sheet = await (await book).sheetAt(index);
     const { rowCount, columnCount, widths, usualHeight, usualWidth } = sheet;
     const heights = [...sheet.heights, ...neededHeights(sheet, (await book).fonts.formats, widthOf)];
     const { frozenRows, frozenColumns, hasGrid, hasDrawing } = sheet;
@@ -91,7 +67,7 @@ const calls: WorkbookCalls = {
     return { ...sizes, frozenRows, frozenColumns, hasGrid, hasDrawing };
   },
   async cells(index, { top, left, bottom, right }) {
-    const sheet = await sheetAt(index);
+    const sheet = await (await book).sheetAt(index);
     const merges = sheet.merges.filter(
       (merge) => merge.top <= bottom && merge.bottom >= top && merge.left <= right && merge.right >= left,
     );
@@ -117,8 +93,9 @@ const calls: WorkbookCalls = {
   async find(query) {
     const wanted = query.toLowerCase();
     const places: CellPlace[] = [];
-    for (const sheet of (await book).paths.keys()) {
-      const reader = await sheetAt(sheet);
+    const { sheets } = await book;
+    for (const sheet of sheets.keys()) {
+      const reader = await (await book).sheetAt(sheet);
       for (let row = 0; row < reader.rowCount; row += 1) {
         for (const { column, text } of reader.cellsOf(row)) {
           if (text.toLowerCase().includes(wanted)) places.push({ sheet, row, column });
@@ -128,8 +105,7 @@ const calls: WorkbookCalls = {
     return places;
   },
   async valuesOf(sheetName, { top, left, bottom, right }) {
-    const { names } = await book;
-    const sheet = await sheetAt(names.indexOf(sheetName));
+    const sheet = await (await book).sheetNamed(sheetName);
     const values: (number | string)[] = [];
     for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
       const cells = new Map(sheet.cellsOf(row).map((cell) => [cell.column, cell]));
@@ -141,14 +117,14 @@ const calls: WorkbookCalls = {
     return values;
   },
   async formatOf(sheetName, row, column) {
-    const { names, parts } = await book;
-    const sheet = await sheetAt(names.indexOf(sheetName));
-    const cell = sheet.cellsOf(row).find((candidate) => candidate.column === column);
-    const format = parts.numberFormats[cell?.style ?? 0] ?? 0;
-    return typeof format === 'string' ? format : (SSF.get_table()[format] ?? 'General');
+    const sheet = await (await book).sheetNamed(sheetName);
+    return sheet.formatAt(row, column);
+  },
+  async hasLateDates() {
+    return (await book).hasLateDates;
   },
   async textOf(index, { top, left, bottom, right }) {
-    const sheet = await sheetAt(index);
+    const sheet = await (await book).sheetAt(index);
     const lines: string[] = [];
     // Cells beyond the data are empty and would only make the text longer.
     for (let row = top; row <= Math.min(bottom, sheet.rowCount - 1); row += 1) {
@@ -168,50 +144,6 @@ self.onmessage = async ({ data: { id, call, values } }: MessageEvent<WorkbookReq
     self.postMessage({ id, error: cause instanceof Error ? cause.message : String(cause) } satisfies WorkbookAnswer);
   }
 };
-
-async function openBook(archive: OfficeArchive, xml: string, names: readonly string[]): Promise<OpenWorkbook> {
-  const [relations = '', texts = '', styles = ''] = await Promise.all([
-    archive.text('xl/_rels/workbook.xml.rels'),
-    archive.text('xl/sharedStrings.xml'),
-    archive.text('xl/styles.xml'),
-  ]);
-  const targets = new Map(
-    tagsOf(relations, 'Relationship').map((tag) => [attributeOf(tag, 'Id'), attributeOf(tag, 'Target') ?? '']),
-  );
-  const paths = names.map((tag) => {
-    const target = targets.get(/\s\w+:id="([^"]*)"/.exec(tag)?.[1]) ?? '';
-    return target.startsWith('/') ? target.slice(1) : `xl/${target}`;
-  });
-  const hasLateDates = isOn(tagsOf(xml, 'workbookPr')[0] ?? '', 'date1904');
-  const fonts = fontsOf(styles);
-  const parts = {
-    texts: new SharedTexts(texts),
-    numberFormats: numberFormatsOf(styles),
-    hasLateDates,
-    hasOpenResults: isOn(tagsOf(xml, 'calcPr')[0] ?? '', 'fullCalcOnLoad'),
-    digitWidth: Math.round(widthOf('0', fonts.usual)) || 7,
-    lineHeight: fonts.usualHeight,
-  };
-  return { archive, parts, fonts, names: names.map((tag) => attributeOf(tag, 'name') ?? ''), paths, sheets: new Map() };
-}
-
-async function sheetAt(index: number): Promise<SheetReader> {
-  const { archive, parts, paths, sheets } = await book;
-  const path = paths[index];
-  // Charts may refer to a sheet that no longer exists.
-  if (path === undefined) return new SheetReader('', parts);
-  const reading = sheets.get(index) ?? readSheet(archive, path, parts);
-  sheets.set(index, reading);
-  return reading;
-}
-
-async function readSheet(archive: OfficeArchive, path: string, parts: WorkbookParts): Promise<SheetReader> {
-  const xml = (await archive.text(path)) ?? '';
-  // A sheet that breaks off must not be taken for a whole one.
-  const isWhole = /^<\/(?:\w+:)?\w+sheet\s*>/.test(xml.slice(xml.lastIndexOf('</')));
-  if (!isWhole) throw damaged();
-  return new SheetReader(xml, parts);
-}
 
 function quoted(text: string): string {
   return /[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;

@@ -41,6 +41,7 @@ export function startWorkbook(): Workbook {
     find: ask('find'),
     valuesOf: ask('valuesOf'),
     formatOf: ask('formatOf'),
+    hasLateDates: ask('hasLateDates'),
     textOf: ask('textOf'),
     close: () => worker.terminate(),
   };

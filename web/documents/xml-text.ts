@@ -5,9 +5,20 @@
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
-/** Returns the opening tags of all elements with this name. Programs write different prefixes in front of it. */
+/** Removes comments, and writes marked sections as usual text. */
+export function plainXml(xml: string): string {
+  if (!xml.includes('<!')) return xml;
+  return xml.replace(/<!--[\s\S]*?-->|<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text = '') =>
+    text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'),
+  );
+}
+
+/**
+ * Returns the opening tags of all elements with this name. Programs write different prefixes in front of it, and some
+ * write a plain ">" in attributes.
+ */
 export function tagsOf(xml: string, name: string): string[] {
-  return xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])[^>]*>`, 'g')) ?? [];
+  return xml.match(new RegExp(`<(?:\\w+:)?${name}(?=[\\s/>])(?:[^>"']|"[^"]*"|'[^']*')*>`, 'g')) ?? [];
 }
 
 export function attributeOf(tag: string, name: string): string | undefined {
@@ -30,12 +41,18 @@ export function richTextOf(xml: string): string {
 
 export function unescapeXml(text: string): string {
   if (!text.includes('&') && !text.includes('_x')) return text;
-  return text
-    .replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (written, hex?: string, decimal?: string, name = '') => {
+  return withSigns(
+    text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (written, hex?: string, decimal?: string, name = '') => {
       if (!hex && !decimal) return ENTITIES[name] ?? written;
       const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
       return code <= 0x10ffff ? String.fromCodePoint(code) : '';
-    })
+    }),
+  );
+}
+
+/** Puts in the signs that spreadsheets write as numbers, because XML can't contain them. */
+export function withSigns(text: string): string {
+  return text
     .replace(/_x([\da-f]{4})_/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
-    .replaceAll('\r', '');
+    .replace(/\r\n?/g, '\n');
 }

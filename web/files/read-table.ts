@@ -1,6 +1,7 @@
 import { parseTable } from '../../contracts/delimited-text.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
-import type { Sheet, SpreadsheetAnswer } from './spreadsheet-worker.ts';
+import type { Sheet } from './read-spreadsheet.ts';
+import type { SpreadsheetAnswer } from './spreadsheet-worker.ts';
 
 /** Reads the rows of a table file. For a spreadsheet, these are the rows of its first sheet, with the sheet's name. */
 export async function readTable(extension: string, file: FileContent, signal: AbortSignal): Promise<Sheet> {

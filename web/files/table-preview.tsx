@@ -4,8 +4,8 @@ import { useTranslation } from '../i18n/use-translation.ts';
 import type { FileContent } from '../runtime/session-commands.ts';
 import { Alert } from '../shared/alert.tsx';
 import type { FileClassification } from '../shared/files.ts';
+import type { Sheet } from './read-spreadsheet.ts';
 import { readTable } from './read-table.ts';
-import type { Sheet } from './spreadsheet-worker.ts';
 import { shownPart } from './table-part.ts';
 
 /** How much is drawn at once. The page can react to the user in between. */
