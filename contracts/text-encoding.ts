@@ -25,10 +25,15 @@ export function decodeText(bytes: Uint8Array): string | undefined {
   if (wide) return new TextDecoder(wide).decode(bytes);
   if (bytes.includes(0)) return undefined;
   const text = new TextDecoder().decode(bytes);
-  const damaged = text.match(/\ufffd/g)?.length ?? 0;
-  // A few broken characters don't mean that the text has another encoding.
-  if (damaged <= (text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0)) return text;
-  return new TextDecoder(encodingOf(bytes) ?? 'utf-8').decode(bytes);
+  if (isReadable(text)) return text;
+  const older = new TextDecoder('gb18030').decode(bytes);
+  return isReadable(older) ? older : text;
+}
+
+/** A few broken characters don't mean that a text has another encoding. */
+function isReadable(text: string): boolean {
+  const broken = text.match(/\ufffd/g)?.length ?? 0;
+  return broken === 0 || broken * 5 <= (text.match(/[^\0-\x7f]/g)?.length ?? 0);
 }
 
 /** Recognises the encoding by the byte order mark. */
