@@ -195,8 +195,12 @@ export const CONVERSATION_FAILURES = [
     'There is no folder {{path}} on this machine. Choose an existing one by its full path.',
   ],
   [
-    '此文件夹与 {{path}} 中的工作区重叠。请使用该工作区，或选择它以外的文件夹。',
-    'This folder overlaps the workspace in {{path}}. Use that workspace, or choose a folder outside of it.',
+    '此文件夹位于工作区 {{path}} 中。请使用该工作区，或选择它以外的文件夹。',
+    'This folder is in the workspace {{path}}. Use that workspace, or choose a folder outside of it.',
+  ],
+  [
+    '工作区 {{path}} 位于此文件夹中，两者会更改相同的文件。请使用该工作区，或先将其删除或移出。',
+    'The workspace {{path}} is in this folder, and both would change the same files. Use that workspace, or delete it or move it out first.',
   ],
   [
     '{{path}} 中的工作区正在删除。请先在其菜单中完成删除。',

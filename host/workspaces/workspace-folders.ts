@@ -114,7 +114,9 @@ export class WorkspaceFolders {
       if (state === 'creating' || hasRecords(path, workspaceId)) {
         throw conflict(
           'workspace_identity_conflict',
-          `This folder overlaps the workspace in ${path}. Use that workspace, or choose a folder outside of it.`,
+          isWithin(path, folder)
+            ? `This folder is in the workspace ${path}. Use that workspace, or choose a folder outside of it.`
+            : `The workspace ${path} is in this folder, and both would change the same files. Use that workspace, or delete it or move it out first.`,
         );
       }
       if (mayBeAway(path)) throw onAbsentDrive(path);
