@@ -38,18 +38,22 @@ export function QuestionCard({ title, about, onOpen }: { title: string; about: s
 
   return createPortal(
     // The region is announced, and stays in reach while another dialog is open.
-    <div ref={card} className="question-card" data-new={isNew} aria-live="polite">
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the button in it does the same for the keyboard.
+    <div
+      ref={card}
+      className="question-card"
+      data-new={isNew}
+      role="alert"
+      aria-live="polite"
+      // The focus stays where the user is writing until the question has opened, and returns there afterwards.
+      onPointerDown={(event) => event.stopPropagation()}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onOpen}
+    >
       <div role="dialog" aria-modal="false" aria-labelledby={titleId}>
         <strong id={titleId}>{title}</strong>
         {about && <p>{about}</p>}
-        <Button
-          variant="outline"
-          aria-keyshortcuts={KEY}
-          // The focus stays where the user is writing until the question has opened, and returns there afterwards.
-          onPointerDown={(event) => event.stopPropagation()}
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={onOpen}
-        >
+        <Button variant="outline" aria-keyshortcuts={KEY}>
           {t('dialog.answer')}
           <kbd>{KEY}</kbd>
         </Button>
@@ -63,6 +67,7 @@ export function QuestionCard({ title, about, onOpen }: { title: string; about: s
 function moveAside(card: HTMLElement): void {
   const field = document.activeElement;
   const scope = field?.closest('[role="dialog"], form') ?? document.body;
+  const notices = document.querySelectorAll('.toast, .notice-bar');
   const { width, height } = card.getBoundingClientRect();
   const [right, bottom] = [innerWidth - width - MARGIN, innerHeight - height - MARGIN];
   // Below the header, so that it stays in reach.
@@ -73,7 +78,7 @@ function moveAside(card: HTMLElement): void {
     [MARGIN, bottom],
     [MARGIN, top],
   ] as const;
-  const controls = [...scope.querySelectorAll('input, textarea, select, button')].map(
+  const controls = [...scope.querySelectorAll('input, textarea, select, button'), ...notices].map(
     (control) => [control.getBoundingClientRect(), control === field ? 1_000 : 1] as const,
   );
   const costs = corners.map(([x, y]) =>
