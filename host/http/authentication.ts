@@ -9,6 +9,9 @@ export const SESSION_COOKIE_NAME = 'brelk_session';
 export const SESSION_TTL_SECONDS = 12 * 60 * 60;
 export const SESSION_REFRESH_THRESHOLD_SECONDS = 6 * 60 * 60;
 const COOKIE_ATTRIBUTES = '; Path=/; HttpOnly; SameSite=Lax';
+/** Stays in a browser that has logged in once. It opens nothing. */
+const KNOWN_BROWSER_COOKIE = 'brelk_known';
+const KNOWN_BROWSER_SECONDS = 365 * 24 * 60 * 60;
 
 export interface AuthVerdict {
   ok: boolean;
@@ -49,7 +52,8 @@ export class Authentication {
     if (valid) return { ok: true, via: 'cookie', expiresAt };
     const header = req.headers.authorization;
     if (!header?.startsWith('Basic ')) return { ok: false, via: 'none' };
-    const isRight = await this.passwordChecks.check(req, () => this.isPassword(header));
+    const isKnown = equalSecrets(cookieOf(req, KNOWN_BROWSER_COOKIE), this.signature('known browser'));
+    const isRight = await this.passwordChecks.check(req, isKnown, () => this.isPassword(header));
     return isRight ? { ok: true, via: 'basic' } : { ok: false, via: 'none', isPutOff: isRight === undefined };
   }
 
@@ -62,7 +66,7 @@ export class Authentication {
   }
 
   issueSessionToken(expiresAt = nowInSeconds() + SESSION_TTL_SECONDS): string {
-    return `v1.${expiresAt}.${this.signature(expiresAt)}`;
+    return `v1.${expiresAt}.${this.signature(`v1.${expiresAt}`)}`;
   }
 
   verifySessionToken(token: string): { valid: boolean; expiresAt: number } {
@@ -73,7 +77,7 @@ export class Authentication {
       signature !== undefined &&
       rest.length === 0 &&
       expiresAt > nowInSeconds() &&
-      equalSecrets(signature, this.signature(expiresAt));
+      equalSecrets(signature, this.signature(`v1.${expiresAt}`));
     return isValid ? { valid: true, expiresAt } : { valid: false, expiresAt: 0 };
   }
 
@@ -83,13 +87,18 @@ export class Authentication {
     const expiresAt = verdict.expiresAt ?? this.verifySessionToken(sessionCookie(req)).expiresAt;
     if (expiresAt - nowInSeconds() >= SESSION_REFRESH_THRESHOLD_SECONDS) return;
     const isSecure = isForwardedHttps(req);
-    res.setHeader('Set-Cookie', buildSessionCookie(this.issueSessionToken(), { isSecure }));
+    const known = `${KNOWN_BROWSER_COOKIE}=${this.signature('known browser')}${COOKIE_ATTRIBUTES}`;
+    res.setHeader('Set-Cookie', [
+      buildSessionCookie(this.issueSessionToken(), { isSecure }),
+      `${known}; Max-Age=${KNOWN_BROWSER_SECONDS}${isSecure ? '; Secure' : ''}`,
+    ]);
   }
 
-  private signature(expiresAt: number): string {
+  /** It becomes invalid together with the user and the password. */
+  private signature(text: string): string {
     const { user, pass } = this.credentials;
     const fingerprint = sha256(`${user}\n${pass}`);
-    return createHmac('sha256', this.cookieSecret()).update(`v1.${expiresAt}.${fingerprint}`).digest('base64url');
+    return createHmac('sha256', this.cookieSecret()).update(`${text}.${fingerprint}`).digest('base64url');
   }
 
   private cookieSecret(): string {
@@ -135,7 +144,11 @@ export function isForwardedHttps(req: IncomingMessage): boolean {
 }
 
 function sessionCookie(req: IncomingMessage): string {
-  return parseCookies(req.headers.cookie).get(SESSION_COOKIE_NAME) ?? '';
+  return cookieOf(req, SESSION_COOKIE_NAME);
+}
+
+function cookieOf(req: IncomingMessage, name: string): string {
+  return parseCookies(req.headers.cookie).get(name) ?? '';
 }
 
 function nowInSeconds(): number {

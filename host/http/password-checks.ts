@@ -36,9 +36,14 @@ export class PasswordChecks {
   private readonly waiting: Check[] = [];
   private isServing = false;
 
-  /** Waits for the caller's turn and returns the answer of `isRight`, or nothing if too many others are waiting. */
-  async check(req: IncomingMessage, isRight: () => boolean): Promise<boolean | undefined> {
+  /**
+   * Waits for the caller's turn and returns the answer of `isRight`, or nothing if too many others are waiting.
+   * `isKnown` says whether the right password has been entered in the caller's browser before.
+   */
+  async check(req: IncomingMessage, isKnown: boolean, isRight: () => boolean): Promise<boolean | undefined> {
     const caller = await callerOf(req);
+    // A guesser may have the same address as everybody else in an office.
+    if (isKnown) caller.peer = 'known browser';
     if (Date.now() - this.failedAt >= FORGIVEN_AFTER_MS) this.failures = 0;
     if (this.failures >= FREE_FAILURES && !(await this.turn(caller))) return undefined;
     const answer = isRight();

@@ -130,8 +130,8 @@ test('a login survives a restart, and ends with the password', async () => {
   // body.
   const body = { Host: 'workbench.example', 'Content-Length': '1000000' };
   expect((await send(first, '/api/internal/cad/draw', body, 'POST')).status).toBe(403);
-  const Cookie =
-    (await first.request('/', { headers: basic('one:two') })).headers.get('set-cookie')?.split(';')[0] ?? '';
+  const cookies = (await first.request('/', { headers: basic('one:two') })).headers.getSetCookie();
+  const [Cookie = '', known = ''] = cookies.map((cookie) => cookie.split(';')[0]);
   expect(Cookie).toMatch(/^brelk_session=v1\./);
   const answer = await first.request('/', { headers: { Cookie } });
   expect([answer.status, answer.headers.get('set-cookie')]).toEqual([200, null]);
@@ -145,6 +145,9 @@ test('a login survives a restart, and ends with the password', async () => {
   // Another visitor of the same proxy gets in although all places are taken.
   const visitor = { ...basic('one:two'), 'X-Forwarded-For': '10.0.0.1, 10.0.0.7' };
   expect((await first.request('/', { headers: visitor })).status).toBe(200);
+  // And so does a browser that has been here before, although it looks like the one that guesses.
+  expect((await first.request('/', { headers: { ...basic('one:two'), Cookie: known } })).status).toBe(200);
+  expect((await first.request('/', { headers: { Cookie: known } })).status).toBe(401);
   expect(first.log()).toContainEqual(expect.objectContaining({ event: 'login_failed', failures: 4 }));
   Promise.allSettled(guesses);
   await first.stop();
