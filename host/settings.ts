@@ -123,7 +123,7 @@ export function loginRequirement(settings: BrelkSettings, tellsUsers: boolean): 
   if (!isLoopbackHost(settings.host)) return 'Authentication is required for non-loopback listening';
   if (settings.remoteAccess) return 'Authentication is required while --remote opens the host to other machines';
   if (tellsUsers) return undefined;
-  return 'Authentication is required, because /proc/net/tcp cannot be read and so nothing tells which account connects';
+  return 'Authentication is required, because /proc/net/tcp does not tell which account opens a connection';
 }
 
 export function validateHostAccess(settings: BrelkSettings, tellsUsers = true): void {

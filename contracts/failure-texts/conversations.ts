@@ -96,8 +96,8 @@ export const CONVERSATION_FAILURES = [
     'Authentication is required while --remote opens the host to other machines',
   ],
   [
-    '无法读取 /proc/net/tcp，工作台不知道是哪个账户在访问，因此必须登录。',
-    'Authentication is required, because /proc/net/tcp cannot be read and so nothing tells which account connects',
+    '无法从 /proc/net/tcp 得知是哪个账户在访问，因此必须登录。',
+    'Authentication is required, because /proc/net/tcp does not tell which account opens a connection',
   ],
   [
     '此工作区的会话正在执行。请返回该会话，或明确停止后再切换。',

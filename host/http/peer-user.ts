@@ -10,6 +10,8 @@ const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'] as const;
 const OPENING = '02';
 const NO_INODE = '0';
 const ROOT = 0;
+/** In a container that knows only some of the machine's accounts, this one stands for all others. */
+const UNKNOWN_USER = 65_534;
 /** A program can use an IPv4 address in its IPv6 form, and the connection is then listed in that form. */
 const MAPPED = '(?:0{16}FFFF0000)?';
 const LOOPBACK = /^(?:::ffff:)?127\.|^::1$/;
@@ -18,7 +20,7 @@ const LOOPBACK = /^(?:::ffff:)?127\.|^::1$/;
  * Whether this system tells who opened a connection. This is settled once: if the tables can't be read only for a
  * moment, perhaps because somebody has used up the host's files, nobody must get in by that.
  */
-export const TELLS_USERS = canBeRead(TABLES[0]);
+export const TELLS_USERS = tellsUsers();
 
 /** It takes milliseconds to read the tables. If that happened more often, others would have to wait for it. */
 const PAUSE_MS = 100;
@@ -146,12 +148,16 @@ function isWindowsProgram(address: string): boolean {
   return /microsoft/i.test(release()) && LOOPBACK.test(address);
 }
 
-function canBeRead(table: string): boolean {
+function tellsUsers(): boolean {
   try {
-    return readFileSync(table, 'latin1') !== '';
+    return readFileSync(TABLES[0], 'latin1') !== '' && (process.getuid?.() !== UNKNOWN_USER || knowsAllUsers());
   } catch {
     return false;
   }
+}
+
+function knowsAllUsers(): boolean {
+  return /^\s*0\s+0\s+4294967295\s*$/.test(readFileSync('/proc/self/uid_map', 'latin1'));
 }
 
 /** Returns address and port in the tables' own form, where the bytes of each word are reversed. */
