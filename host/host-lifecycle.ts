@@ -34,11 +34,9 @@ export interface LifecycleOptions {
   sessions: ReadonlyMap<string, { pid?: number | null }>;
   /** The services that run programs of their own, apart from the conversations. */
   capabilities: readonly { readonly activeCount: number; terminateAll(): Promise<void> }[];
-  conversations: {
-    shutdown(): Promise<void>;
-    /** Ends all agents without changing any data. */
-    abandon(): Promise<void>;
-  };
+  conversations: { shutdown(): Promise<void> };
+  /** Ends everything that works with the data, without changing any of it. */
+  abandonWork(): Promise<unknown>;
   /**
    * Brings the stored data into the form that this version uses. `hasWaited` is true if another host used the data
    * before.
@@ -168,8 +166,9 @@ export class HostLifecycle {
 
   private waitForWriterLease(): void {
     const retry = setInterval(() => {
+      if (this.isStopping) return clearInterval(retry);
       try {
-        if (!this.isStopping) this.openData(true);
+        this.openData(true);
         clearInterval(retry);
         this.leaseRetry = undefined;
         console.log('[Brelk] The data is free now, and work begins');
@@ -203,9 +202,8 @@ export class HostLifecycle {
    * must end before this host waits in turn.
    */
   private async giveWay(): Promise<void> {
-    const { capabilities, conversations } = this.options;
     logHostEvent('warn', 'host_writer_lost', { sessions: this.options.sessions.size });
-    await Promise.allSettled([...capabilities.map((work) => work.terminateAll()), conversations.abandon()]);
+    await this.options.abandonWork();
     this.lease = undefined;
     if (!this.isStopping) this.takeWriterLease(true);
   }

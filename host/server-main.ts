@@ -506,6 +506,8 @@ const lifecycle = new HostLifecycle({
     await openData();
     await modules.installer.archives.removeLeftOvers();
   },
+  abandonWork: () =>
+    Promise.allSettled([conversations.abandon(), ...capabilities.map((service) => service.terminateAll())]),
   refuseData: (reason) => migration.refuse(reason),
   locate({ address, port }) {
     addresses = hostAddresses(address, port);
