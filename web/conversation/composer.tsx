@@ -80,6 +80,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const hasContent =
     draft.trim() !== '' || pending.some((entry) => sendableId(entry)) || maps.length > 0 || canvases.length > 0;
   const isUploading = pending.some(({ status }) => status === 'uploading');
+  // Agents also compact by themselves, in the middle of a sentence. Only sending has to wait for that.
   const canSend = session !== undefined && step === null && !compacting && !isUploading && hasContent;
 
   useCursor(field, sessionId, draft);
@@ -97,10 +98,10 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     focusField(field.current);
     if (document.activeElement === field.current) field.current?.setSelectionRange(draft.length, draft.length);
   }, []);
-  // A field loses the focus while it can't be used, so give it back.
+  // The field loses the focus while something is in front of it, so give it back.
   useEffect(() => {
-    if (!compacting && !isCovered && document.activeElement === document.body) focusField(field.current);
-  }, [compacting, isCovered]);
+    if (!isCovered && document.activeElement === document.body) focusField(field.current);
+  }, [isCovered]);
 
   function send() {
     if (!canSend) return;
@@ -162,7 +163,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
           aria-label={t('conversation.messageInput')}
           placeholder={t(streaming ? 'conversation.steerPlaceholder' : 'conversation.promptPlaceholder')}
           value={draft}
-          disabled={compacting}
           onChange={({ target }) => write(target.value)}
           onKeyDown={sendOnEnter}
           onPaste={pasteFiles}

@@ -42,6 +42,8 @@ export function useSessionChoices(
   const [loadError, setLoadError] = useState<string>();
   const [count, setCount] = useState(0);
   const filledFor = useRef<string>(undefined);
+  /** What the user has entered while the choices were loading. */
+  const entered = useRef<Partial<SessionChoices>>({});
   const start = useRef(onLoadStart);
   start.current = onLoadStart;
 
@@ -50,6 +52,7 @@ export function useSessionChoices(
     let isLatest = true;
     setLoading(true);
     setLoadError(undefined);
+    entered.current = {};
     start.current();
     const { platform } = browserKernel.commands;
     Promise.all([platform.getAvailableModels(), platform.getSessionOptions()])
@@ -66,7 +69,12 @@ export function useSessionChoices(
         setChoices((former) =>
           isFilled
             ? { ...former, model: former.model || model }
-            : { model, scope: scopeOf(profile), modules: chosenByDefault(profile, options.modules) },
+            : {
+                model,
+                scope: scopeOf(profile),
+                modules: chosenByDefault(profile, options.modules),
+                ...entered.current,
+              },
         );
         setLoading(false);
       })
@@ -84,7 +92,10 @@ export function useSessionChoices(
     models,
     modules,
     choices,
-    change: useCallback((change) => setChoices((former) => ({ ...former, ...change })), []),
+    change: useCallback((change) => {
+      entered.current = { ...entered.current, ...change };
+      setChoices((former) => ({ ...former, ...change }));
+    }, []),
     isLoading,
     loadError,
     reload: useCallback(() => setCount((former) => former + 1), []),
