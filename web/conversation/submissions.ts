@@ -122,9 +122,18 @@ function clearOnArrival(message: PreparedMessage, earlierCount: number): void {
     clear(message);
     change(sessionId, { error: '' });
   };
-  const end = watchChanges(stores.conversation, look);
+  let isConnected = stores.runtime.get().connection === 'connected';
+  const endings = [
+    watchChanges(stores.conversation, look),
+    // Once the host can be reached again, the message only has to be sent again.
+    watchChanges(stores.runtime, () => {
+      const wasConnected = isConnected;
+      isConnected = stores.runtime.get().connection === 'connected';
+      if (isConnected && !wasConnected) change(sessionId, { error: '' });
+    }),
+  ];
   waits.set(sessionId, () => {
-    end();
+    for (const end of endings) end();
     waits.delete(sessionId);
   });
   // The message may have been faster than the failure.
