@@ -19,6 +19,7 @@ import { isWindowNarrow } from '../shared/narrow-window.ts';
 import { notify, notifyBriefly } from '../shared/notices.ts';
 import { DocumentOpenerContext } from '../shared/openers.ts';
 import { askUser, QuestionDialog } from '../shared/question-dialog.tsx';
+import { isTyping } from '../shared/writing.ts';
 import { SessionSidebar } from '../sidebar/session-sidebar.tsx';
 import { createCanvasDesk } from './canvas-desk.ts';
 import { rendererFor } from './canvas-renderers.ts';
@@ -86,7 +87,10 @@ export function App() {
         if (to === null) setDockOpen(false);
       },
       confirmConfiguration: creation.confirm,
-      onLastRunRemains: dialogs.openDiagnostics,
+      onLastRunRemains(workspace) {
+        // The message field says so, too, and whoever is writing there again should stay.
+        if (!isTyping()) dialogs.openDiagnostics(workspace);
+      },
     });
     return { flow, creation, deletion: createDeletion(browserKernel) };
   });
