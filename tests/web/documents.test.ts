@@ -506,6 +506,49 @@ test('Word files keep texts that are embedded, in commands or beside broken pict
   expect(lines).toEqual([true, false, false]);
 });
 
+test('headings and lists of Word files have the numbers that Word gives them', async () => {
+  const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const level = (index: number, form: string, text: string, more = '') =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${form}"/>${more}<w:suff w:val="space"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const annex = level(0, 'upperLetter', 'Annex %1') + level(1, 'decimal', '%1.%2', '<w:pStyle w:val="Part"/>');
+  const roads = level(0, 'decimal', '%1') + level(1, 'decimal', '%1.%2') + level(2, 'decimal', '%1.%2.%3');
+  const model = (id: number, content: string) => `<w:abstractNum w:abstractNumId="${id}">${content}</w:abstractNum>`;
+  const list = (id: number, of: number, more = '') =>
+    `<w:num w:numId="${id}"><w:abstractNumId w:val="${of}"/>${more}</w:num>`;
+  const restart = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>';
+  const item = (id: number, place: number, mark = '') =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${place}"/><w:numId w:val="${id}"/></w:numPr>${mark}</w:pPr>${mark ? '' : '<w:r><w:t>Item</w:t></w:r>'}</w:p>`;
+  const part = '<w:p><w:pPr><w:pStyle w:val="Part"/></w:pPr><w:r><w:t>Item</w:t></w:r></w:p>';
+  const moved = `${item(1, 0, '<w:rPr><w:moveFrom w:id="1"/></w:rPr>')}<w:moveFromRangeEnd w:id="1"/>`;
+  const cases: [string, string][] = [
+    // The list begins on a lower level.
+    [item(1, 2), '1.1.1'],
+    [moved + item(1, 0), '2'],
+    // This list has the same model, and the next one also begins anew.
+    [item(2, 1), '2.1'],
+    [item(3, 0), '1'],
+    [item(1, 0), '2'],
+    [item(4, 0), 'Annex A'],
+    [part, 'A.1'],
+    // This one refers to a style of lists.
+    [item(5, 1), 'A.2'],
+  ];
+  writeOfficeFile(
+    'annex.docx',
+    {
+      'word/document.xml': `<w:document ${word}><w:body>${cases.map(([xml]) => xml).join('')}</w:body></w:document>`,
+      'word/numbering.xml': `<w:numbering ${word}>${model(0, roads)}${model(1, annex)}${model(2, '<w:numStyleLink w:val="Annexes"/>')}${list(1, 0)}${list(2, 0)}${list(3, 0, restart)}${list(4, 1)}${list(5, 2)}</w:numbering>`,
+      'word/styles.xml': `<w:styles ${word}><w:style w:type="numbering" w:styleId="Annexes"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style><w:style w:type="paragraph" w:styleId="Part"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style></w:styles>`,
+    },
+    ['numbering.xml', 'styles.xml'],
+  );
+  const { page } = await openPage();
+  const items = (await openFile(page, 'annex.docx')).frameLocator('iframe').locator('article > p');
+  await items.first().waitFor();
+  const numbers = await items.evaluateAll((all) => all.map((one) => getComputedStyle(one, '::before').content));
+  expect(numbers.map((number) => number.slice(1, -1).trim())).toEqual(cases.map(([, number]) => number));
+});
+
 test('the columns of Word files keep all of their text on the page at every scale', async () => {
   const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
   const text = `<w:p><w:r><w:t>${'word '.repeat(60)}</w:t></w:r></w:p>`.repeat(40);

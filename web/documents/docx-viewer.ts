@@ -8,11 +8,13 @@ import { emptyBrokenPictures } from './word-damage.ts';
 import { WordDrawings } from './word-drawings.ts';
 import { insertEmbedded } from './word-embedded.ts';
 import { WORD_FONTS } from './word-fonts.ts';
+import type { Piece } from './word-model.ts';
+import { WordNumbers } from './word-numbers.ts';
 import { assemblePages, growColumns } from './word-pages.ts';
 import { repairWordPages } from './word-repairs.ts';
 import { layOut } from './word-sections.ts';
 import { repairWordXml } from './word-source.ts';
-import { applyWordStyles, narrowestText, readContextualSpacing, startLists } from './word-styles.ts';
+import { applyWordStyles, narrowestText, readContextualSpacing } from './word-styles.ts';
 
 const OPTIONS: Partial<Options> & { keepOrigin: boolean } = {
   inWrapper: false,
@@ -38,13 +40,14 @@ main:not([style]) { visibility: hidden; }
 .docx { font-family: "Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", sans-serif; }
 .docx ol, .docx ul { margin: 0; }
 section.docx > article:has(~ article) { margin-bottom: 0; }
+p[class*="docx-num-"] { list-style-type: none !important; }
 p[class*="docx-num-"][style*="--hanging"]::before { display: inline-block; min-width: var(--hanging); text-indent: 0; }
 p[class*="docx-num-"]:not([style*="--hanging"])::before { margin-inline-end: 6pt; }
 section > ol { margin: 6pt 0 0; padding-left: 1.6em; font-size: 9pt; z-index: 1; }
 section > article:not(:has(~ article)) > :last-child { margin-bottom: 0 !important; }
 article.is-continued > :first-child { margin-top: 0 !important; }
 .is-parted { text-align-last: justify; }
-.is-rest { text-indent: 0 !important; counter-increment: none !important; counter-set: none !important; }
+.is-rest { text-indent: 0 !important; }
 .is-rest::before { content: none !important; }
 section > ol > li { display: flow-root list-item; }
 section > ol::before { content: ""; display: block; width: 144pt; margin: 0 0 4pt -1.6em; border-top: 0.75pt solid; }
@@ -88,17 +91,23 @@ export async function openDocx(
     repairWordXml(documentElement);
     await drawings.read(part, documentElement);
   }
-  if (parsed.numberingPart) startLists(parsed.numberingPart);
   const styles = parsed.stylesPart?.styles ?? [];
   if (parsed.stylesPart) readContextualSpacing(styles, parsed.stylesPart._xmlDocument.documentElement);
   const { body } = parsed.documentPart;
   const textWidth = narrowestText(body);
-  applyWordStyles(body, styles, textWidth);
+  const { numberingPart } = parsed;
+  const numbers =
+    numberingPart && new WordNumbers(numberingPart._xmlDocument.documentElement, styles, numberingPart.domNumberings);
+  function prepare(text: Piece): void {
+    applyWordStyles(text, styles, textWidth);
+    numbers?.number(text);
+  }
+  prepare(body);
   for (const { rootElement, notes } of parsed.parts) {
-    for (const note of notes ?? []) applyWordStyles(note, styles, textWidth);
+    for (const note of notes ?? []) prepare(note);
     if (!/^(?:header|footer)$/.test(rootElement?.type)) continue;
     markPageNumbers(rootElement);
-    applyWordStyles(rootElement, styles, textWidth);
+    prepare(rootElement);
   }
   readPageBorders(
     parsed.documentPart._xmlDocument.documentElement,
@@ -109,7 +118,7 @@ export async function openDocx(
   const nodes = await renderDocument(parsed, OPTIONS);
   const { document, main } = await createPaperFrame(container);
   const style = document.createElement('style');
-  style.textContent = WORD_FONTS + STYLE;
+  style.textContent = WORD_FONTS + STYLE + (numbers?.rules ?? '');
   document.head.append(style);
   main.append(...nodes);
   repairWordPages(main);

@@ -10,7 +10,8 @@ export interface Piece {
   /** The section that ends with this paragraph. */
   sectionProps?: Section;
   tabs?: readonly Tabulator[];
-  numbering?: { readonly id: string; readonly level: number };
+  /** The list to which a paragraph belongs. What is missing comes from its style. */
+  numbering?: { readonly id?: string; readonly level?: number };
   pageBreakBefore?: boolean;
   readonly keepNext?: boolean;
   readonly keepLines?: boolean;
@@ -43,6 +44,7 @@ export interface Style {
     /** Whether there is no space between paragraphs of this style. */
     hasContextualSpacing?: boolean;
     readonly tabs?: readonly Tabulator[];
+    readonly numbering?: { readonly id?: string; readonly level?: number };
     readonly keepNext?: boolean;
     readonly keepLines?: boolean;
     pageBreakBefore?: boolean;

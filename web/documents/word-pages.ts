@@ -1,4 +1,5 @@
 import { type BlockPart, partBlock, partsOf, startOf } from './block-parts.ts';
+import { listNumber } from './list-numbers.ts';
 import { type Flow, type Line, type Page, paginate } from './paginate.ts';
 import { continueMergedCells, keepColumns } from './parted-tables.ts';
 import { drawPageBorders } from './word-borders.ts';
@@ -108,19 +109,12 @@ function numberNotes(notes: Notes, sections: readonly HTMLElement[]): void {
     note.setAttribute('value', `${index + 1}`);
   }
   const endnotes = sections.flatMap((section) => [...section.querySelectorAll(`.${ENDNOTE}`)]);
-  for (const [index, mark] of endnotes.entries()) write(mark, roman(index + 1));
+  for (const [index, mark] of endnotes.entries()) write(mark, listNumber(index + 1, 'lowerRoman'));
 }
 
 function write(mark: Element, number: string): void {
   const sign = mark.querySelector('sup');
   if (sign) sign.textContent = number;
-}
-
-const ROMAN = { m: 1000, cm: 900, d: 500, cd: 400, c: 100, xc: 90, l: 50, xl: 40, x: 10, ix: 9, v: 5, iv: 4, i: 1 };
-
-function roman(number: number): string {
-  const [sign, value] = Object.entries(ROMAN).find(([, value]) => value <= number) ?? [];
-  return sign && value ? sign + roman(number - value) : '';
 }
 
 /** Splits the paragraphs and rows in which a new page begins. */

@@ -72,18 +72,29 @@ function nameUnreadablePictures(main: HTMLElement): void {
 
 /**
  * Gives each paragraph the font of its text. The library sets the font only on the text itself, so that the paragraph's
- * number and line height would use a different one. A number fills the space by which the first line is outdented.
+ * number and line height would use a different one. A number fills the space by which the first line is outdented, and
+ * looks like text of the paragraph's style.
  */
 function giveLettersToParagraphs(main: HTMLElement): void {
   const paragraphs = [...main.querySelectorAll('p')];
-  for (const paragraph of paragraphs)
-    if (!paragraph.querySelector('span')) paragraph.append(document.createElement('span'));
+  const samples = new Map<Element, Element>();
+  for (const paragraph of paragraphs) {
+    const isNumbered = paragraph.className.includes('docx-num-');
+    if (!isNumbered && paragraph.querySelector('span')) continue;
+    const sample = document.createElement('span');
+    paragraph.append(sample);
+    if (isNumbered) samples.set(paragraph, sample);
+  }
   const looks = paragraphs.map((paragraph) => {
     const { fontSize, fontFamily } = getComputedStyle(paragraph.querySelector('span') ?? paragraph);
-    return { fontSize, fontFamily, hanging: -Number.parseFloat(getComputedStyle(paragraph).textIndent) };
+    const sample = samples.get(paragraph);
+    const { color, fontWeight, fontStyle } = getComputedStyle(sample ?? paragraph);
+    const hanging = -Number.parseFloat(getComputedStyle(paragraph).textIndent);
+    return { letters: { fontSize, fontFamily, ...(sample && { color, fontWeight, fontStyle }) }, hanging };
   });
+  for (const sample of samples.values()) if (sample.previousElementSibling) sample.remove();
   for (const [index, { style }] of paragraphs.entries()) {
-    const { hanging = 0, ...letters } = looks[index] ?? {};
+    const { hanging = 0, letters } = looks[index] ?? {};
     Object.assign(style, letters);
     if (hanging > 0) style.setProperty('--hanging', `${hanging}px`);
   }

@@ -114,9 +114,13 @@ function fieldRuns(field: Element): Element[] {
   return [mark('begin'), command, mark('separate'), ...field.children, mark('end')];
 }
 
+const BLOCKS = /^(?:p|tbl|sectPr)$/;
+
 /** Moves what is left of a paragraph whose end was deleted into the next one. */
 function joinWithNext(paragraph: Element): void {
-  const next = paragraph.nextElementSibling;
+  // There may be marks in between, such as the ends of bookmarks.
+  let next = paragraph.nextElementSibling;
+  while (next && !BLOCKS.test(next.localName)) next = next.nextElementSibling;
   const content = [...paragraph.children].filter(({ localName }) => localName !== 'pPr');
   if (within(paragraph, 'pPr', 'sectPr')) return;
   if (next?.localName === 'p') {
@@ -124,7 +128,12 @@ function joinWithNext(paragraph: Element): void {
     if (properties) properties.after(...content);
     else next.prepend(...content);
     paragraph.remove();
-  } else if (content.length === 0 && paragraph.previousElementSibling?.localName === 'p') paragraph.remove();
+    return;
+  }
+  const isEmpty = paragraph.getElementsByTagNameNS('*', 'r').length === 0;
+  // An empty item of a list would still be counted, but a table cell needs a paragraph.
+  const isNeeded = paragraph.parentElement?.localName === 'tc' && paragraph.previousElementSibling?.localName !== 'p';
+  if (isEmpty && !isNeeded) paragraph.remove();
 }
 
 /** Shows checkboxes, which are fields without a result. */

@@ -80,25 +80,6 @@ export function readContextualSpacing(styles: readonly Style[], source: Element)
   }
 }
 
-interface Numbering {
-  readonly numberings: readonly {
-    readonly id: string;
-    readonly overrides: readonly { readonly level: number; readonly start?: number }[];
-  }[];
-  /** The library draws numbers according to these. */
-  readonly domNumberings: { readonly id: string; readonly level: number; start: number }[];
-}
-
-/** Sets the first number of lists that continue another one or don't begin with 1. */
-export function startLists({ numberings, domNumberings }: Numbering): void {
-  for (const { id, overrides } of numberings) {
-    for (const { level, start } of overrides) {
-      const list = domNumberings.find((candidate) => candidate.id === id && candidate.level === level);
-      if (list && start !== undefined) list.start = start;
-    }
-  }
-}
-
 const NOTES = [
   ['footnoteReference', FOOTNOTE],
   ['endnoteReference', ENDNOTE],
