@@ -193,6 +193,21 @@ test('a list from before a workspace was made learns of it again, but not from a
   copy('projects/roads', 'copy');
   expect(await choose('copy')).toEqual(['Talk 2']);
   expect(await choose('projects/roads')).toEqual(['Talk 1', 'Talk 3']);
+
+  // The copy doesn't take the place of an original that may be away either, until somebody says that it is gone.
+  mkdirSync(place('drive'));
+  copy('projects/roads', 'drive/roads');
+  move('projects/roads', 'projects/former');
+  move('projects/former/.brelk', 'projects/former/records');
+  expect(await choose('drive/roads')).toHaveLength(3);
+  copy('drive/roads', 'backup');
+  rmSync(place('drive/roads'), { recursive: true });
+  writeJsonAtomic(data.store.catalogFile, before);
+  const away = refusal('workspace_drive_away', place('drive/roads'));
+  await expect(choose('backup')).rejects.toEqual(away);
+  await expect(choose('backup')).rejects.toEqual(away);
+  await data.store.unlist(entryIn('drive/roads')?.workspaceId ?? '');
+  expect(await choose('backup')).toHaveLength(4);
 });
 
 test('a renamed task belongs to people, and its copy stays as it is', async () => {

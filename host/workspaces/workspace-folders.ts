@@ -70,11 +70,11 @@ export class WorkspaceFolders {
     const named = this.namedFolders(records.conversations);
     const places = [...new Set([...(entry ? [entry.path] : []), ...named])].filter((place) => place !== folder);
     if (places.some((place) => hasRecords(place, id) && !leadsTo(place, id, folder))) return { kind: 'copy', records };
-    if (entry) {
+    // Whoever takes a workspace off the list says that its folder is gone, even if nobody can see that.
+    if (entry || this.former.stateOf(id) === undefined) {
+      if (!entry && named.length === 0) throw somebodyElses(folder);
       const away = places.find(mayBeAway);
-      if (away) throw onAbsentDrive(away);
-    } else if (named.length === 0 && this.former.stateOf(id) === undefined) {
-      throw somebodyElses(folder);
+      if (away) throw onAbsentDrive(away, id);
     }
     const other = copyBeside([folder, ...places], id, folder);
     if (other) throw ambiguous(folder, other);
@@ -252,10 +252,11 @@ function foldersIn(parent: string): string[] {
   }
 }
 
-function onAbsentDrive(path: string): Failure {
+function onAbsentDrive(path: string, workspaceId?: string): Failure {
   return conflict(
     'workspace_drive_away',
     `The drive with ${path} may be away. Connect it and try again. If it is gone for good, or has another name now, take that workspace off the list first, in its menu.`,
+    { absent: workspaceId && { workspaceId, path } },
   );
 }
 

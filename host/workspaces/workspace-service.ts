@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, realpathSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { asRecord } from '../../contracts/common.ts';
 import type { ResolvedSessionPlan } from '../../contracts/session-plan.ts';
 import type { SessionProfileV1 } from '../../contracts/session-profile.ts';
 import {
@@ -21,6 +22,7 @@ import { editCurrent } from './current-edits.ts';
 import { openDirectory, reservedManifest } from './reserved-directory.ts';
 import { citationRegistryIn, settleInFolder } from './taken-in-folder.ts';
 import { settleCreationsAround } from './unfinished-creations.ts';
+import type { FolderIdentity } from './workspace-folders.ts';
 import { creationLock, type PlaceOptions, projectFolder, taskDirectory } from './workspace-places.ts';
 import { assertSameInput, type WorkspaceStore } from './workspace-store.ts';
 
@@ -155,13 +157,25 @@ export class WorkspaceService {
   /** Returns the workspace that the folder already is, with everything that belongs to it. */
   private async recognise(folder: string): Promise<WorkspaceEntry | undefined> {
     const { store, stopIn } = this.options;
-    const identity = store.folders.identify(folder, store.catalog().entries);
+    const identity = await this.identify(folder);
     if (identity.kind !== 'workspace') return undefined;
     // An agent may still be working in a folder that was renamed meanwhile.
     if (identity.entry && !store.folders.isInPlace(identity.entry)) await stopIn(identity.entry.path);
     const entry = await store.takeIn(folder);
     if (entry) await this.options.inTurn(entry.path, () => settleInFolder(store, entry));
     return entry;
+  }
+
+  private async identify(folder: string): Promise<FolderIdentity> {
+    const { store } = this.options;
+    try {
+      return store.folders.identify(folder, store.catalog().entries);
+    } catch (error) {
+      // The refusal says to take the workspace off the list. After that was restored from a backup, it may not be in it.
+      const { workspaceId, path } = asRecord(asRecord(error)?.absent) ?? {};
+      if (typeof workspaceId === 'string' && typeof path === 'string') await store.listAbsent(workspaceId, path);
+      throw error;
+    }
   }
 
   /** Returns the values in the request, completed by the workspace's defaults. */

@@ -313,6 +313,15 @@ export class WorkspaceStore {
     });
   }
 
+  /** Lists a workspace whose folder is away, so that people can see it, and take it off the list if it never returns. */
+  async listAbsent(workspaceId: string, path: string): Promise<void> {
+    await mutateJson(this.catalogFile, () => {
+      const catalog = this.readCatalog();
+      if (catalog.entries.some((entry) => entry.workspaceId === workspaceId)) return;
+      this.addEntry(catalog, entryOfPeople(workspaceId, toPosixPath(path)));
+    });
+  }
+
   /**
    * Lets the list follow workspaces that are somewhere else now, all at once. `follow` returns the entry with its new
    * place, or the same one.

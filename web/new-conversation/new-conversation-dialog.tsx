@@ -164,6 +164,8 @@ export function NewConversationDialog({
       const isAboutPlace = mode === 'create' && !workspace && PLACE_REFUSALS.includes(code);
       setError(failureText(cause, t('sessions.createFailed')));
       setPlaceRefused(isAboutPlace);
+      // The refusal may name a workspace that the page doesn't know yet.
+      if (isAboutPlace) void refreshIndex();
       if (!isAboutPlace) setAdvancedOpen(true);
       setOutdated(code === 'workspace_revision_conflict');
     } finally {
