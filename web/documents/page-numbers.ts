@@ -15,29 +15,31 @@ interface Piece {
 const MARKS: Readonly<Record<string, string>> = { PAGE: '\uf8f0', NUMPAGES: '\uf8f1', SECTIONPAGES: '\uf8f1' };
 
 export function markPageNumbers(root: Piece): void {
-  let instruction: string | undefined;
+  let instruction = '';
+  /** What belongs here instead of the stored number, which is that of some other page. */
   let mark: string | undefined;
+  let isWritten = false;
+
+  /** Writes the mark with the look of this run, unless it already stands in an earlier one. */
+  function write(run: Piece): Piece[] {
+    if (!mark || isWritten) return [];
+    isWritten = true;
+    run.fieldRun = false;
+    return [{ type: 'text', text: mark }];
+  }
 
   function read(run: Piece): void {
-    const children: Piece[] = [];
-    for (const piece of run.children ?? []) {
+    run.children = run.children?.flatMap((piece) => {
       const { type, charType, text = '' } = piece;
-      if (type === 'instruction') instruction = (instruction ?? '') + text;
-      if (type === 'complexField' && charType !== 'begin' && mark === undefined) {
-        mark = MARKS[/^\s*(\w+)/.exec(instruction ?? '')?.[1]?.toUpperCase() ?? ''];
-        if (mark) {
-          children.push({ type: 'text', text: mark });
-          run.fieldRun = false;
-        }
-      }
-      if (type === 'complexField' && charType === 'end') {
-        instruction = undefined;
-        mark = undefined;
-      }
-      // Drop the stored number, which belongs to some other page.
-      if (mark === undefined || type !== 'text') children.push(piece);
-    }
-    run.children = children;
+      if (type === 'instruction') instruction += text;
+      if (type === 'text' && mark) return write(run);
+      if (type !== 'complexField') return piece;
+      if (charType !== 'begin') mark ??= MARKS[/^\s*(\w+)/.exec(instruction)?.[1]?.toUpperCase() ?? ''];
+      if (charType !== 'end') return piece;
+      const missing = write(run);
+      [instruction, mark, isWritten] = ['', undefined, false];
+      return [...missing, piece];
+    });
   }
 
   function visit(piece: Piece): void {

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { markPageNumbers } from './page-numbers.ts';
+
+test('a page number has the look of the stored one', () => {
+  const run = (...children: object[]) => ({ type: 'run', children, fieldRun: true });
+  const mark = (charType: string) => ({ type: 'complexField', charType });
+  const words = (text: string) => ({ type: 'text', text });
+  const white = { ...run(words('1'), words('2')), fieldRun: false };
+  const others = [run(mark('begin'), { type: 'instruction', text: ' PAGE ' }), run(mark('separate')), run(mark('end'))];
+  const unstored = run(mark('begin'), { type: 'instruction', text: 'NUMPAGES' }, mark('end'));
+  markPageNumbers({ type: 'paragraph', children: [...others.slice(0, 2), white, ...others.slice(2), unstored] });
+
+  expect(white.children).toEqual([words('\uf8f0')]);
+  expect(JSON.stringify(others)).not.toContain('\uf8f0');
+  expect([unstored.children.find((piece) => 'text' in piece && piece.text === '\uf8f1'), unstored.fieldRun]).toEqual([
+    words('\uf8f1'),
+    false,
+  ]);
+});
