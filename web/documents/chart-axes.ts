@@ -1,5 +1,5 @@
 import type { Chart, Plot, ValueAxis } from './chart-reader.ts';
-import { type Box, cut, LINE, line, round, text, widthOf } from './chart-shapes.ts';
+import { type Box, cut, Labels, LINE, line, round, text, widthOf } from './chart-shapes.ts';
 
 /** Draws bars, lines, areas and points between their axes, with labels that don't overlap. */
 
@@ -96,13 +96,17 @@ export function drawAxes(chart: Chart, whole: Box): string {
   }
   if (lowerTitle) parts.push(text(lowerTitle, box.x + box.width / 2, whole.y + whole.height - 2, 'middle'));
 
+  const labels = new Labels();
   const order = ['area', 'bar', 'line', 'scatter'];
   for (const plot of plots.toSorted((one, other) => order.indexOf(one.kind) - order.indexOf(other.kind))) {
     const own = rightPlots.includes(plot) ? rightScale : scale;
     parts.push(
-      plot.kind === 'bar' ? drawBars(plot, own, box, count) : drawLines(plot, own, placeScale, box, count, hasEdges),
+      plot.kind === 'bar'
+        ? drawBars(plot, own, box, count, labels)
+        : drawLines(plot, own, placeScale, box, count, hasEdges, labels),
     );
   }
+  parts.push(labels.drawn());
   const zero = scale.at(Math.min(Math.max(0, ticks[0] ?? 0), ticks.at(-1) ?? 0));
   parts.push(
     isHorizontal
@@ -167,13 +171,13 @@ function extremes(plot: Plot): number[] {
   return isFree ? plot.series.flatMap(({ values }) => values.filter((value) => value !== undefined)) : ends;
 }
 
-function drawBars(plot: Plot, scale: Scale, box: Box, count: number): string {
+function drawBars(plot: Plot, scale: Scale, box: Box, count: number, labels: Labels): string {
   const spans = spansOf(plot);
   const slot = (plot.isHorizontal ? box.height : box.width) / count;
   const beside = plot.stacking === 'none' ? plot.series.length : 1;
   const thickness = (slot * BAR_SHARE) / beside;
   return plot.series
-    .flatMap(({ color, pointColors, label, format, values }, index) =>
+    .flatMap(({ color, pointColors, labels: written }, index) =>
       (spans[index] ?? []).map((span, category) => {
         if (!span) return '';
         const [from, to] = [scale.at(span[0]), scale.at(span[1])];
@@ -184,27 +188,37 @@ function drawBars(plot: Plot, scale: Scale, box: Box, count: number): string {
           ? { x: low, y: box.y + box.height - start - thickness, width: size, height: thickness }
           : { x: box.x + start, y: low, width: thickness, height: size };
         const bar = `<rect x="${round(place.x)}" y="${round(place.y)}" width="${round(place.width)}" height="${round(place.height)}" fill="${fill}"/>`;
-        const written = format(values[category] ?? 0);
-        if (!label || (!plot.isHorizontal && beside > 1 && widthOf(written) > thickness * 1.8)) return bar;
-        const isInside = beside === 1 && plot.series.length > 1;
-        if (isInside && size < LINE) return bar;
+        const label = written[category] ?? '';
         const [middleX, middleY] = [place.x + place.width / 2, place.y + place.height / 2 + 4];
-        if (isInside) return bar + text(written, middleX, middleY, 'middle', 'fill="#fff"');
-        return plot.isHorizontal
-          ? bar + text(written, to + (to < from ? -4 : 4), middleY, to < from ? 'end' : 'start')
-          : bar + text(written, middleX, to > from ? to + 12 : to - 4, 'middle');
+        const side = to < from ? -1 : 1;
+        if (beside === 1 && plot.series.length > 1) {
+          labels.write(label, [middleX, middleY], 'middle', [0, 0], 'fill="#fff"');
+        } else if (plot.isHorizontal) {
+          labels.write(label, [to + side * 4, middleY], side < 0 ? 'end' : 'start', [side, 0]);
+        } else {
+          labels.write(label, [middleX, side > 0 ? to + 12 : to - 4], 'middle', [0, side]);
+        }
+        return bar;
       }),
     )
     .join('');
 }
 
-function drawLines(plot: Plot, scale: Scale, places: Scale, box: Box, count: number, hasEdges: boolean): string {
+function drawLines(
+  plot: Plot,
+  scale: Scale,
+  places: Scale,
+  box: Box,
+  count: number,
+  hasEdges: boolean,
+  labels: Labels,
+): string {
   const spans = spansOf(plot);
   const slot = box.width / Math.max(1, hasEdges ? count - 1 : count);
   const x = (index: number) => box.x + (index + (hasEdges ? 0 : 0.5)) * slot;
   return plot.series
     .map((series, number) => {
-      const { color, hasLine, hasMarks, label, format, values } = series;
+      const { color, hasLine, hasMarks } = series;
       const points = (spans[number] ?? []).flatMap((span, index) => {
         const place = plot.kind === 'scatter' ? places.at(series.places[index] ?? index + 1) : x(index);
         return span ? [{ x: round(place), from: round(scale.at(span[0])), y: round(scale.at(span[1])), index }] : [];
@@ -220,8 +234,10 @@ function drawLines(plot: Plot, scale: Scale, places: Scale, box: Box, count: num
       const marks = hasMarks
         ? points.map((point) => `<circle cx="${point.x}" cy="${point.y}" r="3" fill="${color}"/>`)
         : [];
-      const labels = label ? points.map(({ x, y, index }) => text(format(values[index] ?? 0), x, y - 7, 'middle')) : [];
-      return [drawn, ...marks, ...labels].join('');
+      for (const { x, y, index } of points) {
+        labels.write(series.labels[index] ?? '', [x, y - 7], 'middle', [0, -1]);
+      }
+      return [drawn, ...marks].join('');
     })
     .join('');
 }

@@ -18,7 +18,7 @@ function barsOf(stacking: Plot['stacking'], ...rows: (number | undefined)[][]): 
   const series = rows.map(
     (values, index): ChartSeries => ({
       ...{ name: '', color: `c${index}`, pointColors: new Map(), categories: ['<a>', 'b'], values, places: [] },
-      ...{ hasLine: true, hasMarks: false, label: undefined, format },
+      ...{ hasLine: true, hasMarks: false, labels: [], format },
     }),
   );
   const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking, hole: 0 };
@@ -54,4 +54,25 @@ test('stacked bars continue each other, both above and below the axis', () => {
     [-5, 0],
     [-10, -4],
   ]);
+});
+
+test('a chart has all of its labels and the whole title, however narrow its bars are', () => {
+  const values = Array.from({ length: 12 }, (_, index) => 1.4 + index / 10);
+  const series = [1, -1].map(
+    (sign): ChartSeries => ({
+      ...{
+        name: '',
+        color: '#c00000',
+        pointColors: new Map(),
+        categories: [],
+        values: values.map((value) => sign * value),
+      },
+      ...{ places: [], hasLine: true, hasMarks: false, labels: values.map((value) => format(sign * value)), format },
+    }),
+  );
+  const plot: Plot = { kind: 'bar', series, axis, isHorizontal: false, stacking: 'none', hole: 0 };
+  const title = 'Delay in the evening\nbefore and after';
+  const svg = drawChart({ title, legend: undefined, plots: [plot], categoryTitle: '', scale: 1 }, 500, 400, []);
+  for (const text of [...series.flatMap(({ labels }) => labels), ...title.split('\n')])
+    expect(svg).toContain(`>${text}<`);
 });

@@ -1,27 +1,27 @@
 import { i18n } from '../i18n/i18n.ts';
 import { drawAxes } from './chart-axes.ts';
 import { accentAt, type Chart, type ChartSeries, type Plot } from './chart-reader.ts';
-import { type Box, cut, FONT, LINE, round, text, widthOf } from './chart-shapes.ts';
+import { type Box, cut, FONT, Labels, LINE, round, text, widthOf, wrap } from './chart-shapes.ts';
 
 /** Draws charts the way Office does, including stacked and negative values. */
 
 const PADDING = 12;
+const TITLE_FONT = 14;
+const MOST_TITLE_LINES = 4;
 
 export function drawChart(chart: Chart, fullWidth: number, fullHeight: number, accents: readonly string[]): string {
   const [width, height] = [fullWidth / chart.scale, fullHeight / chart.scale];
   const parts = [`<rect width="${width}" height="${height}" fill="#fff" stroke="#d9d9d9" stroke-width="0.5"/>`];
   let [top, bottom, left, right] = [PADDING, PADDING, PADDING, PADDING];
   if (chart.title) {
-    parts.push(
-      text(
-        cut(chart.title, width * 0.7),
-        width / 2,
-        top + 12,
-        'middle',
-        'font-size="14" font-weight="600" fill="#404040"',
-      ),
-    );
-    top += 26;
+    const lines = wrap(chart.title, (width * 0.9 * FONT) / TITLE_FONT, MOST_TITLE_LINES);
+    for (const line of lines) {
+      parts.push(
+        text(line, width / 2, top + 12, 'middle', `font-size="${TITLE_FONT}" font-weight="600" fill="#404040"`),
+      );
+      top += TITLE_FONT + 4;
+    }
+    top += 8;
   }
   const legend = drawLegend(
     chart,
@@ -101,30 +101,30 @@ function drawPie({ series: [series], hole }: Plot, box: Box, accents: readonly s
   const total = values.reduce((sum, value) => sum + value, 0);
   if (!series || total === 0) return '';
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-  const outer = (Math.min(box.width, box.height) / 2) * (series.label ? 0.82 : 0.96);
+  const outer = (Math.min(box.width, box.height) / 2) * (series.labels.some(Boolean) ? 0.82 : 0.96);
   const point = (share: number, distance: number) => {
     const angle = share * 2 * Math.PI - Math.PI / 2;
     return [round(x + distance * Math.cos(angle)), round(y + distance * Math.sin(angle))] as const;
   };
+  const labels = new Labels();
   let done = 0;
-  return values
-    .map((value, index) => {
-      const share = value / total;
-      const [from, to] = [done, done + Math.min(share, 0.9999)];
-      const middle = done + share / 2;
-      done += share;
-      const long = share > 0.5 ? 1 : 0;
-      const inner =
-        hole > 0
-          ? `L${point(to, outer * hole)} A${outer * hole} ${outer * hole} 0 ${long} 0 ${point(from, outer * hole)}`
-          : `L${x} ${y}`;
-      const path = `M${point(from, outer)} A${outer} ${outer} 0 ${long} 1 ${point(to, outer)} ${inner} Z`;
-      const slice = `<path d="${path}" fill="${sliceColor(series, index, accents)}" stroke="#fff"/>`;
-      if (!series.label || share < 0.015) return slice;
-      const label =
-        series.label === 'percent' ? `${Math.round(share * 100)}%` : series.format(series.values[index] ?? 0);
-      const [labelX, labelY] = point(middle, outer + 13);
-      return slice + text(label, labelX, labelY + 4, 'middle');
-    })
-    .join('');
+  const slices = values.map((value, index) => {
+    const share = value / total;
+    const [from, to] = [done, done + Math.min(share, 0.9999)];
+    const middle = done + share / 2;
+    done += share;
+    const long = share > 0.5 ? 1 : 0;
+    const inner =
+      hole > 0
+        ? `L${point(to, outer * hole)} A${outer * hole} ${outer * hole} 0 ${long} 0 ${point(from, outer * hole)}`
+        : `L${x} ${y}`;
+    const path = `M${point(from, outer)} A${outer} ${outer} 0 ${long} 1 ${point(to, outer)} ${inner} Z`;
+    const slice = `<path d="${path}" fill="${sliceColor(series, index, accents)}" stroke="#fff"/>`;
+    const [labelX, labelY] = point(middle, outer + 13);
+    const side = Math.sin(middle * 2 * Math.PI);
+    const anchor = side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle';
+    labels.write(series.labels[index] ?? '', [labelX - side * 8, labelY + 4], anchor, [0, labelY > y ? 1 : -1]);
+    return slice;
+  });
+  return slices.join('') + labels.drawn();
 }

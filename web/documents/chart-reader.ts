@@ -1,3 +1,4 @@
+import { readLabels } from './chart-labels.ts';
 import { cellFormat } from './number-formats.ts';
 
 /** A chart from an Office file, with everything that is drawn of it. */
@@ -14,6 +15,7 @@ type Formatter = (value: number) => string;
 /** Returns how numbers are written in a format. */
 type Formatters = (code: string | undefined) => Formatter;
 
+const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
 /** In hundredths of a point, as in Office files. */
 const USUAL_LETTERS = 900;
 
@@ -49,7 +51,8 @@ export interface ChartSeries {
   readonly places: readonly (number | undefined)[];
   readonly hasLine: boolean;
   readonly hasMarks: boolean;
-  readonly label: 'value' | 'percent' | undefined;
+  /** What stands beside each point. */
+  readonly labels: readonly string[];
   format(value: number): string;
 }
 
@@ -79,11 +82,12 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   const lateDates = descend(xml.documentElement, 'date1904');
   const hasLateDates = lateDates !== undefined && !/^(?:0|false)$/.test(lateDates.getAttribute('val') ?? '');
   const formatter: Formatters = (code = '') => cellFormat(code, hasLateDates).write;
+  const usual = seriesColors(xml, accents);
   let first = 0;
   const plots = groups.map((group): Plot => {
     const kind = KINDS[group.localName] ?? 'bar';
     const series = childrenOf(group, 'ser').map((element, index) => {
-      const read = readSeries(element, group, kind, accentAt(accents, first + index), accents, formatter);
+      const read = readSeries(element, group, kind, usual(first + index), accents, formatter);
       return isReversed ? reversed(read) : read;
     });
     first += series.length;
@@ -113,6 +117,19 @@ export function readChart(xml: Document, accents: readonly string[]): Chart | un
   };
 }
 
+/** Returns the colours of series that have none of their own. Older charts name one of 48 looks for them. */
+function seriesColors(xml: Document, accents: readonly string[]): (index: number) => string {
+  const look = Number(xml.getElementsByTagNameNS(CHART, 'style')[0]?.getAttribute('val') ?? 2);
+  // Each group of eight looks begins with shades of grey and the colours of the theme. The others have shades of one colour.
+  const shaded = look % 8 === 1 ? '#7f7f7f' : accents[(look + 5) % 8];
+  if (look % 8 === 2 || !shaded) return (index) => accentAt(accents, index);
+  const last = xml.getElementsByTagNameNS(CHART, 'ser').length - 1;
+  return (index) => {
+    const shade = last > 0 ? (index / last) * 2 - 1 : 0;
+    return `color-mix(in srgb, ${shaded} ${Math.round(100 - Math.abs(shade) * 45)}%, ${shade < 0 ? '#000' : '#fff'})`;
+  };
+}
+
 export function accentAt(accents: readonly string[], index: number): string {
   const color = accents[index % accents.length] ?? '#4472c4';
   const round = Math.floor(index / accents.length) % 3;
@@ -133,11 +150,15 @@ function readSeries(
   const line = descend(look, 'ln');
   const isDrawnAsLine = kind === 'line' || isScatter;
   const labels = descend(element, 'dLbls') ?? descend(group, 'dLbls');
-  const shows = (name: string) => settingOf(labels, name) === '1';
-  const written = descend(labels, 'numFmt')?.getAttribute('formatCode');
   const marker = settingOf(descend(element, 'marker'), 'symbol');
-  return {
+  const format = formatter(formatCodeIn(values));
+  const series = {
     name: textIn(descend(element, 'tx')),
+    categories: textsIn(descend(element, 'cat'), formatter),
+    values: numbersIn(values),
+  };
+  return {
+    ...series,
     color: colorIn(isDrawnAsLine ? line : look, accents) ?? colorIn(look, accents) ?? usual,
     pointColors: new Map(
       childrenOf(element, 'dPt').flatMap((point) => {
@@ -145,22 +166,21 @@ function readSeries(
         return color ? [[Number(settingOf(point, 'idx')), color] as const] : [];
       }),
     ),
-    categories: textsIn(descend(element, 'cat'), formatter),
-    values: numbersIn(values),
     places: isScatter ? placesIn(descend(element, 'xVal')) : [],
     hasLine: !descend(line, 'noFill') && settingOf(group, 'scatterStyle') !== 'marker',
     hasMarks: marker ? marker !== 'none' : isScatter || settingOf(group, 'marker') === '1',
-    label: shows('showPercent') ? 'percent' : shows('showVal') ? 'value' : undefined,
-    format: formatter(written && written !== 'General' ? written : formatCodeIn(values)),
+    labels: readLabels(labels, series, format, formatter),
+    format,
   };
 }
 
 function reversed(series: ChartSeries): ChartSeries {
-  const { categories, values, pointColors } = series;
+  const { categories, values, labels, pointColors } = series;
   return {
     ...series,
     categories: categories.toReversed(),
     values: values.toReversed(),
+    labels: labels.toReversed(),
     pointColors: new Map([...pointColors].map(([index, color]) => [values.length - 1 - index, color])),
   };
 }
@@ -204,13 +224,15 @@ function settingOf(parent: Element | undefined, name: string): string | undefine
   return descend(parent, name)?.getAttribute('val') ?? undefined;
 }
 
-/** Returns the text as it was written, or else the one taken from a cell. */
+/** Returns the text as it was written, with its lines, or else the one taken from a cell. */
 function textIn(element: Element | undefined): string {
   const paragraphs = [...(element?.getElementsByTagNameNS('*', 'p') ?? [])];
   const written = paragraphs.map((paragraph) =>
-    Array.from(paragraph.getElementsByTagNameNS('*', 't'), ({ textContent }) => textContent).join(''),
+    Array.from(paragraph.children, (piece) =>
+      piece.localName === 'br' ? '\n' : (descend(piece, 't')?.textContent ?? ''),
+    ).join(''),
   );
-  return written.join(' ').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
+  return written.join('\n').trim() || (element?.getElementsByTagNameNS('*', 'v')[0]?.textContent ?? '');
 }
 
 /** Returns the points of the innermost level, each at its index. */

@@ -1,6 +1,6 @@
 import type { PptxSourceModel } from '@pptx-glimpse/document';
 import { drawChart } from './chart-drawing.ts';
-import { readChart } from './chart-reader.ts';
+import { type Chart, readChart } from './chart-reader.ts';
 import { parseXml } from './office-xml.ts';
 
 /**
@@ -18,28 +18,40 @@ const MAIN_NAMESPACE = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 const PLACE = /<rect width="([\d.]+)" height="([\d.]+)" [^>]*\/><text [^>]*>OFFICE-CHART-(\d+)<\/text>/g;
 
 export function withCharts(source: PptxSourceModel): ChartedSlides {
-  const colors = source.themes[0]?.colorScheme?.colors ?? {};
-  const accents = [1, 2, 3, 4, 5, 6].flatMap((number) => {
-    const color = colors[`accent${number}`];
-    return color?.kind === 'srgb' ? [`#${color.hex}`] : [];
-  });
-  const charts: NonNullable<ReturnType<typeof readChart>>[] = [];
+  const charts: { readonly chart: Chart; readonly accents: readonly string[] }[] = [];
   const rawParts = source.packageGraph.rawParts?.map((part) => {
     if (part.kind !== 'binary' || !part.contentType.endsWith('drawingml.chart+xml')) return part;
     const xml = parseXml(new TextDecoder().decode(part.bytes));
+    const accents = accentsFor(source, part.partPath);
     const chart = readChart(xml, accents);
     if (!chart) return part;
-    charts.push(chart);
+    charts.push({ chart, accents });
     return { ...part, bytes: new TextEncoder().encode(placeholder(charts.length - 1)) };
   });
   return {
     source: rawParts ? { ...source, packageGraph: { ...source.packageGraph, rawParts } } : source,
     draw: (svg) =>
       svg.replace(PLACE, (place, width, height, index) => {
-        const chart = charts[Number(index)];
-        return chart ? drawChart(chart, Number(width), Number(height), accents) : place;
+        const known = charts[Number(index)];
+        return known ? drawChart(known.chart, Number(width), Number(height), known.accents) : place;
       }),
   };
+}
+
+/** Returns the colours of the theme that the slide with this chart has. */
+function accentsFor({ slides, slideLayouts, slideMasters, themes, packageGraph }: PptxSourceModel, chart: string) {
+  const name = chart.replace(/^.*\//, '/');
+  const user = packageGraph.relationships.find(({ relationships }) =>
+    relationships.some(({ target }) => target.endsWith(name)),
+  );
+  const slide = slides.find(({ partPath }) => partPath === user?.sourcePartPath);
+  const layout = slideLayouts.find(({ partPath }) => partPath === slide?.layoutPartPath);
+  const master = slideMasters.find(({ partPath }) => partPath === layout?.masterPartPath);
+  const theme = themes.find(({ partPath }) => partPath === master?.themePartPath) ?? themes[0];
+  return [1, 2, 3, 4, 5, 6].flatMap((number) => {
+    const color = theme?.colorScheme?.colors[`accent${number}`];
+    return color?.kind === 'srgb' ? [`#${color.hex}`] : [];
+  });
 }
 
 function placeholder(index: number): string {
